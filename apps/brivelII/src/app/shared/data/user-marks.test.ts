@@ -1,0 +1,65 @@
+import { TestBed } from '@angular/core/testing';
+import { ClubService } from '@app/session/data/club.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { firstKnown } from '@common/first-known';
+import type { UserAttribute } from '@common/wire/sign-up';
+import { expect, it, vi } from 'vitest';
+import { UserActionService } from './user-action.service';
+import { UserAttributesService } from './user-attributes.service';
+
+const row: UserAttribute = {
+  attributeId: -1,
+  userAccountId: 1,
+  dravoVoucherId: 7,
+  created: -1,
+  edited: -1,
+  name: 'freeFolderAccess',
+  value: 'rugbyPack',
+};
+
+function setUp(answers: Record<string, unknown>) {
+  const request = vi.fn(async (method: string) => {
+    if (!answers[method]) throw new RequestError('No');
+    return answers[method];
+  });
+  TestBed.configureTestingModule({ providers: [{ provide: WebsocketService, useValue: { request } }] });
+  return { request, sent: (method: string) => request.mock.calls.filter(([name]) => name === method).length };
+}
+
+it('records a first time once, however many ask at the same moment', async () => {
+  const { sent } = setUp({ getUserActions: { actions: [], attributes: [] }, recordAction: {} });
+  const actions = TestBed.inject(UserActionService);
+
+  actions.recordOnce('startedChat');
+  actions.recordOnce('startedChat');
+  await vi.waitFor(() => expect(sent('recordAction')).toBe(1));
+
+  expect(await firstKnown(actions.hasAction('startedChat'))).toMatchObject({ name: 'startedChat' });
+  expect([sent('getUserActions'), sent('recordAction')]).toEqual([1, 1]);
+});
+
+it('answers false for an attribute never written, and with the saved row afterwards', async () => {
+  const saved = { ...row, attributeId: 5 };
+  setUp({ getUserActions: { actions: [], attributes: [] }, setAttribute: { attribute: saved } });
+  const attributes = TestBed.inject(UserAttributesService);
+
+  expect(await firstKnown(attributes.hasAttribute('freeFolderAccess'))).toBe(false);
+  expect(await attributes.record(row)).toEqual(saved);
+  expect(await firstKnown(attributes.hasAttribute(['other', 'freeFolderAccess']))).toEqual([saved]);
+});
+
+it('says nothing while it cannot know, and asks again for the next club', async () => {
+  const answers: Record<string, unknown> = {};
+  const { request } = setUp(answers);
+  const seen: unknown[] = [];
+  const actions = TestBed.inject(UserActionService);
+  const subscription = actions.hasAction('seenAdminMenu').subscribe((action) => seen.push(action));
+  await vi.waitFor(() => expect(request).toHaveBeenCalledTimes(1));
+  expect(seen).toEqual([undefined]);
+  expect(await TestBed.inject(UserAttributesService).record(row)).toBe(false);
+
+  answers['getUserActions'] = { actions: [{ name: 'seenAdminMenu', latestDate: 1 }], attributes: [] };
+  TestBed.inject(ClubService).currentClubCode.next('another');
+  await vi.waitFor(() => expect(seen.at(-1)).toMatchObject({ latestDate: 1 }));
+  subscription.unsubscribe();
+});

@@ -1,0 +1,6 @@
+import { filter, firstValueFrom, type Observable } from 'rxjs';
+
+/** Waits for the first answer of a stream that says `undefined` until it knows. false, 0 and [] are answers. */
+export function firstKnown<T>(stream: Observable<T>): Promise<Exclude<T, undefined>> {
+  return firstValueFrom(stream.pipe(filter((value): value is Exclude<T, undefined> => value !== undefined)));
+}
