@@ -1,0 +1,89 @@
+import type { AddressLabel, Age, ClubRole, Contact, ContactAddress, ContactLabel } from './wire/contacts';
+
+/** Whether a member left, was deleted, or the club's record of them was. */
+export function isDeletedMember({
+  deleted,
+  address,
+}: {
+  deleted?: number;
+  address?: Pick<ContactAddress, 'deleted'> | null;
+}): boolean {
+  return (deleted ?? -1) > 1 || (address?.deleted ?? -1) > -1;
+}
+
+/** Whether a team, group or section still stands, or a member's place on one. */
+export function isLive(record: Pick<ContactLabel, 'deletedDate'> | Pick<AddressLabel, 'deletedTimestamp'>) {
+  return ('deletedDate' in record ? record.deletedDate : record.deletedTimestamp) === -1;
+}
+
+/** Whether a label belongs to the current season. */
+export function isCurrent({ archiveSeasonId }: Pick<ContactLabel, 'archiveSeasonId'>): boolean {
+  return !(archiveSeasonId > 0);
+}
+
+/** Whether a member waits to be let into the club. */
+export function isWaiting({ address }: { address?: Pick<ContactAddress, 'waitingData' | 'acceptedById'> }) {
+  return !!address?.waitingData && !(address.acceptedById > 0);
+}
+
+type Place = Pick<AddressLabel, 'contactLabelId' | 'deletedTimestamp'> & {
+  clubRole?: Pick<ClubRole, 'isManager'>;
+};
+type Node = Pick<ContactLabel, 'contactLabelId' | 'parentContactLabelId'>;
+
+/** The labels on which a member is a manager, without those below them. */
+export function managerLabelIds(addressLabels: readonly Place[] | undefined): Set<number> {
+  const places = addressLabels?.filter((place) => isLive(place) && place.clubRole?.isManager);
+  return new Set(places?.map(({ contactLabelId }) => contactLabelId));
+}
+
+/** Whether a manager of `managed` manages one of the asked labels, directly or from above. */
+export function managesAny(
+  managed: ReadonlySet<number>,
+  asked: Iterable<number>,
+  labels: ReadonlyMap<number, Node>,
+): boolean {
+  if (!managed.size) return false;
+  for (const contactLabelId of asked) {
+    const climbed = new Set<number>();
+    let label = labels.get(contactLabelId);
+    while (label && !climbed.has(label.contactLabelId)) {
+      if (managed.has(label.contactLabelId)) return true;
+      climbed.add(label.contactLabelId);
+      label = labels.get(label.parentContactLabelId);
+    }
+  }
+  return false;
+}
+
+/** In whole years, today or on the club's day that decides who is a junior. */
+export function ageOf(dob: string | null | undefined, cutOffDate = 0): Age {
+  const [, day, month, year] = dob?.match(/^(\d{1,2})\/(\d{1,2})\/(\d{4})$/)?.map(Number) ?? [];
+  if (!day || !month || !year) return 'Unknown';
+  const on = cutOffDate > 1 ? new Date(cutOffDate) : new Date();
+  const birthday = on.getMonth() + 1 > month || (on.getMonth() + 1 === month && on.getDate() >= day);
+  const age = on.getFullYear() - year - (birthday ? 0 : 1);
+  return age < 0 ? 'Unknown' : age;
+}
+
+/** In lists, filters and groups by age, who has no known age is an adult. */
+export function isAdult(age: Age): boolean {
+  return age === 'Unknown' || age >= 18;
+}
+
+/** For a member's data and mail, who has no known age is one only without guardians. */
+export function isOfAge({
+  dob,
+  guardians,
+  addressBookId,
+}: Pick<Contact, 'dob' | 'guardians' | 'addressBookId'>) {
+  const age = ageOf(dob);
+  return age === 'Unknown' ? !relativeIds(guardians, addressBookId).length : isAdult(age);
+}
+
+/** The members of one club to whom a member is bound as a guardian or dependant. */
+export function relativeIds(relations: Contact['guardians'] | undefined, addressBookId: number): number[] {
+  return Object.entries(relations?.[addressBookId] ?? {})
+    .filter(([, relation]) => relation && Object.keys(relation).length)
+    .map(([userAccountId]) => Number(userAccountId));
+}
