@@ -1,0 +1,39 @@
+import { InjectionToken, type Injector, type Type } from '@angular/core';
+import type { Observable } from 'rxjs';
+
+/** Loads what it needs when it is called: `async (app) => app.get((await import('./data/x.service')).XService).sync()` */
+export type Job<Result = unknown> = (app: Injector) => Promise<Result>;
+
+/** Loads a component when it is first shown. It shows nothing while it has nothing to say. */
+export type Panel = () => Promise<Type<unknown>>;
+
+export interface MenuEntry {
+  /** Key of its text. */
+  label: string;
+  /** Name of an Ionicon, and the icon itself. */
+  icon: [name: string, svg: string];
+  /** An address in the app, or what to do. */
+  open: string | Job;
+  /** Shown to everybody who is signed in, unless this says no. */
+  shown?: Job<Observable<boolean>>;
+}
+
+/**
+ * What an area adds to the shell around the pages. Name it as `slots` in `<area>.routes.ts`;
+ * the shell reads all of them with `inject(AREA_SLOTS)`.
+ */
+export interface AreaSlots {
+  /** Once, when the app starts: services that listen from then on. */
+  start?: Job;
+  /** After each sign-in, when home is there. They take turns, so that prompts don't pile up. */
+  checks?: Job[];
+  /** By the name of a tab ("chats"): what brings it up to date when a person turns to it. */
+  syncs?: Record<string, Job>;
+  /** By the name of a tab: how many new things it counts. */
+  badges?: Record<string, Job<Observable<number>>>;
+  /** Above every page, in the root: progress, banners, frames. */
+  panels?: Panel[];
+  menu?: MenuEntry[];
+}
+
+export const AREA_SLOTS = new InjectionToken<AreaSlots[]>('AREA_SLOTS');
