@@ -1,0 +1,44 @@
+import { TestBed } from '@angular/core/testing';
+import { colourOnWhite, logoOnTabs, stockLogo } from '@common/branding';
+import { expect, it } from 'vitest';
+import { BrandingService } from './branding.service';
+
+it.each([
+  // A club's own text colour counts only where it can be read.
+  [
+    { bgColor: '#0b234e', textColor: 'rgb(255, 206, 0)' },
+    { first: '#0b234e', on: '#ffce00' },
+  ],
+  [
+    { bgColor: '#a6a6a6', textColor: 'rgb(255, 255, 255)' },
+    { first: '#a6a6a6', on: '' },
+  ],
+  [
+    { bgColor: 'rgb(255, 248, 220)', textColor: '#ffffffff' },
+    { first: '#fff8dc', on: '' },
+  ],
+  [
+    { bgColor: 'red;--page:black', textColor: 'rgb(300, 0, 0)' },
+    { first: '', on: '' },
+  ],
+])('dresses the app in %o', (branding, { first, on }) => {
+  const service = TestBed.inject(BrandingService);
+  const { style } = document.documentElement;
+
+  service.setBrandingDirectly(branding, '/media/ground".jpg');
+  expect(style.getPropertyValue('--club-first')).toBe(first);
+  expect(style.getPropertyValue('--on-first')).toBe(on);
+  expect(style.getPropertyValue('--club-cover')).toBe('url("/media/ground\\".jpg")');
+
+  service.setBrandingDirectly({}, '');
+  expect(style.cssText).toBe('');
+});
+
+it('reads a branding with the defaults of its absent fields', () => {
+  expect(logoOnTabs({ logo: '/crest.png' })).toBe(true);
+  expect(logoOnTabs({ logo: '/crest.png', dontShowLogoOnTabs: false, logoShape: 'rectangle' })).toBe(false);
+  expect(colourOnWhite({ bgColor: '#fff8dc', textColor: '#ffffff', highlight: '#b1002e' })).toBe('#b1002e');
+  expect(stockLogo('/brivel/brandGFX/greyLogoActual.png', 1001)).toBe(
+    '/brivel/brandGFX/greyLogoHockeyActual.png',
+  );
+});

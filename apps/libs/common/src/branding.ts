@@ -1,0 +1,63 @@
+import { lightOrDark } from './colours';
+import type { Branding } from './wire/club';
+
+/** A stock branding. Its cover becomes the club record's `bannerImage`. */
+export interface BrandPreset {
+  activeLinkColor: string;
+  bgColor: string;
+  highlight: string;
+  logo: string;
+  bannerImage: string;
+  tOffColor: string;
+  tabBarLinks: string;
+  textColor: string;
+}
+
+const white = 'rgb(255, 255, 255)';
+const preset = (
+  name: string,
+  bgColor: string,
+  highlight: string,
+  activeLinkColor: string,
+  tOffColor: string,
+): BrandPreset => ({
+  activeLinkColor,
+  bgColor,
+  highlight,
+  logo: `/brivel/brandGFX/${name}LogoActual.png`,
+  bannerImage: `/brivel/brandGFX/${name}BGActual.png`,
+  tOffColor,
+  tabBarLinks: white,
+  textColor: white,
+});
+
+/** New clubs start with the first. */
+export const brandPresets: readonly BrandPreset[] = [
+  preset('grey', '#a6a6a6', '#FF7F4C', 'rgb(236, 236, 235)', 'rgb(158, 157, 155)'),
+  preset('lightBlue', '#4491bf', 'rgb(255, 150, 0)', 'rgb(208, 227, 239)', 'rgb(162, 201, 224)'),
+  preset('darkBlue', '#0b234e', 'rgb(255, 206, 0)', 'rgb(194, 200, 211)', 'rgb(134, 146, 167)'),
+  preset('orange', '#e06005', 'rgb(4, 133, 224)', 'rgb(247, 215, 192)', 'rgb(240, 176, 131)'),
+  preset('rouge', '#b1002e', 'rgb(0, 176, 129)', 'rgb(248, 230, 235)', 'rgb(235, 191, 203)'),
+  preset('green', '#03646a', 'rgb(231, 76, 60)', 'rgb(192, 216, 218)', 'rgb(130, 178, 181)'),
+];
+
+/** A logo or cover that the club never changed. It lies on the product's web host. */
+export function isStockImage(address: string | undefined): boolean {
+  return !!address?.includes('Actual.png');
+}
+
+/** Whether small places, such as a tab, show the club's logo. */
+export function logoOnTabs({ logo, showLogo, dontShowLogoOnTabs, logoShape }: Branding): boolean {
+  return !!logo && showLogo !== false && !dontShowLogoOnTabs && logoShape !== 'rectangle';
+}
+
+/** The club's colour where it must read on white, as in mails. */
+export function colourOnWhite({ bgColor = '', textColor = '', highlight = '' }: Branding): string {
+  return [bgColor, textColor].find((colour) => lightOrDark(colour) === 'dark') ?? highlight;
+}
+
+/** The stock logo of a new club, by its sport. */
+export function stockLogo(logo: string, sportCodeId: number): string {
+  const sports: Record<number, string> = { 1001: 'Hockey', 1011: 'Football', 1009: 'Rugby' };
+  return logo.replace(/Actual.*$/, `${sports[sportCodeId] ?? 'Other'}Actual.png`);
+}
