@@ -11,7 +11,7 @@ export const noUser: CurrentUser = {
   firstName: '',
   lastName: '',
   email: '',
-  dob: -1,
+  dob: null,
   gender: '',
   occupation: '',
   mobiles: [],

@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import type { UserAttribute } from '@common/wire/sign-up';
 import { map, type Observable } from 'rxjs';
@@ -8,6 +9,7 @@ import { UserMarksService } from './user-marks.service';
 @Injectable({ providedIn: 'root' })
 export class UserAttributesService {
   private readonly wss = inject(WebsocketService);
+  private readonly session = inject(UserAccountService);
   private readonly store = inject(UserMarksService);
 
   /**
@@ -39,5 +41,22 @@ export class UserAttributesService {
     } catch {
       return false;
     }
+  }
+
+  /** Sets a value of the signed-in person in the current club. */
+  recordAttribute(name: string, value: string): Promise<UserAttribute | false> {
+    const { dravoVoucherId } = this.session.clubService.getCurrentClub();
+    const known = this.store.known?.attributes.find(
+      (row) => row.name === name && row.dravoVoucherId === dravoVoucherId,
+    );
+    return this.record({
+      attributeId: known?.attributeId ?? -1,
+      userAccountId: this.session.getCurrentUser().userAccountId,
+      dravoVoucherId,
+      created: -1,
+      edited: -1,
+      name,
+      value,
+    });
   }
 }

@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { ClubService } from '@app/session/data/club.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import type { Reply } from '@common/wire/wire';
-import { defer, type Observable, tap } from 'rxjs';
+import { defer, ignoreElements, merge, type Observable, tap } from 'rxjs';
 
 export type UserMarks = Reply<'getUserActions'>;
 
@@ -11,31 +11,36 @@ export type UserMarks = Reply<'getUserActions'>;
 export class UserMarksService {
   private readonly wss = inject(WebsocketService);
   private readonly club = inject(ClubService);
+  private readonly asked = this.club.hold<object>();
   private readonly held = this.club.hold<UserMarks>();
-  private asked?: string;
 
   readonly marks: Observable<UserMarks | undefined> = defer(() =>
-    this.held.pipe(
-      tap((marks) => {
-        if (!marks) void this.load();
-      }),
+    merge(
+      this.held,
+      this.club.eachClub.pipe(
+        tap(() => void this.load()),
+        ignoreElements(),
+      ),
     ),
   );
+
+  get known(): UserMarks | undefined {
+    return this.held.value;
+  }
 
   change(change: (marks: UserMarks) => UserMarks): void {
     if (this.held.value) this.held.next(change(this.held.value));
   }
 
   private async load(): Promise<void> {
-    const club = this.club.currentClubCode.value;
-    if (!club || this.asked === club) return;
-    this.asked = club;
+    if (this.asked.value) return;
+    const asked = {};
+    this.asked.next(asked);
     try {
       this.held.next(await this.wss.request('getUserActions', {}));
     } catch {
       // Whoever waits keeps waiting, so a tip simply does not show; the next one to ask tries again.
-    } finally {
-      if (this.asked === club) this.asked = undefined;
+      if (this.asked.value === asked) this.asked.next(undefined);
     }
   }
 }

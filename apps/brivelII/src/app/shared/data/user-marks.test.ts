@@ -1,5 +1,7 @@
+import { inject } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
-import { ClubService } from '@app/session/data/club.service';
+import { ClubService, noClub } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { firstKnown } from '@common/first-known';
 import type { UserAttribute } from '@common/wire/sign-up';
@@ -18,12 +20,26 @@ const row: UserAttribute = {
 };
 
 function setUp(answers: Record<string, unknown>) {
-  const request = vi.fn(async (method: string) => {
+  const request = vi.fn(async (...[method]: [string, object]) => {
     if (!answers[method]) throw new RequestError('No');
     return answers[method];
   });
-  TestBed.configureTestingModule({ providers: [{ provide: WebsocketService, useValue: { request } }] });
+  const session = () => ({
+    clubService: inject(ClubService),
+    getCurrentUser: () => ({ userAccountId: 1 }),
+  });
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: WebsocketService, useValue: { request } },
+      { provide: UserAccountService, useFactory: session },
+    ],
+  });
+  enter('saltmarsh');
   return { request, sent: (method: string) => request.mock.calls.filter(([name]) => name === method).length };
+}
+
+function enter(club: string) {
+  TestBed.inject(ClubService).nextAllClubs([{ ...noClub, club, addressBookId: 3, dravoVoucherId: 7 }], club);
 }
 
 it('records a first time once, however many ask at the same moment', async () => {
@@ -40,11 +56,15 @@ it('records a first time once, however many ask at the same moment', async () =>
 
 it('answers false for an attribute never written, and with the saved row afterwards', async () => {
   const saved = { ...row, attributeId: 5 };
-  setUp({ getUserActions: { actions: [], attributes: [] }, setAttribute: { attribute: saved } });
+  const { request } = setUp({
+    getUserActions: { actions: [], attributes: [] },
+    setAttribute: { attribute: saved },
+  });
   const attributes = TestBed.inject(UserAttributesService);
 
   expect(await firstKnown(attributes.hasAttribute('freeFolderAccess'))).toBe(false);
-  expect(await attributes.record(row)).toEqual(saved);
+  expect(await attributes.recordAttribute(row.name, row.value)).toEqual(saved);
+  expect(request).toHaveBeenLastCalledWith('setAttribute', { attribute: row });
   expect(await firstKnown(attributes.hasAttribute(['other', 'freeFolderAccess']))).toEqual([saved]);
 });
 
@@ -59,7 +79,7 @@ it('says nothing while it cannot know, and asks again for the next club', async 
   expect(await TestBed.inject(UserAttributesService).record(row)).toBe(false);
 
   answers['getUserActions'] = { actions: [{ name: 'seenAdminMenu', latestDate: 1 }], attributes: [] };
-  TestBed.inject(ClubService).currentClubCode.next('another');
+  enter('another');
   await vi.waitFor(() => expect(seen.at(-1)).toMatchObject({ latestDate: 1 }));
   subscription.unsubscribe();
 });
