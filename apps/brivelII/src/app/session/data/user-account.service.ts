@@ -11,16 +11,12 @@ export const noUser: CurrentUser = {
   firstName: '',
   lastName: '',
   email: '',
+  mobiles: [],
   dob: null,
   gender: '',
   occupation: '',
-  mobiles: [],
   portraitSource: '',
   hasProfileImage: false,
-  countryId: -1,
-  countryName: '',
-  timezoneOffset: 0,
-  voucherAdministrator: false,
 };
 
 /** The session: who is signed in, in which club, and what the device keeps of it. */
