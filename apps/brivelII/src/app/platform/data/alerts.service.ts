@@ -1,0 +1,68 @@
+import { inject, Injectable } from '@angular/core';
+import { AlertController, type AlertOptions } from '@ionic/angular';
+import { LanguageService } from './language.service';
+import { escapeMarkup, type Markup } from './markup';
+
+/** Texts may be keys of the dictionary; a message with emphasis is made with the tag `markup`. */
+export type Alert = Omit<AlertOptions, 'message'> & { message?: string | Markup };
+
+/** Questions that hold a person up until they are answered. */
+@Injectable({ providedIn: 'root' })
+export class AlertsService {
+  private readonly controller = inject(AlertController);
+  private readonly language = inject(LanguageService);
+
+  alerts: HTMLIonAlertElement[] = [];
+
+  /** Makes an alert without showing it. */
+  async create(options: Alert): Promise<HTMLIonAlertElement> {
+    const text = (value?: string) => value && this.language.text(value);
+    const alert = await this.controller.create({
+      ...options,
+      header: text(options.header),
+      subHeader: text(options.subHeader),
+      message:
+        typeof options.message === 'string'
+          ? escapeMarkup(this.language.text(options.message))
+          : options.message,
+      buttons: options.buttons?.map((button) =>
+        typeof button === 'string'
+          ? this.language.text(button)
+          : { ...button, text: this.language.text(button.text) },
+      ),
+    });
+    this.alerts.push(alert);
+    return alert;
+  }
+
+  async presentAlertConfirm(header: string, message: string | Markup, confirm?: () => void): Promise<void> {
+    const alert = await this.create({
+      header,
+      message,
+      buttons: [
+        { text: 'platform.cancel', role: 'cancel', cssClass: 'secondary' },
+        { text: 'platform.okay', handler: () => confirm?.() },
+      ],
+    });
+    await alert.present();
+  }
+
+  /** Asks a yes-or-no question and waits for the answer. */
+  async confirm(header: string, message: string | Markup, yes = 'platform.okay'): Promise<boolean> {
+    const alert = await this.create({
+      header,
+      message,
+      buttons: [
+        { text: 'platform.cancel', role: 'cancel', cssClass: 'secondary' },
+        { text: yes, role: 'confirm' },
+      ],
+    });
+    await alert.present();
+    return (await alert.onDidDismiss()).role === 'confirm';
+  }
+
+  dismissAllAlerts(): void {
+    for (const alert of this.alerts) void alert.dismiss();
+    this.alerts = [];
+  }
+}

@@ -1,0 +1,44 @@
+import { TestBed } from '@angular/core/testing';
+import { provideTranslateService } from '@ngx-translate/core';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { DateTimeService } from './date-time.service';
+import { LanguageService } from './language.service';
+
+let dates: DateTimeService;
+const noonInLondon = Date.UTC(2024, 7, 7, 11);
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: noonInLondon, toFake: ['Date'] });
+  TestBed.configureTestingModule({ providers: [provideTranslateService({ lang: 'en' })] });
+  dates = TestBed.inject(DateTimeService);
+  dates.setTimeZone('Europe/London');
+});
+
+it('counts days and weeks in the zone of the club', () => {
+  const lateInLondon = Date.UTC(2024, 7, 4, 22, 30);
+  expect(dates.toFormat(lateInLondon, 'ccc d MMM HH:mm')).toBe('Sun 4 Aug 23:30');
+  expect(dates.toFormat(dates.fromMillis(lateInLondon).startOf('week').toMillis(), 'd')).toBe('29');
+
+  dates.setTimeZone('Pacific/Auckland');
+  expect(dates.toFormat(lateInLondon, 'ccc d MMM HH:mm')).toBe('Mon 5 Aug 10:30');
+  expect(dates.fromFormat('05/08/2024', 'dd/MM/yyyy').toMillis()).toBe(Date.UTC(2024, 7, 4, 12));
+  expect(dates.fromFormat('31/02/2023', 'dd/MM/yyyy').isValid).toBe(false);
+});
+
+it('speaks Spanish from the moment the person does', async () => {
+  const words = () => [
+    dates.toFormat(noonInLondon, 'cccc d LLLL yyyy'),
+    dates.toRelative(noonInLondon - 3 * 86_400_000),
+    dates.dayDivider(noonInLondon - 86_400_000),
+  ];
+  expect(words()).toEqual(['Wednesday 7 August 2024', '3 days ago', 'Yesterday']);
+  await TestBed.inject(LanguageService).choose('es');
+  expect(words()).toEqual(['miércoles 7 de agosto de 2024', 'hace 3 días', 'Ayer']);
+});
+
+it('tells how far a day is', () => {
+  expect(dates.diffDays(noonInLondon - 50 * 3_600_000)).toBeCloseTo(2.083, 2);
+  expect(dates.daysLeft(Date.UTC(2024, 7, 8, 1))).toBe(1);
+  expect(dates.daysLeft(noonInLondon - 86_400_000)).toBe(0);
+  expect(dates.toRelative(noonInLondon + 86_400_000)).toBe('now');
+});

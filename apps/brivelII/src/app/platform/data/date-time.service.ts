@@ -1,0 +1,154 @@
+import { computed, inject, Injectable, signal } from '@angular/core';
+import { DateTime, type DateTimeFormatOptions, IANAZone, type ToRelativeOptions } from 'luxon';
+import { LanguageService } from './language.service';
+
+const presets = {
+  DATE_SHORT: DateTime.DATE_SHORT,
+  DATE_MED: DateTime.DATE_MED,
+  DATE_MED_WITH_WEEKDAY: DateTime.DATE_MED_WITH_WEEKDAY,
+  DATE_FULL: DateTime.DATE_FULL,
+  DATE_HUGE: DateTime.DATE_HUGE,
+  TIME_SIMPLE: DateTime.TIME_SIMPLE,
+  DATETIME_SHORT: DateTime.DATETIME_SHORT,
+  DATETIME_MED: DateTime.DATETIME_MED,
+} satisfies Record<string, DateTimeFormatOptions>;
+export type DatePreset = keyof typeof presets;
+
+const day = 86_400_000;
+
+/** Dates in the club's time zone and the person's language. Times are milliseconds since the epoch. */
+@Injectable({ providedIn: 'root' })
+export class DateTimeService {
+  private readonly language = inject(LanguageService);
+  private readonly zone = signal('system');
+
+  /** What every text depends on, besides its time. */
+  readonly conventions = computed(() => ({ zone: this.zone(), locale: this.language.locale() }));
+
+  /** All dates follow the club's zone; without a known one, the device's. */
+  setTimeZone(name: string | undefined): void {
+    this.zone.set(name && IANAZone.isValidZone(name) ? name : 'system');
+  }
+
+  fromMillis(time: number): DateTime {
+    return DateTime.fromMillis(time, this.conventions());
+  }
+
+  /** Now. */
+  getLocal(zone?: string): DateTime {
+    return DateTime.now()
+      .setZone(zone || this.zone())
+      .setLocale(this.language.locale());
+  }
+
+  /** A text that doesn't match gives a date that says so in `isValid`. */
+  fromFormat(text: string, format: string, options: { zone?: string } = {}): DateTime {
+    return DateTime.fromFormat(text, format, { ...this.conventions(), ...options });
+  }
+
+  fromISO(text: string): DateTime {
+    return DateTime.fromISO(text, this.conventions());
+  }
+
+  toFormat(time: number, format: string): string {
+    return this.fromMillis(time).toFormat(this.inLanguage(format));
+  }
+
+  /** "3 days ago". What lies ahead counts as now: clocks differ. */
+  toRelative(time: number, options?: ToRelativeOptions): string {
+    return this.toRelativeAllowFuture(Math.min(time, Date.now()), options);
+  }
+
+  toRelativeHours(time: number, options?: ToRelativeOptions): string {
+    return this.toRelative(time, { unit: 'hours', ...options });
+  }
+
+  toRelativeAllowFuture(time: number, options?: ToRelativeOptions): string {
+    if (Math.abs(Date.now() - time) < 60_000) return this.relative(0, 'second');
+    return this.fromMillis(time).toRelative(options) ?? '';
+  }
+
+  toLocaleString(time: number, preset: DatePreset = 'DATE_MED'): string {
+    return this.fromMillis(time).toLocaleString(presets[preset]);
+  }
+
+  fromFormatToIso(text: string, format: string): string {
+    return this.fromFormat(text, format).toISO() ?? '';
+  }
+
+  toISO(time: number): string {
+    return this.fromMillis(time).toISO() ?? '';
+  }
+
+  /** Days from that time to now, with their fraction. */
+  diffDays(time: number): number {
+    return (Date.now() - time) / day;
+  }
+
+  getWeekDayShort(time: number): string {
+    return this.toFormat(time, 'ccc');
+  }
+
+  getMonthShort(time: number): string {
+    return this.toFormat(time, 'LLL');
+  }
+
+  /** "6 August" */
+  dobToBirthday(dob: number): string {
+    return this.fromMillis(dob).toLocaleString({ day: 'numeric', month: 'long' });
+  }
+
+  /** Nights until that day: 1 for tomorrow, 0 for today and what has passed. */
+  daysLeft(time: number): number {
+    return Math.max(0, this.daysAhead(time));
+  }
+
+  /** "5 more days" */
+  moreDays(time: number): string {
+    return this.language.text('platform.moreDays', { days: this.daysLeft(time) });
+  }
+
+  /** The heading above what happened on a day: "Today", "Yesterday", "Tuesday, 6 August". */
+  dayDivider(time: number): string {
+    const ahead = this.daysAhead(time);
+    if (Math.abs(ahead) < 2) return capitalised(this.relative(ahead, 'day'));
+    const date = this.fromMillis(time);
+    const year = date.hasSame(this.getLocal(), 'year') ? undefined : 'numeric';
+    return capitalised(date.toLocaleString({ weekday: 'long', day: 'numeric', month: 'long', year }));
+  }
+
+  /** When a Facebook post was made, from its `created_time`. */
+  socialFormat(text: string): number {
+    return DateTime.fromISO(text).toMillis();
+  }
+
+  /** When an Instagram post was made, from its `timestamp`. */
+  instaSocialFormat(text: string): number {
+    return DateTime.fromISO(text).toMillis();
+  }
+
+  monthsAgoMills(months: number): number {
+    return this.getLocal().minus({ months }).toMillis();
+  }
+
+  private daysAhead(time: number): number {
+    const today = this.getLocal().startOf('day');
+    return Math.round(this.fromMillis(time).startOf('day').diff(today, 'days').days);
+  }
+
+  private relative(amount: number, unit: Intl.RelativeTimeFormatUnit): string {
+    return new Intl.RelativeTimeFormat(this.language.locale(), { numeric: 'auto' }).format(amount, unit);
+  }
+
+  /** Spanish joins a date's words: "6 de agosto de 2014". */
+  private inLanguage(format: string): string {
+    if (this.language.current() !== 'es') return format;
+    return format
+      .replace(/\b(dd?) (LLLL|MMMM)\b/, "$1 'de' $2")
+      .replace(/\b(LLLL|MMMM) (yyyy|y)\b/, "$1 'de' $2");
+  }
+}
+
+function capitalised(text: string): string {
+  return text.charAt(0).toLocaleUpperCase() + text.slice(1);
+}

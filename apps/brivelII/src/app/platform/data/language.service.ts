@@ -1,0 +1,50 @@
+import { computed, effect, inject, Injectable } from '@angular/core';
+import { TranslateService } from '@ngx-translate/core';
+import { firstValueFrom } from 'rxjs';
+import { KeyValueStorage } from './key-value-storage';
+
+export const languages = ['en', 'es'] as const;
+export type Language = (typeof languages)[number];
+
+/** The language that the person chose, or at first the device's. */
+@Injectable({ providedIn: 'root' })
+export class LanguageService {
+  private readonly storage = inject(KeyValueStorage);
+  private readonly translations = inject(TranslateService);
+
+  readonly current = computed(() => known(this.translations.currentLang() ?? '') ?? 'en');
+
+  /** The language with the device's country, which decides the order of a date: "en-GB". */
+  readonly locale = computed(
+    () => navigator.languages.find((locale) => known(locale) === this.current()) ?? this.current(),
+  );
+
+  constructor() {
+    effect(() => (document.documentElement.lang = this.current()));
+  }
+
+  async start(): Promise<void> {
+    const stored = await this.storage.get('language');
+    await this.show(known(stored ?? '') ?? navigator.languages.map(known).find(Boolean) ?? 'en');
+  }
+
+  async choose(language: Language): Promise<void> {
+    await this.show(language);
+    await this.storage.set('language', language);
+  }
+
+  /** The text under a key. What is no key is a text already and comes back as it is. */
+  text(keyOrText: string, values?: Record<string, unknown>): string {
+    if (!/^\w+(\.[\w-]+)+$/.test(keyOrText)) return keyOrText;
+    const text: unknown = this.translations.instant(keyOrText, values);
+    return typeof text === 'string' ? text : keyOrText;
+  }
+
+  private async show(language: Language): Promise<void> {
+    await firstValueFrom(this.translations.use(language));
+  }
+}
+
+function known(locale: string): Language | undefined {
+  return languages.find((language) => locale.split('-')[0] === language);
+}

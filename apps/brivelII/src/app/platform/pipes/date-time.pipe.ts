@@ -1,0 +1,56 @@
+import { inject, Pipe, type PipeTransform } from '@angular/core';
+import type { ToRelativeOptions } from 'luxon';
+import { type DatePreset, DateTimeService } from '../data/date-time.service';
+
+type Time = number | undefined;
+
+/**
+ * A time in words, in the club's zone: `event().startDate | dateTime: 'toFormat' : 'd MMM'`.
+ * It isn't pure, so that a change of language or club shows at once. Nothing stands for no time.
+ */
+@Pipe({ name: 'dateTime', pure: false })
+export class DateTimePipe implements PipeTransform {
+  private readonly dates = inject(DateTimeService);
+  private seen: unknown[] = [];
+  private text: string | number = '';
+
+  transform(
+    value: Time,
+    mode: 'toRelative' | 'toRelativeHours' | 'toRelativeAllowFuture',
+    options?: ToRelativeOptions,
+  ): string;
+  transform(value: Time, mode: 'toFormat', format: string): string;
+  transform(value: string, mode: 'fromFormatToIso', format: string): string;
+  transform(value: Time, mode?: 'toLocaleString', preset?: DatePreset): string;
+  transform(value: Time, mode: TextMode): string;
+  transform(value: number, mode: 'diffDays' | 'daysLeft'): number;
+  transform(value: number | string | undefined, mode = 'toLocaleString', argument?: unknown) {
+    const now = [value, mode, argument, this.dates.conventions()];
+    if (now.some((part, at) => part !== this.seen[at])) {
+      this.seen = now;
+      const write = this.dates[operations[mode] ?? 'toLocaleString'] as (
+        ...needs: unknown[]
+      ) => string | number;
+      this.text = value === undefined ? '' : write.call(this.dates, value, argument);
+    }
+    return this.text;
+  }
+}
+
+type TextMode = 'weekDayShort' | 'monthShort' | 'birthday' | 'moreDays' | 'toISO' | 'dayDivider';
+
+const operations: Record<string, keyof DateTimeService> = {
+  toRelative: 'toRelative',
+  toRelativeHours: 'toRelativeHours',
+  toRelativeAllowFuture: 'toRelativeAllowFuture',
+  fromFormatToIso: 'fromFormatToIso',
+  toFormat: 'toFormat',
+  weekDayShort: 'getWeekDayShort',
+  monthShort: 'getMonthShort',
+  birthday: 'dobToBirthday',
+  diffDays: 'diffDays',
+  daysLeft: 'daysLeft',
+  moreDays: 'moreDays',
+  toISO: 'toISO',
+  dayDivider: 'dayDivider',
+};

@@ -1,0 +1,45 @@
+const here = globalThis.location as Location | undefined;
+const origin = here?.origin ?? 'http://127.0.0.1';
+
+/**
+ * What a deployment decides: hosts, keys, names. The values here serve a local copy.
+ * A key or host that is empty turns its feature off. Hosts have no "/" at their end.
+ */
+export const Environment = {
+  appName: 'brivel',
+  production: false,
+  isApp: true,
+  /** A developer's own address, where the developer pages are open. */
+  devApp: ['localhost:8100', 'localhost:8101'].includes(here?.host ?? ''),
+  hmr: false,
+  workingTitle: 'Brivel - Team Management Made Easy',
+  twitterName: '@brivel',
+  siteTitle: 'brivel',
+
+  /** The app's identifier on the server, in the socket's address and in every request. */
+  APP_ID: 'brivel-web',
+  /** Seconds by which a kept request waits longer after each run of the app that left it unanswered. */
+  SOCKET_BACK_OFF: 2,
+
+  webHost: origin,
+  websocketHost: origin.replace(/^http/, 'ws'),
+  /** Relative addresses of pictures and files lie there. */
+  mediaHost: `${origin}/media`,
+  staticDir: `${origin}/static`,
+  tarnikHost: `${origin}/tarnik`,
+  testInstanceHost: `${origin}/test-instance`,
+  /** The only page that may be handed a sign-in for the web shop. */
+  webShopOrigin: '',
+
+  getAddressApiKey: '',
+  googleMapsApiKey: '',
+  pushMessagingConfig: {
+    authDomain: '',
+    apiKey: '',
+    projectId: '',
+    messagingSenderId: '',
+    appId: '',
+    measurementId: '',
+    vapidKey: '',
+  },
+};
