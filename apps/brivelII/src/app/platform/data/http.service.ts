@@ -1,0 +1,76 @@
+import { HttpClient, HttpErrorResponse } from '@angular/common/http';
+import { inject, Injectable } from '@angular/core';
+import { catchError, type Observable, throwError } from 'rxjs';
+
+const form = { 'content-type': 'application/x-www-form-urlencoded' };
+
+/**
+ * Requests beside the connection. A path without a host is the product server's.
+ * The replies of its `.do` pages are text: JSON, or the word "error".
+ */
+@Injectable({ providedIn: 'root' })
+export class HttpService {
+  private readonly http = inject(HttpClient);
+
+  get<T>(address: string, params?: Record<string, string>): Observable<T> {
+    return this.http.get<T>(resolve(address), { params });
+  }
+
+  post<T>(address: string, body?: unknown): Observable<T> {
+    return this.http.post<T>(resolve(address), body ?? null);
+  }
+
+  absoluteGet(address: string, responseType: 'text'): Observable<string> {
+    return this.http.get(resolve(address), { responseType }).pipe(failWithBody);
+  }
+
+  absoluteGetText(address: string): Observable<string> {
+    return this.absoluteGet(address, 'text');
+  }
+
+  /** For values that are escaped already; what a person typed goes through `brivelPostEscape`. */
+  brivelPost(address: string, fields: Record<string, string | number | boolean>): Observable<string> {
+    const pairs = Object.entries(fields).map(([name, value]) => `${name}=${value}`);
+    return this.formPost(address, pairs.join('&'));
+  }
+
+  brivelPostEscape(address: string, fields: Record<string, string | number | boolean>): Observable<string> {
+    const pairs = Object.entries(fields).map(([name, value]) => [name, String(value)]);
+    return this.formPost(address, String(new URLSearchParams(pairs)));
+  }
+
+  formPost(address: string, body: string): Observable<string> {
+    return this.http.post(resolve(address), body, { headers: form, responseType: 'text' }).pipe(failWithBody);
+  }
+
+  postJsonContent<T>(address: string, record: object): Observable<T> {
+    return this.http.post<T>(resolve(address), record);
+  }
+
+  postFile<T>(address: string, parts: FormData): Observable<T> {
+    return this.http.post<T>(resolve(address), parts);
+  }
+
+  /** For a series of posts that stops at the first failure. */
+  postNoCatch(address: string, record: object): Observable<unknown> {
+    return this.http.post(resolve(address), record);
+  }
+
+  /** Fails with the whole `HttpErrorResponse`, whose `error` tells why. */
+  postAnyRetType(address: string, record: object): Observable<string> {
+    return this.http.post(resolve(address), record, { responseType: 'text' });
+  }
+}
+
+function resolve(address: string): string {
+  return new URL(address, location.origin).href;
+}
+
+/** A missing file of the club's website is recognised by the text of the failed reply. */
+function failWithBody<T>(reply: Observable<T>): Observable<T> {
+  return reply.pipe(
+    catchError((failure: HttpErrorResponse) =>
+      throwError(() => (typeof failure.error === 'string' ? failure.error : failure.message)),
+    ),
+  );
+}
