@@ -1,0 +1,144 @@
+import type { ClubRole, Contact, ContactLabel } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+
+export enum StoreCollection {
+  USER = 'user',
+  CLUBS = 'clubs',
+  CONVERSATIONS = 'conversations',
+  NOTIFICATIONS = 'notifications',
+  PERSISTED_WEB_SOCKETS = 'persistedWs',
+  CONTACTS = 'contacts',
+  CONTACT_LABELS = 'contactLabels',
+  CLUB_ROLES = 'clubRoles',
+  EVENT_FIXTURES = 'eventFixtures',
+  COMPETITIONS = 'competitions',
+  NEWSFEED = 'newsfeed',
+  POST_UPLOADS = 'postUploads',
+  CLUB_MEDIA_UPLOADS = 'clubMediaUploads',
+  profile = 'profile',
+  SYNC_LOGS = 'syncLogs',
+  STORED_FILES = 'storedFiles',
+  USER_ACTIONS = 'userActions',
+  FITNESS_DATA = 'fitnessData',
+}
+
+/** The fields that tell rows apart. */
+export enum UniqueKey {
+  userAccountId = 'userAccountId',
+  dravoVoucherId = 'dravoVoucherId',
+  clubMediaId = 'clubMediaId',
+  contactLabelId = 'contactLabelId',
+  conversationId = 'conversationId',
+  conversationMessageId = 'conversationMessageId',
+  eventFixtureId = 'eventFixtureId',
+  notificationId = 'notificationId',
+  interactionNotificationId = 'interactionNotificationId',
+  newsfeedPostId = 'newsfeedPostId',
+  competitionId = 'competitionId',
+  clubRoleId = 'clubRoleId',
+  timeStamp = 'timeStamp',
+  NAME = 'name',
+  fitnessDataId = 'fitnessDataId',
+  UUID = 'uuid',
+}
+
+/** What the rows of each collection are: an area names its record here once it has one. */
+export interface StoreRows {
+  [StoreCollection.USER]: CurrentUser;
+  [StoreCollection.CLUBS]: ClubRecord;
+  [StoreCollection.CONVERSATIONS]: Unnamed<{ conversationId: number }>;
+  [StoreCollection.NOTIFICATIONS]: Unnamed<{ interactionNotificationId: number }>;
+  [StoreCollection.PERSISTED_WEB_SOCKETS]: Unnamed<{ uuid: string }>;
+  [StoreCollection.CONTACTS]: Contact;
+  [StoreCollection.CONTACT_LABELS]: ContactLabel;
+  [StoreCollection.CLUB_ROLES]: ClubRole;
+  [StoreCollection.EVENT_FIXTURES]: EventFixture;
+  [StoreCollection.COMPETITIONS]: Unnamed<{ competitionId: number }>;
+  [StoreCollection.NEWSFEED]: Unnamed<{ newsfeedPostId: number }>;
+  [StoreCollection.POST_UPLOADS]: Unnamed<{ uuid: string }>;
+}
+type Unnamed<Key> = Key & { [field: string]: unknown };
+
+/** The collections that are in use. */
+export type Collection = keyof StoreRows;
+
+/** Which database holds a collection, the person's own or the current club's, and what tells its rows apart. */
+export const collections = {
+  [StoreCollection.USER]: { masterDb: true, key: UniqueKey.userAccountId },
+  [StoreCollection.CLUBS]: { masterDb: true, key: UniqueKey.dravoVoucherId },
+  [StoreCollection.CONVERSATIONS]: { masterDb: true, key: UniqueKey.conversationId },
+  [StoreCollection.NOTIFICATIONS]: { masterDb: true, key: UniqueKey.interactionNotificationId },
+  [StoreCollection.PERSISTED_WEB_SOCKETS]: { masterDb: true, key: UniqueKey.UUID },
+  [StoreCollection.CONTACTS]: { masterDb: false, key: UniqueKey.userAccountId },
+  [StoreCollection.CONTACT_LABELS]: { masterDb: false, key: UniqueKey.contactLabelId },
+  [StoreCollection.CLUB_ROLES]: { masterDb: false, key: UniqueKey.clubRoleId },
+  [StoreCollection.EVENT_FIXTURES]: { masterDb: false, key: UniqueKey.eventFixtureId },
+  [StoreCollection.COMPETITIONS]: { masterDb: false, key: UniqueKey.competitionId },
+  [StoreCollection.NEWSFEED]: { masterDb: false, key: UniqueKey.newsfeedPostId },
+  [StoreCollection.POST_UPLOADS]: { masterDb: false, key: UniqueKey.UUID },
+} as const satisfies { [C in Collection]: { masterDb: boolean; key: keyof StoreRows[C] } };
+
+/** What tells rows apart. */
+export type Key = number | string;
+
+/** A row as it was read. A copy that keeps both marks replaces the row in its place. */
+export type Stored<Row> = Row & { rowId?: number; meta?: RowMeta };
+
+/** Milliseconds since the epoch. */
+export interface RowMeta {
+  created: number;
+  updated: number;
+}
+
+/** An order to write one row or many. */
+export interface StoreWrite<C extends Collection = Collection> {
+  collectionName: C;
+  row: StoreRows[C] | StoreRows[C][];
+  /** The one field that is new, such as the device's copy of a picture. */
+  updateField?: string;
+}
+
+/** The names under which the time of the last sync is kept. */
+export enum SyncTimeKey {
+  addressBookSyncTime = 'addressBookSyncTime',
+  contactLabelsSyncTime = 'contactLabelsSyncTime',
+  clubRolesSyncTime = 'clubRolesSyncTime',
+  eventFixturesSyncTime = 'eventFixturesSyncTime',
+  competitionsSyncTime = 'competitionsSyncTime',
+  newsFeedSyncTime = 'newsFeedSyncTime',
+  /** One for each conversation: its id follows the name. */
+  conversationMessagesSyncTime = 'conversationMessagesSyncTime',
+  conversationsSyncTime = 'conversationsSyncTime',
+  notificationsSyncTime = 'notificationsSyncTime',
+  fitnessDataSyncTime = 'fitnessDataSyncTime',
+  fitnessInstallPromptTime = 'fitnessInstallPromptTime',
+  useStrivoPromptTime = 'useStrivoPromptTime',
+}
+export type SyncTimeName = SyncTimeKey | `${SyncTimeKey.conversationMessagesSyncTime}${number}`;
+
+/** Fields with the server's address of a picture. */
+export enum ImageField {
+  portraitSource = 'portraitSource',
+  groupIcon = 'groupIcon',
+  imageUrl = 'imageUrl',
+  image = 'image',
+}
+
+/** Fields with the path of the device's copy. */
+export enum LocalImageField {
+  localPortraitSource = 'localPortraitSource',
+  localGroupIcon = 'localGroupIcon',
+  localImageUrl = 'localImageUrl',
+  localImage = 'localImage',
+  localAttachmentImg = 'localAttachmentImg',
+}
+
+/** A record within a row that has a picture of its own. */
+export type SubModelName = 'attachment';
+
+/** Clubs without a sport of their own. */
+export enum SportCodeId {
+  schoolSportCodeId = 2902,
+  multiSportClubCodeId = 4966,
+}
