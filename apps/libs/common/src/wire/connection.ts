@@ -1,0 +1,11 @@
+/** Where the websocket is, and where requests too long for it are posted; their answer is the same frame. */
+export const socketPath = '/servlet/chat';
+
+/** A request whose JSON text has more characters is posted. */
+export const longestFrame = 8100;
+
+/**
+ * The sub-protocols to open the websocket with. They prove who it is: addresses get logged, so the hash may not
+ * stand there. A connection that proved nobody gets no pushes until a request on it does.
+ */
+export const socketProtocols = (userHash: string) => ['brivel', ...(userHash ? [`hash.${userHash}`] : [])];

@@ -1,0 +1,117 @@
+import type { Frame } from '@common/wire/wire';
+import { areas } from './areas';
+import { audienceOf, Refusal, Session } from './handlers';
+import type { World } from './world';
+
+/** A request as it came, less its `userHash`. */
+export interface Received {
+  method: string;
+  club: string;
+  userAccountId: number;
+  fields: Record<string, unknown>;
+}
+
+/** What a test does to the next answer of a method. */
+export interface Trouble {
+  /** Milliseconds to wait before the request is handled. */
+  delay?: number;
+  /** Say no, in these words, and do nothing. */
+  refuse?: string;
+  /** Do what is asked, but lose the answer on the way. */
+  drop?: boolean;
+}
+
+type Handler = (request: never, session: Session) => unknown;
+
+/** Some replies are not called as their request. */
+const replyNames = new Map([['sendMessageMkII', 'sendMessage']]);
+
+/** How many answers are kept for requests that are sent again. */
+const remembered = 5000;
+
+/** Answers requests, however they arrive. */
+export class Answering {
+  readonly received: Received[] = [];
+  private readonly handlers = new Map<string, Handler>();
+  private readonly answers = new Map<string, Promise<string>>();
+  private readonly troubles = new Map<string, Trouble[]>();
+
+  constructor(private readonly world: World) {
+    for (const area of areas) {
+      for (const [method, handler] of Object.entries(area.default(world))) {
+        if (this.handlers.has(method)) throw new Error(`Two areas answer ${method}`);
+        this.handlers.set(method, handler);
+      }
+    }
+  }
+
+  trouble(method: string, trouble: Trouble): void {
+    this.troubles.set(method, [...(this.troubles.get(method) ?? []), trouble]);
+  }
+
+  /** The person that an id and hash prove, or 0. */
+  prove(userAccountId: unknown, userHash: unknown): number {
+    const id = Number(userAccountId);
+    return this.world.accounts.has(id) && userHash === this.world.userHash(id) ? id : 0;
+  }
+
+  /** Gives the answer's frame, or nothing when it got lost. */
+  async answer(asked: Record<string, unknown>, connection?: { userId: number }): Promise<string | undefined> {
+    const { method, club: named, metadata, userAccountId, userHash, ...fields } = asked;
+    const uuid = (metadata as Frame['metadata'])?.uuid;
+    const club = typeof named === 'string' ? named : '';
+    const reply = (answer: Partial<Frame>) => {
+      const frame = { method: `r_${replyNames.get(String(method)) ?? String(method)}`, club, metadata };
+      return JSON.stringify({ ...frame, ...answer });
+    };
+    if (typeof method !== 'string') {
+      return reply({ responseType: 'error', responseMessage: 'A request names its method' });
+    }
+    const userId = userHash ? this.prove(userAccountId, userHash) : (connection?.userId ?? 0);
+    if (userHash && !userId) {
+      return reply({ responseType: 'error', responseMessage: 'Please sign in again' });
+    }
+    if (connection && userId) connection.userId = userId;
+
+    const trouble = this.troubles.get(method)?.shift();
+    this.received.push({ method, club, userAccountId: userId, fields });
+    if (trouble?.delay) await new Promise((later) => setTimeout(later, trouble.delay));
+    if (trouble?.refuse) return reply({ responseType: 'error', responseMessage: trouble.refuse });
+
+    // The app sends again what stays unanswered. That may not do it twice.
+    const key = `${userId} ${method} ${uuid}`;
+    const answer =
+      (uuid && this.answers.get(key)) ||
+      this.handle(method, fields, new Session(this.world, userId, club, connection)).then(reply);
+    if (uuid) this.remember(key, answer);
+    const text = await answer;
+    return trouble?.drop ? undefined : text;
+  }
+
+  private remember(key: string, answer: Promise<string>) {
+    this.answers.set(key, answer);
+    const [oldest] = this.answers.keys();
+    if (this.answers.size > remembered && oldest) this.answers.delete(oldest);
+  }
+
+  private async handle(method: string, fields: unknown, session: Session): Promise<Partial<Frame>> {
+    try {
+      const handler = this.handlers.get(method);
+      if (!handler) throw new Refusal(`The local server does not know ${method} yet`);
+      this.admit(handler, session);
+      return { responseType: 'success', responseData: await handler(fields as never, session) };
+    } catch (error) {
+      if (error instanceof Refusal) return { responseType: 'error', responseMessage: error.message };
+      console.error(error);
+      return { responseType: 'error', responseMessage: `The server failed at ${method}` };
+    }
+  }
+
+  private admit(handler: object, session: Session) {
+    const audience = audienceOf(handler);
+    if (audience !== 'anyone') void session.user;
+    if (audience !== 'waiting' && audience !== 'member') return;
+    const { waiting } = session.member;
+    if (audience === 'member' && waiting) throw new Refusal('The club has to accept you first');
+  }
+}

@@ -1,0 +1,79 @@
+import type { IncomingMessage, Server } from 'node:http';
+import { socketPath } from '@common/wire/connection';
+import type { Frame } from '@common/wire/wire';
+import { type WebSocket, WebSocketServer } from 'ws';
+import type { Answering } from './answering';
+import type { World } from './world';
+
+/** An open websocket. */
+export interface Connection {
+  socket: WebSocket;
+  /** 0 until the person is proven. */
+  userId: number;
+  /** A browser that shows a QR code waits on it to be signed in. */
+  qrId: string;
+}
+
+/** Keeps the websockets, answers what they ask and pushes to them. */
+export class Connections {
+  readonly open = new Set<Connection>();
+
+  constructor(
+    http: Server,
+    private readonly world: World,
+    private readonly answering: Answering,
+  ) {
+    const server = new WebSocketServer({
+      server: http,
+      path: socketPath,
+      maxPayload: 1_000_000,
+      handleProtocols: () => 'brivel',
+    });
+    server.on('connection', (socket, request) => this.welcome(socket, request));
+    // Without a listener a taken port would end the process here, before main.ts can say so.
+    server.on('error', () => undefined);
+    world.deliver = ({ method, club, data, userIds, except }) => {
+      const frame: Frame = { method: `b_${method}`, club, broadcastData: data };
+      const text = JSON.stringify(frame);
+      for (const connection of this.open) {
+        const { userId, socket } = connection;
+        if (!userId || connection === except) continue;
+        const member = world.membership(club, userId);
+        if (userIds ? userIds.includes(userId) : member && !member.waiting) socket.send(text);
+      }
+    };
+  }
+
+  private welcome(socket: WebSocket, { url = '', headers }: IncomingMessage) {
+    const query = new URLSearchParams(url.split('?')[1]);
+    const hash = /hash\.(\w+)/.exec(headers['sec-websocket-protocol'] ?? '')?.[1];
+    const connection: Connection = {
+      socket,
+      userId: this.answering.prove(query.get('userId'), hash),
+      qrId: query.get('qrId') ?? '',
+    };
+    // TODO(server): goes once the app signs in.
+    if (query.get('userId') === '1') connection.userId = 1005;
+    this.open.add(connection);
+    socket.on('close', () => this.open.delete(connection));
+    socket.on('error', () => socket.terminate());
+    socket.on('message', async (data) => {
+      const asked = parse(String(data));
+      if (!asked) return socket.close(1007, 'A frame is a JSON record');
+      if (asked['ping']) {
+        return socket.send(JSON.stringify({ type: 'Ping', message: connection.userId ? 'P' : 'inactive' }));
+      }
+      const answer = await this.answering.answer(asked, connection);
+      if (answer !== undefined) socket.send(answer);
+    });
+  }
+}
+
+export function parse(text: string): Record<string, unknown> | undefined {
+  try {
+    const value = JSON.parse(text);
+    return value && typeof value === 'object' && !Array.isArray(value) ? value : undefined;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,248 @@
+import type { ClubRecord } from '@common/wire/session';
+import type { Account, Membership, Team, World } from '../world';
+import { families, men, women } from './names';
+import { at, day, Dice } from './tools';
+
+/** Two lively clubs, one with nothing in it, and a school. The same people at every start. */
+export function seedClubs(world: World): void {
+  const saltmarsh = addClub(world, 'saltmarsh', 'Saltmarsh Athletic', ['#7b1e3e', '#8fcbec']);
+  const tern = addClub(world, 'tern', 'Tern Point Netball & Basketball Association', ['#ffe27a', '#0a6b70']);
+  const hollowood = addClub(world, 'hollowood', 'Hollowood Harriers', ['#f26a21', '#0b0c0f']);
+  const brannocs = addClub(world, 'brannocs', 'St Brannoc’s School', ['#2d4a7c', '#ffffff']);
+
+  const cast = addCast(world, saltmarsh.club);
+  const filler = new Filler(world);
+  filler.fill(saltmarsh.club, world.size === 'big' ? 5000 : 130);
+
+  const section = (club: string, name: string) =>
+    world.addTeam({ club, name, kind: 'section', parentId: 0 }).teamId;
+  const netball = section(tern.club, 'Netball');
+  const basketball = section(tern.club, 'Basketball');
+  const terns: [string, number][] = [
+    ['Netball Firsts', netball],
+    ['Netball Seconds', netball],
+    ['Walking Netball', netball],
+    ['Mini Terns', netball],
+    ['Under 13 Netball', netball],
+    ['Men’s Basketball', basketball],
+    ['Women’s Basketball', basketball],
+    ['Under 15 Basketball', basketball],
+  ];
+  const teams = terns.map(([name, parentId]) =>
+    world.addTeam({ club: tern.club, name, kind: 'team', parentId }),
+  );
+  join(world, tern.club, cast.noor, [teams[2], 'Player']);
+  join(world, tern.club, cast.maelle, [teams[0], 'Player']);
+  join(world, tern.club, cast.wren, [teams[0], 'Manager']).administrator = true;
+  join(world, tern.club, cast.laila, [teams[3], 'Player']).guardianIds = [cast.noor.userAccountId];
+  filler.fill(tern.club, 95);
+
+  join(world, hollowood.club, cast.gwen).administrator = true;
+
+  const years = ['Year 7', 'Year 8', 'Year 9'].map((name) =>
+    world.addTeam({ club: brannocs.club, name: `${name} Football`, kind: 'team', parentId: 0 }),
+  );
+  join(world, brannocs.club, cast.seun, [years[0], 'Manager']).administrator = true;
+  join(world, brannocs.club, cast.noor, [years[0], 'Guardian']);
+  join(world, brannocs.club, cast.sami, [years[0], 'Player']).guardianIds = [cast.noor.userAccountId];
+  filler.fill(brannocs.club, 30);
+}
+
+function addClub(world: World, club: string, title: string, [bgColor, textColor]: [string, string]) {
+  const dravoVoucherId = world.nextId('club');
+  const record: ClubRecord = {
+    dravoVoucherId,
+    club,
+    addressBookId: 100 + dravoVoucherId,
+    title,
+    branding: { logo: `/media/crests/${club}.svg`, bgColor, textColor },
+    currency: 'GBP',
+    countryCode: 'GB',
+    sportCodeId: club === 'tern' ? 2 : 1,
+    timezone: 'Europe/London',
+    groupIcon: `/media/crests/${club}.svg`,
+    bannerImage: '',
+    createdDateTimestamp: at(-900),
+    lastEditedTimestamp: at(-30),
+  };
+  world.clubs.set(club, record);
+  return record;
+}
+
+/** The people whom journeys, pictures and the start page name. */
+function addCast(world: World, club: string) {
+  const person = (firstName: string, lastName: string, gender: string, years: number, more = {}) =>
+    addPerson(world, { firstName, lastName, gender, dob: at(-Math.round(years * 365.25)), ...more });
+
+  const seniors = world.addTeam({ club, name: 'Seniors', kind: 'section', parentId: 0 }).teamId;
+  const juniors = world.addTeam({ club, name: 'Juniors', kind: 'section', parentId: 0 }).teamId;
+  const add = (name: string, parentId: number, kind: Team['kind'] = 'team') =>
+    world.addTeam({ club, name, kind, parentId });
+  const mens1 = add('Men’s 1sts', seniors);
+  const mens2 = add('Men’s 2nds', seniors);
+  const womens1 = add('Women’s 1sts', seniors);
+  const womens2 = add('Women’s 2nds', seniors);
+  const veterans = add('Veterans', seniors);
+  const otters = add('Under 12 Otters', juniors);
+  add('Under 14 Herons', juniors);
+  add('Under 10 Sprats', juniors);
+  const committee = add('Committee', 0, 'group');
+  const social = add('Social committee', 0, 'group');
+  const tour = add('Tour committee', 0, 'group');
+
+  const noor = person('Noor', 'Haddad', 'Female', 38, { occupation: 'Paramedic' });
+  const sami = person('Sami', 'Haddad', 'Male', 11.4);
+  const laila = person('Laila', 'Haddad', 'Female', 8.2);
+  const seun = person('Oluwaseun', 'Adébáyò-Fairweather', 'Male', 34, { occupation: 'Teacher' });
+  const maelle = person('Maëlle', 'Kowalczyk', 'Female', 31);
+  const gwen = person('Gwenllian', 'Prys-Abercrombie', 'Female', 61, { occupation: 'Retired' });
+  const bo = person('Bo', 'Li', 'Male', 29, { occupation: 'Accountant' });
+  const jo = person('Jó', 'Baptista', 'Female', 24, { portraitSource: '', hasProfileImage: false });
+  const wren = person('Wren', 'Ito', 'Female', 27);
+  const mateusz = person('Mateusz', 'Łuczak', 'Male', 42, { portraitSource: '', hasProfileImage: false });
+  const inigo = person('Íñigo', 'Etxeberria', 'Male', 11, { portraitSource: '', hasProfileImage: false });
+  const priyanka = person('Priyanka', 'Venkataraghavan', 'Female', 22, {
+    portraitSource: '',
+    hasProfileImage: false,
+  });
+  const tomasz = person('Tomasz', 'Quill', 'Male', 19);
+
+  const here = (account: Account, ...roles: [Team, Role][]) => join(world, club, account, ...roles);
+  const parents = [noor.userAccountId];
+  here(gwen, [committee, 'Manager'], [veterans, 'Player']).administrator = true;
+  here(bo, [mens1, 'Player'], [committee, 'Member']).treasurer = true;
+  here(maelle, [womens2, 'Manager'], [social, 'Member'], [tour, 'Member']);
+  here(seun, [otters, 'Coach'], [mens1, 'Player']);
+  here(noor, [womens2, 'Player'], [otters, 'Guardian']);
+  here(sami, [otters, 'Player']).guardianIds = parents;
+  here(jo, [womens1, 'Player'], [womens2, 'Player']);
+  here(wren, [womens2, 'Player']);
+  here(mateusz, [mens1, 'Player'], [veterans, 'Player'], [mens2, 'Manager']);
+  here(tomasz);
+  const waits = (account: Account, team: Team, days: number, message: string) => {
+    here(account).waiting = { since: at(-days, 18, 20), teamId: team.teamId, message };
+  };
+  waits(laila, otters, 1, 'Laila would like to play with her brother');
+  waits(inigo, otters, 3, '');
+  waits(priyanka, womens1, 5, 'I played for my university, on the left');
+  world.membership(club, laila.userAccountId)!.guardianIds = parents;
+  return { noor, sami, laila, seun, maelle, gwen, wren };
+}
+
+type Role = Parameters<World['assign']>[2];
+
+function join(world: World, club: string, { userAccountId }: Account, ...roles: [Team?, Role?][]) {
+  const member = world.join(club, userAccountId, { joined: at(-400), edited: at(-20) });
+  for (const [team, role = 'Player'] of roles) if (team) world.assign(member, team.teamId, role);
+  return member;
+}
+
+function addPerson(world: World, person: Partial<Account> & Pick<Account, 'firstName' | 'lastName'>) {
+  const account = world.addAccount({
+    email: `${plain(person.firstName)}.${plain(person.lastName)}@club.example`,
+    registered: at(-390),
+    lastActive: at(0) - 3 * day,
+    edited: at(-20),
+    ...person,
+  });
+  const { userAccountId: id } = account;
+  account.mobiles = [{ number: `+447700900${String(id % 1000).padStart(3, '0')}`, mobileVerified: true }];
+  if (person.portraitSource === undefined) {
+    account.portraitSource = `/media/portraits/${id}.svg`;
+    account.hasProfileImage = true;
+  }
+  return account;
+}
+
+const plain = (name: string) =>
+  name
+    .normalize('NFD')
+    .replace(/ł/gi, 'l')
+    .replace(/ø/gi, 'o')
+    .replace(/ı/g, 'i')
+    .replace(/[^a-z]/gi, '')
+    .toLowerCase();
+
+/** Fills teams with players, their coaches, and with parents where the players are children. */
+class Filler {
+  private readonly dice = new Dice(2026);
+  private readonly names = new Set<string>();
+
+  constructor(private readonly world: World) {}
+
+  fill(club: string, size: number) {
+    const teams = this.world.teamsOf(club).filter(({ kind }) => kind === 'team');
+    const count = () => this.world.members(club).length;
+    for (const team of teams) {
+      const managed = this.world
+        .members(club)
+        .some(({ roles }) => roles.some((role) => role.teamId === team.teamId && role.isManager));
+      if (!managed) this.add(club, this.adult(team), team, 'Manager');
+    }
+    for (let turn = 0; count() < size; turn++) {
+      const team = teams[turn % teams.length] as Team;
+      const age = childAge(team.name);
+      if (!age) this.add(club, this.adult(team), team, 'Player');
+      else this.family(club, team, age);
+    }
+  }
+
+  private family(club: string, team: Team, age: number) {
+    const { dice } = this;
+    const lastName = dice.pick(families);
+    const parents = Array.from({ length: dice.chance(0.4) ? 2 : 1 }, () =>
+      this.add(club, this.person(dice.between(33, 52), { lastName }), team, 'Guardian'),
+    );
+    for (let child = 0; child < (dice.chance(0.25) ? 2 : 1); child++) {
+      const account = this.person(age - dice.roll() * 1.8, { lastName });
+      // Children have no address of their own: their parents get what is for them.
+      account.email = '';
+      account.mobiles = [];
+      const member = this.add(club, account, team, 'Player');
+      member.guardianIds = parents.map(({ userAccountId }) => userAccountId);
+    }
+  }
+
+  private add(club: string, account: Account, team: Team, role: Role): Membership {
+    const joined = at(-this.dice.between(10, 1500));
+    const member = this.world.join(club, account.userAccountId, { joined, edited: at(-9) });
+    this.world.assign(member, team.teamId, role);
+    return member;
+  }
+
+  private adult(team: Team) {
+    const gender = /women|netball/i.test(team.name) ? 'Female' : /^men/i.test(team.name) ? 'Male' : undefined;
+    const years = /veteran|walking/i.test(team.name) ? [40, 66] : [18, 37];
+    return this.person(this.dice.between(years[0] as number, years[1] as number), { gender });
+  }
+
+  private person(age: number, { lastName, gender }: { lastName?: string; gender?: string }): Account {
+    const { dice } = this;
+    const sex = gender ?? (dice.chance(0.5) ? 'Female' : 'Male');
+    let name: { firstName: string; lastName: string };
+    let tries = 0;
+    do {
+      name = {
+        firstName: dice.pick(sex === 'Female' ? women : men),
+        lastName: lastName ?? dice.pick(families),
+      };
+    } while (this.names.has(`${name.firstName} ${name.lastName}`) && tries++ < 20);
+    this.names.add(`${name.firstName} ${name.lastName}`);
+    const bare = dice.chance(0.35) ? { portraitSource: '', hasProfileImage: false } : {};
+    return addPerson(this.world, {
+      ...name,
+      ...bare,
+      gender: sex,
+      dob: at(-Math.round(age * 365.25) - dice.between(0, 200)),
+      lastActive: at(0) - dice.between(0, 60) * day,
+    });
+  }
+}
+
+/** The age that a team's name gives its players, or 0 for grown-ups. */
+function childAge(team: string): number {
+  const [, under, year] = /Under (\d+)|Year (\d+)/.exec(team) ?? [];
+  if (under) return Number(under);
+  if (year) return Number(year) + 5;
+  return /Mini/.test(team) ? 9 : 0;
+}

@@ -1,0 +1,35 @@
+/** What the real server would send by mail or as a text message. */
+export interface Letter {
+  id: number;
+  sent: number;
+  by: 'mail' | 'text';
+  /** An e-mail address or a phone number. */
+  to: string;
+  subject: string;
+  text: string;
+}
+
+export class Outbox {
+  readonly letters: Letter[] = [];
+  private readonly readers = new Set<(letter: Letter) => void>();
+
+  mail(to: string, subject: string, text: string): void {
+    this.add({ by: 'mail', to, subject, text });
+  }
+
+  text(to: string, text: string): void {
+    this.add({ by: 'text', to, subject: '', text });
+  }
+
+  /** Calls with every new letter until the returned function is called. */
+  read(reader: (letter: Letter) => void): () => void {
+    this.readers.add(reader);
+    return () => this.readers.delete(reader);
+  }
+
+  private add(fields: Omit<Letter, 'id' | 'sent'>): void {
+    const letter = { id: this.letters.length + 1, sent: Date.now(), ...fields };
+    this.letters.push(letter);
+    for (const reader of this.readers) reader(letter);
+  }
+}

@@ -1,0 +1,96 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { socketPath } from '@common/wire/connection';
+import type { Answering } from './answering';
+import { areas } from './areas';
+import { parse } from './connections';
+import { File, type PathRequest, Refusal } from './handlers';
+import type { World } from './world';
+
+/** The largest body that is read: a video of a phone. */
+const largestBody = 200_000_000;
+
+/** Answers the HTTP paths of all areas, and the requests that are too long for the websocket. */
+export function answerPaths(world: World, answering: Answering) {
+  const paths = new Map(areas.flatMap((area) => Object.entries(area.paths?.(world) ?? {})));
+
+  /** False when no area has this path. */
+  return async (request: IncomingMessage, response: ServerResponse): Promise<boolean> => {
+    const { pathname, searchParams: query } = new URL(request.url ?? '/', 'http://local');
+    const long = request.method === 'POST' && pathname === socketPath;
+    const path = find(paths, `${request.method} ${pathname}`);
+    if (!path && !long) return false;
+
+    const body = await read(request);
+    if (!body) {
+      response.writeHead(413).end('error');
+    } else if (long) {
+      const asked = parse(body.toString());
+      const answer = asked && (await answering.answer(asked));
+      if (asked && answer === undefined) response.destroy();
+      else send(response, asked ? 200 : 400, 'application/json', answer ?? '{}');
+    } else if (path) {
+      const fields = fieldsOf(request.headers['content-type'] ?? '', body);
+      const who = { ...Object.fromEntries(query), ...fields };
+      const userId = answering.prove(who['userAccountId'], who['userHash']);
+      await answerPath(response, path, { query, fields, body, userId, rest: path.rest });
+    }
+    return true;
+  };
+}
+
+type Answer = (request: PathRequest) => unknown;
+
+async function answerPath(response: ServerResponse, { answer }: { answer: Answer }, request: PathRequest) {
+  try {
+    const given = await answer(request);
+    if (given instanceof File) send(response, 200, given.type, given.content);
+    else if (typeof given === 'string') send(response, 200, 'text/plain', given);
+    else send(response, 200, 'application/json', JSON.stringify(given ?? {}));
+  } catch (error) {
+    if (!(error instanceof Refusal)) console.error(error);
+    send(response, error instanceof Refusal ? 200 : 500, 'text/plain', 'error');
+  }
+}
+
+/** The path itself, or the folder it lies in. */
+function find(paths: Map<string, Answer>, asked: string) {
+  const answer = paths.get(asked);
+  if (answer) return { answer, rest: '' };
+  for (const [path, inFolder] of paths) {
+    if (path.endsWith('/') && asked.startsWith(path)) {
+      return { answer: inFolder, rest: decodeURIComponent(asked.slice(path.length)) };
+    }
+  }
+  return undefined;
+}
+
+function fieldsOf(type: string, body: Buffer): Record<string, string> {
+  if (type.startsWith('application/x-www-form-urlencoded')) {
+    return Object.fromEntries(new URLSearchParams(body.toString()));
+  }
+  if (!type.startsWith('application/json')) return {};
+  return (parse(body.toString()) ?? {}) as Record<string, string>;
+}
+
+async function read(request: IncomingMessage): Promise<Buffer | undefined> {
+  const parts: Buffer[] = [];
+  let size = 0;
+  for await (const part of request) {
+    size += part.length;
+    if (size > largestBody) return undefined;
+    parts.push(part);
+  }
+  return Buffer.concat(parts);
+}
+
+function send(response: ServerResponse, status: number, type: string, content: string | Buffer) {
+  const charset = type.startsWith('text/') || type.endsWith('json') ? '; charset=utf-8' : '';
+  response.writeHead(status, {
+    'content-type': type + charset,
+    'x-content-type-options': 'nosniff',
+    'cache-control': type.startsWith('image/') ? 'max-age=3600' : 'no-store',
+    // What people upload may hold scripts; opened by itself it may not run them here.
+    'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'; sandbox",
+  });
+  response.end(content);
+}

@@ -1,0 +1,264 @@
+import { createHmac, randomInt, randomUUID } from 'node:crypto';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type { Method, Push } from '@common/wire/wire';
+import { seedClubs } from './demo/clubs';
+import { Outbox } from './outbox';
+
+/** A person who can sign in, whatever the club. */
+export interface Account extends Pick<
+  CurrentUser,
+  | 'userAccountId'
+  | 'firstName'
+  | 'lastName'
+  | 'email'
+  | 'dob'
+  | 'gender'
+  | 'occupation'
+  | 'mobiles'
+  | 'portraitSource'
+  | 'hasProfileImage'
+  | 'countryId'
+  | 'countryName'
+  | 'timezoneOffset'
+> {
+  /** -1 when the person never signed up but was entered by a club. */
+  registered: number;
+  lastActive: number;
+  /** When this record changed last; a sync asks for what is newer. */
+  edited: number;
+  brivelSettings?: CurrentUser['brivelSettings'];
+  notificationSettings?: CurrentUser['notificationSettings'];
+}
+
+/** A team, a section above teams, or a group such as the committee. */
+export interface Team {
+  teamId: number;
+  club: string;
+  name: string;
+  kind: 'section' | 'team' | 'group';
+  /** The section it belongs to; 0 at the top. */
+  parentId: number;
+  orderIndex: number;
+}
+
+/** What a member is on one team. */
+export interface TeamRole {
+  addressLabelId: number;
+  teamId: number;
+  /** Such as "Player", "Manager", "Coach", "Guardian" or "Member". */
+  name: string;
+  isManager: boolean;
+  isPlayer: boolean;
+}
+
+/** One person's place in one club. */
+export interface Membership {
+  addressId: number;
+  userAccountId: number;
+  club: string;
+  /** May do everything in the club. */
+  administrator: boolean;
+  /** May do everything with its money. */
+  treasurer: boolean;
+  roles: TeamRole[];
+  /** Who answers and pays for this member. */
+  guardianIds: number[];
+  joined: number;
+  /** Not accepted yet: sees nothing of the club but the waiting room. */
+  waiting?: { since: number; teamId: number; message: string };
+  edited: number;
+}
+
+export interface WorldOptions {
+  /** `big`: one club of 5,000 members. Areas read it to seed as much of their own. */
+  size?: 'usual' | 'big';
+  /** Credentials come from it, so they stay valid over a restart with the same key. */
+  key?: string;
+}
+
+/** All that one local server remembers. Areas keep their own records in it through `areaState`. */
+export class World {
+  readonly accounts = new Map<number, Account>();
+  /** By code. */
+  readonly clubs = new Map<string, ClubRecord>();
+  readonly teams = new Map<number, Team>();
+  readonly outbox = new Outbox();
+  readonly size: 'usual' | 'big';
+  /** Set by the server while it has connections. */
+  deliver: (push: Delivery) => void = () => undefined;
+
+  private readonly key: string;
+  private readonly memberships = new Map<string, Map<number, Membership>>();
+  private readonly lastIds = new Map<string, number>();
+  private readonly codes = new Map<string, { about: unknown; until: number }>();
+
+  constructor({ size = 'usual', key = randomUUID() }: WorldOptions = {}) {
+    this.size = size;
+    this.key = key;
+    seedClubs(this);
+  }
+
+  /** The next id of a kind of record, from 1, so that a restart gives the demo data the same ids. */
+  nextId(kind: string): number {
+    const id = (this.lastIds.get(kind) ?? 0) + 1;
+    this.lastIds.set(kind, id);
+    return id;
+  }
+
+  addAccount(person: Partial<Account> & Pick<Account, 'firstName' | 'lastName' | 'email'>): Account {
+    const userAccountId = 1000 + this.nextId('account');
+    const account: Account = {
+      userAccountId,
+      dob: -1,
+      gender: '',
+      occupation: '',
+      mobiles: [],
+      portraitSource: '',
+      hasProfileImage: false,
+      countryId: 1,
+      countryName: 'United Kingdom',
+      timezoneOffset: 0,
+      registered: Date.now(),
+      lastActive: Date.now(),
+      edited: Date.now(),
+      ...person,
+    };
+    this.accounts.set(userAccountId, account);
+    return account;
+  }
+
+  /** The credential of an account. Only its owner may get it, so it isn't a field that could slip out. */
+  userHash(userAccountId: number): string {
+    return createHmac('sha256', this.key).update(`account ${userAccountId}`).digest('hex');
+  }
+
+  addTeam(team: Omit<Team, 'teamId' | 'orderIndex'>): Team {
+    const teamId = this.nextId('team');
+    const added = { teamId, orderIndex: teamId, ...team };
+    this.teams.set(teamId, added);
+    return added;
+  }
+
+  /** Puts a person into a club, or gives the place that is there already. */
+  join(club: string, userAccountId: number, fields: Partial<Membership> = {}): Membership {
+    const members = this.memberships.get(club) ?? new Map<number, Membership>();
+    this.memberships.set(club, members);
+    const known = members.get(userAccountId) ?? {
+      addressId: this.nextId('address'),
+      userAccountId,
+      club,
+      administrator: false,
+      treasurer: false,
+      roles: [],
+      guardianIds: [],
+      joined: Date.now(),
+      edited: Date.now(),
+    };
+    const member = Object.assign(known, fields);
+    members.set(userAccountId, member);
+    return member;
+  }
+
+  leave(club: string, userAccountId: number): void {
+    this.memberships.get(club)?.delete(userAccountId);
+  }
+
+  /** Puts a member on a team; a second time it changes the role there. */
+  assign(member: Membership, teamId: number, role: 'Player' | 'Manager' | 'Coach' | 'Guardian' | 'Member') {
+    const known = member.roles.find((other) => other.teamId === teamId);
+    const fields = {
+      name: role as string,
+      isManager: role === 'Manager' || role === 'Coach',
+      isPlayer: role === 'Player',
+    };
+    if (known) return Object.assign(known, fields);
+    const added: TeamRole = { addressLabelId: this.nextId('addressLabel'), teamId, ...fields };
+    member.roles.push(added);
+    return added;
+  }
+
+  /** Everybody in the club, those in the waiting room included. */
+  members(club: string): Membership[] {
+    return [...(this.memberships.get(club)?.values() ?? [])];
+  }
+
+  membership(club: string, userAccountId: number): Membership | undefined {
+    return this.memberships.get(club)?.get(userAccountId);
+  }
+
+  /** The clubs of a person, also those that did not accept them yet. */
+  clubsOf(userAccountId: number): ClubRecord[] {
+    return [...this.clubs.values()].filter(({ club }) => this.membership(club, userAccountId));
+  }
+
+  teamsOf(club: string): Team[] {
+    return [...this.teams.values()].filter((team) => team.club === club);
+  }
+
+  /** Administrators manage every team, managers theirs and the teams below. */
+  manages(club: string, userAccountId: number, teamId: number): boolean {
+    const member = this.membership(club, userAccountId);
+    if (!member || member.waiting || this.teams.get(teamId)?.club !== club) return false;
+    if (member.administrator) return true;
+    const seen = new Set<number>();
+    for (let team = this.teams.get(teamId); team && !seen.has(team.teamId);) {
+      const { teamId: id, parentId } = team;
+      if (member.roles.some((role) => role.teamId === id && role.isManager)) return true;
+      seen.add(id);
+      team = this.teams.get(parentId);
+    }
+    return false;
+  }
+
+  /** Sends to everybody in the club who is connected, or to some people only, wherever they are. */
+  push<M extends Method>(method: M, club: string, data: Push<M>, userIds?: number[]): void {
+    this.deliver({ method, club, data, userIds });
+  }
+
+  /** A one-time code, for a mail or a text message, that stands for something for a quarter of an hour. */
+  issueCode(about: unknown, { digits = 6, minutes = 15 } = {}): string {
+    let code: string;
+    do code = String(randomInt(10 ** digits)).padStart(digits, '0');
+    while (this.codes.has(code));
+    this.codes.set(code, { about, until: Date.now() + minutes * 60_000 });
+    return code;
+  }
+
+  /** What the code stands for, once; undefined for a wrong, used or old one. */
+  redeemCode<About>(code: string, fits: (about: unknown) => about is About): About | undefined {
+    const issued = this.codes.get(code);
+    if (!issued || !fits(issued.about)) return undefined;
+    this.codes.delete(code);
+    return issued.until > Date.now() ? issued.about : undefined;
+  }
+}
+
+export interface Delivery {
+  method: string;
+  club: string;
+  data: unknown;
+  userIds?: number[];
+  /** The connection that caused it, and knows. */
+  except?: unknown;
+}
+
+/**
+ * The records of an area in a world. They are seeded when somebody first asks for them, so the demo data of
+ * one area can build on that of another:
+ *
+ *     export const eventsOf = areaState((world) => demoEvents(world));
+ *     // in a handler, of any area
+ *     eventsOf(world).get(eventFixtureId)
+ */
+export function areaState<State>(seed: (world: World) => State): (world: World) => State {
+  const states = new WeakMap<World, State>();
+  const seeding = new WeakSet<World>();
+  return (world) => {
+    if (!states.has(world)) {
+      if (seeding.has(world)) throw new Error('Two areas wait for the demo data of each other');
+      seeding.add(world);
+      states.set(world, seed(world));
+    }
+    return states.get(world) as State;
+  };
+}
