@@ -17,10 +17,10 @@ export interface Account extends Pick<
   | 'mobiles'
   | 'portraitSource'
   | 'hasProfileImage'
-  | 'countryId'
-  | 'countryName'
-  | 'timezoneOffset'
 > {
+  countryId: number;
+  countryName: string;
+  timezoneOffset: number;
   /** -1 when the person never signed up but was entered by a club. */
   registered: number;
   lastActive: number;
@@ -52,7 +52,7 @@ export interface TeamRole {
 }
 
 /** One person's place in one club. */
-export interface Membership {
+export interface Member {
   addressId: number;
   userAccountId: number;
   club: string;
@@ -88,7 +88,7 @@ export class World {
   deliver: (push: Delivery) => void = () => undefined;
 
   private readonly key: string;
-  private readonly memberships = new Map<string, Map<number, Membership>>();
+  private readonly memberships = new Map<string, Map<number, Member>>();
   private readonly lastIds = new Map<string, number>();
   private readonly codes = new Map<string, { about: unknown; until: number }>();
 
@@ -109,7 +109,7 @@ export class World {
     const userAccountId = 1000 + this.nextId('account');
     const account: Account = {
       userAccountId,
-      dob: -1,
+      dob: '',
       gender: '',
       occupation: '',
       mobiles: [],
@@ -140,8 +140,8 @@ export class World {
   }
 
   /** Puts a person into a club, or gives the place that is there already. */
-  join(club: string, userAccountId: number, fields: Partial<Membership> = {}): Membership {
-    const members = this.memberships.get(club) ?? new Map<number, Membership>();
+  join(club: string, userAccountId: number, fields: Partial<Member> = {}): Member {
+    const members = this.memberships.get(club) ?? new Map<number, Member>();
     this.memberships.set(club, members);
     const known = members.get(userAccountId) ?? {
       addressId: this.nextId('address'),
@@ -164,7 +164,7 @@ export class World {
   }
 
   /** Puts a member on a team; a second time it changes the role there. */
-  assign(member: Membership, teamId: number, role: 'Player' | 'Manager' | 'Coach' | 'Guardian' | 'Member') {
+  assign(member: Member, teamId: number, role: 'Player' | 'Manager' | 'Coach' | 'Guardian' | 'Member') {
     const known = member.roles.find((other) => other.teamId === teamId);
     const fields = {
       name: role as string,
@@ -178,11 +178,11 @@ export class World {
   }
 
   /** Everybody in the club, those in the waiting room included. */
-  members(club: string): Membership[] {
+  members(club: string): Member[] {
     return [...(this.memberships.get(club)?.values() ?? [])];
   }
 
-  membership(club: string, userAccountId: number): Membership | undefined {
+  membership(club: string, userAccountId: number): Member | undefined {
     return this.memberships.get(club)?.get(userAccountId);
   }
 

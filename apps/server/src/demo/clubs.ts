@@ -1,5 +1,5 @@
 import type { ClubRecord } from '@common/wire/session';
-import type { Account, Membership, Team, World } from '../world';
+import type { Account, Member, Team, World } from '../world';
 import { families, men, women } from './names';
 import { at, day, Dice } from './tools';
 
@@ -72,7 +72,7 @@ function addClub(world: World, club: string, title: string, [bgColor, textColor]
 /** The people whom journeys, pictures and the start page name. */
 function addCast(world: World, club: string) {
   const person = (firstName: string, lastName: string, gender: string, years: number, more = {}) =>
-    addPerson(world, { firstName, lastName, gender, dob: at(-Math.round(years * 365.25)), ...more });
+    addPerson(world, { firstName, lastName, gender, dob: bornBefore(years), ...more });
 
   const seniors = world.addTeam({ club, name: 'Seniors', kind: 'section', parentId: 0 }).teamId;
   const juniors = world.addTeam({ club, name: 'Juniors', kind: 'section', parentId: 0 }).teamId;
@@ -154,6 +154,9 @@ function addPerson(world: World, person: Partial<Account> & Pick<Account, 'first
   return account;
 }
 
+/** "dd/MM/yyyy" */
+const bornBefore = (years: number) => new Date(at(-Math.round(years * 365.25))).toLocaleDateString('en-GB');
+
 const plain = (name: string) =>
   name
     .normalize('NFD')
@@ -203,7 +206,7 @@ class Filler {
     }
   }
 
-  private add(club: string, account: Account, team: Team, role: Role): Membership {
+  private add(club: string, account: Account, team: Team, role: Role): Member {
     const joined = at(-this.dice.between(10, 1500));
     const member = this.world.join(club, account.userAccountId, { joined, edited: at(-9) });
     this.world.assign(member, team.teamId, role);
@@ -233,7 +236,7 @@ class Filler {
       ...name,
       ...bare,
       gender: sex,
-      dob: at(-Math.round(age * 365.25) - dice.between(0, 200)),
+      dob: bornBefore(age + dice.roll() * 0.5),
       lastActive: at(0) - dice.between(0, 60) * day,
     });
   }
