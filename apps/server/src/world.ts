@@ -90,7 +90,8 @@ export class World {
   private readonly key: string;
   private readonly memberships = new Map<string, Map<number, Member>>();
   private readonly lastIds = new Map<string, number>();
-  private readonly codes = new Map<string, { about: unknown; until: number }>();
+  /** One-time codes, those that were used or are too old included. */
+  readonly codes = new Map<string, { about: unknown; until: number; used: boolean }>();
 
   constructor({ size = 'usual', key = randomUUID() }: WorldOptions = {}) {
     this.size = size;
@@ -220,16 +221,21 @@ export class World {
     let code: string;
     do code = String(randomInt(10 ** digits)).padStart(digits, '0');
     while (this.codes.has(code));
-    this.codes.set(code, { about, until: Date.now() + minutes * 60_000 });
+    this.codes.set(code, { about, until: Date.now() + minutes * 60_000, used: false });
     return code;
   }
 
-  /** What the code stands for, once; undefined for a wrong, used or old one. */
-  redeemCode<About>(code: string, fits: (about: unknown) => about is About): About | undefined {
+  /** What the code stands for, once, or why not. */
+  redeemCode<About extends object>(
+    code: string,
+    fits: (about: unknown) => about is About,
+  ): About | 'wrong' | 'used' | 'old' {
     const issued = this.codes.get(code);
-    if (!issued || !fits(issued.about)) return undefined;
-    this.codes.delete(code);
-    return issued.until > Date.now() ? issued.about : undefined;
+    if (!issued || !fits(issued.about)) return 'wrong';
+    if (issued.used) return 'used';
+    if (issued.until < Date.now()) return 'old';
+    issued.used = true;
+    return issued.about;
   }
 }
 

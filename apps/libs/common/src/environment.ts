@@ -33,6 +33,8 @@ export const Environment = {
 
   getAddressApiKey: '',
   googleMapsApiKey: '',
+  /** For the score-based check that a person acts. */
+  recaptchaSiteKey: '',
   pushMessagingConfig: {
     authDomain: '',
     apiKey: '',

@@ -1,3 +1,4 @@
+import { outsideHosts } from '@common/outside-hosts';
 import { IonicSafeString } from '@ionic/angular';
 import DOMPurify from 'dompurify';
 
@@ -28,9 +29,10 @@ export function sanitise(text: string): string {
   return DOMPurify.sanitize(text, { USE_PROFILES: { html: true, svg: true } });
 }
 
-/** Workers and scripts come from the app's own files. */
-function ownScript(address: string): string | null {
-  return new URL(address, location.href).origin === location.origin ? address : null;
+/** Workers and scripts come from the app's own files, or from an outside service that is set up. */
+function knownScript(address: string): string | null {
+  const { origin } = new URL(address, location.href);
+  return [location.origin, ...outsideHosts('scripts')].includes(origin) ? address : null;
 }
 
 interface TrustedTypes {
@@ -40,5 +42,5 @@ interface TrustedTypes {
 // With Trusted Types, every string that becomes markup or a script's address passes this policy.
 (globalThis as { trustedTypes?: TrustedTypes }).trustedTypes?.createPolicy('default', {
   createHTML: sanitise,
-  createScriptURL: ownScript,
+  createScriptURL: knownScript,
 });

@@ -1,0 +1,22 @@
+import { Injectable } from '@angular/core';
+import { Environment } from '@common/environment';
+import { humanToken } from '@common/human-token';
+import { loadOutsideScript } from './outside-script';
+
+interface Recaptcha {
+  ready(done: () => void): void;
+  execute(siteKey: string, options: { action: string }): Promise<string>;
+}
+
+/** Proves to the server that a person acts, and not a program. Each token serves one request. */
+@Injectable({ providedIn: 'root' })
+export class HumanVerificationService {
+  async execute(action: string): Promise<string> {
+    const key = Environment.recaptchaSiteKey;
+    if (!key) return humanToken(action);
+    await loadOutsideScript(`https://www.google.com/recaptcha/api.js?render=${encodeURIComponent(key)}`);
+    const { grecaptcha } = globalThis as unknown as { grecaptcha: Recaptcha };
+    await new Promise<void>((ready) => grecaptcha.ready(ready));
+    return grecaptcha.execute(key, { action });
+  }
+}

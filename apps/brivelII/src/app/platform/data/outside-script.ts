@@ -1,0 +1,19 @@
+const loading = new Map<string, Promise<void>>();
+
+/** Loads the script of an outside service once. Its host has to stand in `outside-hosts.ts`. */
+export function loadOutsideScript(address: string): Promise<void> {
+  const known = loading.get(address);
+  if (known) return known;
+  const script = document.createElement('script');
+  const loaded = new Promise<void>((resolve, reject) => {
+    script.onload = () => resolve();
+    script.onerror = () => {
+      loading.delete(address);
+      reject(new Error(`No answer from ${new URL(address).host}`));
+    };
+  });
+  loading.set(address, loaded);
+  script.src = address;
+  document.head.append(script);
+  return loaded;
+}

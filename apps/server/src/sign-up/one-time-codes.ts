@@ -1,0 +1,77 @@
+import { humanToken } from '@common/human-token';
+import type { OneTimeAnswer, OneTimeCheck } from '@common/wire/sign-up';
+import { insist, type PathRequest, type Paths } from '../handlers';
+import type { Account, World } from '../world';
+
+/** What an e-mailed code proves: that the person reads this address. */
+interface Proof {
+  email: string;
+}
+const isProof = (about: unknown): about is Proof => typeof (about as Proof).email === 'string';
+
+/** Five digits can be guessed, so wrong ones are counted. */
+const wrongTriesAMinute = 20;
+
+/** Signing in, and up, with nothing but an e-mail address. */
+export function oneTimeCodePaths(world: World): Paths {
+  let wrongTries: number[] = [];
+
+  const send = ({ fields }: PathRequest, action: string, known: boolean): OneTimeAnswer => {
+    insist(fields['recaptchaToken'] === humanToken(action), 'This does not look like a person');
+    const email = addressOf(fields['email']);
+    insist(email, 'No address');
+    if (!!registered(world, email) !== known) {
+      return { result: known ? 'please_use_register' : 'please_use_login' };
+    }
+    const code = world.issueCode({ email } satisfies Proof, { digits: 5 });
+    const { targetPage = '' } = JSON.parse(fields['dataMap'] || '{}') as { targetPage?: string };
+    const link = targetPage && `\n\nOr open it here: ${targetPage}/${code}`;
+    world.outbox.mail(
+      email,
+      `${code} is your Brivel code`,
+      `Your one-time code is ${code}. It works once, for a quarter of an hour.${link}`,
+    );
+    return { result: 'sent_email' };
+  };
+
+  return {
+    'POST /brivel/Login/SendOneTimeLogin.do': (request) => send(request, 'SendOneTimeLogin', true),
+    'POST /brivel/Login/SendOneTimeRegister.do': (request) => send(request, 'SendOneTimeRegister', false),
+    'POST /brivel/Login/CheckOneTimeLogin.do': ({ query }): OneTimeCheck => {
+      wrongTries = wrongTries.filter((time) => time > Date.now() - 60_000);
+      if (wrongTries.length >= wrongTriesAMinute) return { refused: 'busy' };
+      const proof = world.redeemCode(query.get('otc') ?? '', isProof);
+      if (typeof proof === 'string') {
+        wrongTries.push(Date.now());
+        return { refused: proof };
+      }
+      const account = registered(world, proof.email) ?? register(world, proof.email);
+      const { userAccountId } = account;
+      return {
+        user: { ...account, userHash: world.userHash(userAccountId) },
+        clubs: world.clubsOf(userAccountId),
+      };
+    },
+  };
+}
+
+function addressOf(text = ''): string {
+  const email = text.trim().toLowerCase();
+  return /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email) ? email : '';
+}
+
+function registered(world: World, email: string): Account | undefined {
+  return withAddress(world, email).find((account) => account.registered !== -1);
+}
+
+/** A person whom a club entered before gets that account, and so finds the club there. */
+function register(world: World, email: string): Account {
+  const [entered] = withAddress(world, email);
+  const account = entered ?? world.addAccount({ firstName: '', lastName: '', email });
+  account.registered = Date.now();
+  return account;
+}
+
+function withAddress(world: World, email: string): Account[] {
+  return [...world.accounts.values()].filter((account) => account.email.toLowerCase() === email);
+}
