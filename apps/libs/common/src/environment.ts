@@ -1,5 +1,3 @@
-declare const ngDevMode: unknown;
-
 const here = globalThis.location as Location | undefined;
 const origin = here?.origin ?? 'http://127.0.0.1';
 
@@ -9,8 +7,7 @@ const origin = here?.origin ?? 'http://127.0.0.1';
  */
 export const Environment = {
   appName: 'brivel',
-  /** Only the build for people's devices is. */
-  production: typeof ngDevMode !== 'undefined' && !ngDevMode,
+  production: false,
   isApp: true,
   /** A developer's own address, where the developer pages are open. */
   devApp: ['localhost:8100', 'localhost:8101'].includes(here?.host ?? ''),
@@ -27,12 +24,19 @@ export const Environment = {
   webHost: origin,
   websocketHost: origin.replace(/^http/, 'ws'),
   /** Relative addresses of pictures and files lie there. */
-  mediaHost: origin,
+  mediaHost: `${origin}/media`,
   staticDir: `${origin}/static`,
   tarnikHost: `${origin}/tarnik`,
   testInstanceHost: `${origin}/test-instance`,
   /** The only page that may be handed a sign-in for the web shop. */
   webShopOrigin: '',
+
+  /** Who reads what `FeedbackService` sends. */
+  supportAddress: 'support@brivel.test',
+  /** Stands as the sender there. */
+  contactAddress: 'hello@brivel.test',
+  /** Ids of people who never see the button for administrators. */
+  withoutAdminButton: [] as number[],
 
   getAddressApiKey: '',
   googleMapsApiKey: '',
@@ -48,6 +52,3 @@ export const Environment = {
     vapidKey: '',
   },
 };
-
-/** Which app this build is: "brivel", the club app, or "vimbly", the maker of social posts alone. */
-export const AppNameConfig = { appName: 'brivel' };

@@ -31,6 +31,8 @@ export class UserAccountService {
   readonly currentUser: Observable<CurrentUser> = this.user;
   readonly isAuthenticated = this.authenticated.pipe(distinctUntilChanged());
   rememberMe = false;
+  /** The frame of the signed-in app, while it is there. Modals that look like a card lie on its element. */
+  tabsRouterOutlet?: { nativeEl: HTMLElement };
 
   constructor() {
     this.clubService.switching.subscribe(({ club }) => this.socket.setCurrentClubCode(club));
