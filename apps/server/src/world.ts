@@ -128,6 +128,15 @@ export class World {
     return account;
   }
 
+  /** For journeys and pictures, which name who they are. */
+  personNamed(name: string): Account {
+    const found = [...this.accounts.values()].find(
+      ({ firstName, lastName }) => `${firstName} ${lastName}` === name,
+    );
+    if (!found) throw new Error(`The demo clubs have no ${name}`);
+    return found;
+  }
+
   /** The credential of an account. Only its owner may get it, so it isn't a field that could slip out. */
   userHash(userAccountId: number): string {
     return createHmac('sha256', this.key).update(`account ${userAccountId}`).digest('hex');

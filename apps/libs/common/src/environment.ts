@@ -1,3 +1,5 @@
+declare const ngDevMode: unknown;
+
 const here = globalThis.location as Location | undefined;
 const origin = here?.origin ?? 'http://127.0.0.1';
 
@@ -7,7 +9,8 @@ const origin = here?.origin ?? 'http://127.0.0.1';
  */
 export const Environment = {
   appName: 'brivel',
-  production: false,
+  /** Only the build for people's devices is. */
+  production: typeof ngDevMode !== 'undefined' && !ngDevMode,
   isApp: true,
   /** A developer's own address, where the developer pages are open. */
   devApp: ['localhost:8100', 'localhost:8101'].includes(here?.host ?? ''),
@@ -24,7 +27,7 @@ export const Environment = {
   webHost: origin,
   websocketHost: origin.replace(/^http/, 'ws'),
   /** Relative addresses of pictures and files lie there. */
-  mediaHost: `${origin}/media`,
+  mediaHost: origin,
   staticDir: `${origin}/static`,
   tarnikHost: `${origin}/tarnik`,
   testInstanceHost: `${origin}/test-instance`,
@@ -52,3 +55,6 @@ export const Environment = {
     vapidKey: '',
   },
 };
+
+/** Which app this build is: "brivel", the club app, or "vimbly", the maker of social posts alone. */
+export const AppNameConfig = { appName: 'brivel' };

@@ -40,20 +40,20 @@ export class AlertsService {
       header,
       message,
       buttons: [
-        { text: 'platform.cancel', role: 'cancel', cssClass: 'secondary' },
-        { text: 'platform.okay', handler: () => confirm?.() },
+        { text: 'Cancel', role: 'cancel', cssClass: 'secondary' },
+        { text: 'Okay', handler: () => confirm?.() },
       ],
     });
     await alert.present();
   }
 
   /** Asks a yes-or-no question and waits for the answer. */
-  async confirm(header: string, message: string | Markup, yes = 'platform.okay'): Promise<boolean> {
+  async confirm(header: string, message: string | Markup, yes = 'Okay'): Promise<boolean> {
     const alert = await this.create({
       header,
       message,
       buttons: [
-        { text: 'platform.cancel', role: 'cancel', cssClass: 'secondary' },
+        { text: 'Cancel', role: 'cancel', cssClass: 'secondary' },
         { text: yes, role: 'confirm' },
       ],
     });

@@ -1,20 +1,29 @@
-import { Injectable } from '@angular/core';
+import { inject, Injectable } from '@angular/core';
+import { PlatformService } from './platform.service';
 
 const prefix = 'brivel.';
+const native = () => import('@capacitor/preferences');
 
 /** Small texts that the device keeps, each under a key. What a club or a person owns belongs in the store. */
 @Injectable({ providedIn: 'root' })
 export class KeyValueStorage {
+  private readonly isNative = inject(PlatformService).isNative;
+
   async get(key: string): Promise<string | undefined> {
+    if (this.isNative) return (await (await native()).Preferences.get({ key })).value ?? undefined;
     return localStorage.getItem(prefix + key) ?? undefined;
   }
 
   /** Fails when the device has no room or keeps nothing. */
   async set(key: string, value: string): Promise<void> {
-    localStorage.setItem(prefix + key, value);
+    if (this.isNative) await (await native()).Preferences.set({ key, value });
+    else localStorage.setItem(prefix + key, value);
   }
 
   async remove(...keys: string[]): Promise<void> {
-    for (const key of keys) localStorage.removeItem(prefix + key);
+    for (const key of keys) {
+      if (this.isNative) await (await native()).Preferences.remove({ key });
+      else localStorage.removeItem(prefix + key);
+    }
   }
 }

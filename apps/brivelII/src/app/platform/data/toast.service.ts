@@ -4,6 +4,8 @@ import { escapeMarkup } from './markup';
 import { LanguageService } from './language.service';
 import { ResolutionService } from './resolution.service';
 
+type Position = 'top' | 'bottom' | 'middle';
+
 /** Short messages over the screen. Texts may be keys of the dictionary. */
 @Injectable({ providedIn: 'root' })
 export class ToastService {
@@ -12,12 +14,16 @@ export class ToastService {
   private readonly resolution = inject(ResolutionService);
 
   /** Says something for two seconds. */
-  async presentToast(message: string, header?: string): Promise<void> {
+  presentToast(message: string, header?: string): Promise<void> {
+    return this.present(message, header, 'top');
+  }
+
+  protected async present(message: string, header: string | undefined, position: Position): Promise<void> {
     const toast = await this.controller.create({
       header: header && this.language.text(header),
       message: escapeMarkup(this.language.text(message)),
       duration: 2000,
-      position: 'top',
+      position,
     });
     await toast.present();
   }
@@ -26,7 +32,7 @@ export class ToastService {
   async presentToastWithOptions(
     message: string,
     header = '',
-    position: 'top' | 'bottom' | 'middle' = this.resolution.isMobileResolution ? 'top' : 'bottom',
+    position: Position = this.position(),
     duration?: number,
     keepOpen = true,
     color?: string,
@@ -41,10 +47,14 @@ export class ToastService {
       translucent: !color,
       animated: true,
       keyboardClose: true,
-      buttons: [{ text: this.language.text('platform.ok'), role: 'cancel' }],
+      buttons: [{ text: this.language.text('Ok'), role: 'cancel' }],
       ...(id && { id }),
     });
     await toast.present();
     return toast.onDidDismiss();
+  }
+
+  protected position(): Position {
+    return this.resolution.isMobileResolution ? 'top' : 'bottom';
   }
 }

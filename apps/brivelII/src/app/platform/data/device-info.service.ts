@@ -1,0 +1,33 @@
+import { inject, Injectable } from '@angular/core';
+import type { AppInfo } from '@capacitor/app';
+import type { DeviceId, DeviceInfo } from '@capacitor/device';
+import { PlatformService } from './platform.service';
+
+const megabyte = 1_048_576;
+
+@Injectable({ providedIn: 'root' })
+export class DeviceInfoService {
+  private readonly platform = inject(PlatformService);
+  private info?: Promise<[AppInfo | undefined, DeviceInfo, DeviceId]>;
+
+  /** The app's information, which a browser has none of, the device's, and its identifier. Read once. */
+  getInfo(): Promise<[AppInfo | undefined, DeviceInfo, DeviceId]> {
+    return (this.info ??= this.read());
+  }
+
+  /** In megabytes; 0 where the device doesn't tell. */
+  async figures(): Promise<{ memoryUsed: number; realDiskFree: number }> {
+    const { quota = 0, usage = 0 } = (await navigator.storage?.estimate()) ?? {};
+    const { memory } = performance as { memory?: { usedJSHeapSize: number } };
+    return {
+      memoryUsed: Math.round((memory?.usedJSHeapSize ?? 0) / megabyte),
+      realDiskFree: Math.round((quota - usage) / megabyte),
+    };
+  }
+
+  private async read(): Promise<[AppInfo | undefined, DeviceInfo, DeviceId]> {
+    const { Device } = await import('@capacitor/device');
+    const app = this.platform.isNative ? (await import('@capacitor/app')).App.getInfo() : undefined;
+    return Promise.all([app, Device.getInfo(), Device.getId()]);
+  }
+}

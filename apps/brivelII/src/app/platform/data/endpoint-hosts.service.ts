@@ -1,0 +1,26 @@
+import { Injectable } from '@angular/core';
+import { Environment } from '@common/environment';
+
+/** Recognises, by the page's own address, the deployments that talk to a server of their own. */
+@Injectable({ providedIn: 'root' })
+export class EndpointHostsService {
+  isTarnikApp(): boolean {
+    return location.pathname.startsWith('/tarnik');
+  }
+
+  getTarnikHost(): string {
+    return Environment.tarnikHost;
+  }
+
+  isTestInstanceApp(): boolean {
+    return location.pathname.startsWith('/test-instance');
+  }
+
+  getTestInstanceHost(): string {
+    return Environment.testInstanceHost;
+  }
+
+  isTestInstance(): boolean {
+    return location.origin === Environment.testInstanceHost;
+  }
+}

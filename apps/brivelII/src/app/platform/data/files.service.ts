@@ -1,0 +1,42 @@
+import { inject, Injectable } from '@angular/core';
+import { PlatformService } from './platform.service';
+
+/** Files that the app makes for the person: lists, posters, pictures. */
+@Injectable({ providedIn: 'root' })
+export class FilesService {
+  private readonly isNative = inject(PlatformService).isNative;
+
+  /** A browser downloads it; a phone asks where to keep it or whom to send it. */
+  async save(name: string, content: Blob | string, type = 'text/csv;charset=utf-8'): Promise<void> {
+    const file = content instanceof Blob ? content : new Blob([content], { type });
+    const safeName = name.replace(/[/\\:*?"<>|\p{Cc}]+/gu, '-');
+    if (this.isNative) await handOver(safeName, file);
+    else download(safeName, file);
+  }
+}
+
+function download(name: string, file: Blob): void {
+  const link = document.createElement('a');
+  link.href = URL.createObjectURL(file);
+  link.download = name;
+  link.click();
+  // The browser reads the file after the click.
+  setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
+}
+
+async function handOver(name: string, file: Blob): Promise<void> {
+  const { Directory, Filesystem } = await import('@capacitor/filesystem');
+  const { Share } = await import('@capacitor/share');
+  const data = await base64(file);
+  const { uri } = await Filesystem.writeFile({ path: name, data, directory: Directory.Cache });
+  await Share.share({ title: name, files: [uri] }).catch(() => undefined);
+}
+
+function base64(file: Blob): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(String(reader.result).split(',')[1] ?? '');
+    reader.onerror = () => reject(reader.error);
+    reader.readAsDataURL(file);
+  });
+}

@@ -1,0 +1,26 @@
+import { inject, Injectable } from '@angular/core';
+import { BehaviorSubject, distinctUntilChanged } from 'rxjs';
+import { PlatformService } from './platform.service';
+
+/** Whether the device is in a network at all. Whether the server answers is the connection's to say. */
+@Injectable({ providedIn: 'root' })
+export class NetworkService {
+  private readonly state = new BehaviorSubject(navigator.onLine);
+  readonly connected = this.state.pipe(distinctUntilChanged());
+
+  constructor() {
+    if (inject(PlatformService).isNative) {
+      void import('@capacitor/network').then(async ({ Network }) => {
+        await Network.addListener('networkStatusChange', ({ connected }) => this.state.next(connected));
+        this.state.next((await Network.getStatus()).connected);
+      });
+    } else {
+      addEventListener('online', () => this.state.next(true));
+      addEventListener('offline', () => this.state.next(false));
+    }
+  }
+
+  get isConnected(): boolean {
+    return this.state.value;
+  }
+}

@@ -1,0 +1,10 @@
+import { Injectable } from '@angular/core';
+import { Capacitor } from '@capacitor/core';
+
+/** Where the app runs. What only a device offers is asked of the services beside this one. */
+@Injectable({ providedIn: 'root' })
+export class PlatformService {
+  readonly name = Capacitor.getPlatform() as 'ios' | 'android' | 'web';
+  /** Inside the native shell, not in a browser. */
+  readonly isNative = Capacitor.isNativePlatform();
+}

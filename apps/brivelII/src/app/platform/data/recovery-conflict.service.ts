@@ -1,0 +1,35 @@
+import { inject, Injectable } from '@angular/core';
+import { ToastController } from '@ionic/angular';
+import { LanguageService } from './language.service';
+import { escapeMarkup } from './markup';
+
+/** Says, once in five seconds at most, that the server still recovers what a request asked for. */
+@Injectable({ providedIn: 'root' })
+export class RecoveryConflictService {
+  private readonly controller = inject(ToastController);
+  private readonly language = inject(LanguageService);
+
+  gotToast = false;
+  toast?: HTMLIonToastElement;
+
+  async wsReport(reply: { responseBody?: unknown }, silent = false): Promise<void> {
+    console.error('conflict with recovery', String(reply.responseBody).slice(0, 99));
+    if (this.gotToast || silent) return;
+    this.gotToast = true;
+    setTimeout(() => {
+      this.gotToast = false;
+      this.toast?.dismiss().catch(() => undefined);
+    }, 5000);
+    this.toast = await this.controller.create({
+      message: escapeMarkup(this.language.text(`recoveryConflict.${this.getRandom(9)}`)),
+      position: 'middle',
+      buttons: [{ text: this.language.text('Ok'), role: 'cancel' }],
+    });
+    await this.toast.present();
+  }
+
+  /** A whole number up to the bound, as text. */
+  getRandom(bound: number): string {
+    return String(Math.floor(Math.random() * (bound + 1)));
+  }
+}

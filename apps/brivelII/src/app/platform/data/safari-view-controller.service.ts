@@ -1,0 +1,47 @@
+import { inject, Injectable } from '@angular/core';
+import { outsideAddress } from './addresses';
+import { PlatformService } from './platform.service';
+
+/** Opens addresses outside the app. What isn't a web, mail or telephone address stays shut. */
+@Injectable({ providedIn: 'root' })
+export class SafariViewControllerService {
+  private readonly platform = inject(PlatformService);
+
+  /** In the view that iOS lays over the app, elsewhere in a new window. On Android named documents need the latter. */
+  async openUrl(address: string, name?: string): Promise<void> {
+    const inApp = this.platform.name === 'ios' || (this.platform.name === 'android' && !name);
+    if (inApp && /^https?:/.test(outsideAddress(address) ?? '')) await this.browserOpenUrl(address);
+    else this.sysOpenUrl(address);
+  }
+
+  /** In a new window, which learns nothing of this one. */
+  sysOpenUrl(address: string): void {
+    this.open(address, '_blank');
+  }
+
+  /** With the device's own browser, to leave the app for a payment provider's page. */
+  sysAppOpenUrl(address: string): void {
+    this.open(address, this.platform.isNative ? '_system' : '_blank');
+  }
+
+  async browserOpenUrl(address: string): Promise<void> {
+    const url = outsideAddress(address);
+    if (!url) return this.refuse(address);
+    try {
+      const { Browser } = await import('@capacitor/browser');
+      await Browser.open({ url });
+    } catch (error) {
+      console.error(`Can't open ${url}`, error);
+    }
+  }
+
+  private open(address: string, target: string): void {
+    const url = outsideAddress(address);
+    if (url) window.open(url, target, 'noopener,location=yes');
+    else this.refuse(address);
+  }
+
+  private refuse(address: string): void {
+    console.warn('This address is not opened', address);
+  }
+}

@@ -1,0 +1,74 @@
+import { inject, Injectable } from '@angular/core';
+import { Meta, type MetaDefinition, Title } from '@angular/platform-browser';
+import { Router } from '@angular/router';
+import { Environment } from '@common/environment';
+
+/** The window's title, and what search engines and shared links show of a page. */
+@Injectable({ providedIn: 'root' })
+export class SeoService {
+  private readonly meta = inject(Meta);
+  private readonly router = inject(Router);
+  private readonly title = inject(Title);
+
+  readonly siteTitle = Environment.siteTitle;
+  readonly staticDir = Environment.staticDir;
+
+  /** From the page to the whole: the site's own title follows. */
+  setTitle(parts: string[]): this {
+    this.title.setTitle([...parts, this.siteTitle].join(' | '));
+    return this;
+  }
+
+  setDescription(content: string): this {
+    return this.setArbitraryTag({ name: 'description', content });
+  }
+
+  setArbitraryTag(tag: MetaDefinition): this {
+    this.meta.updateTag(tag);
+    return this;
+  }
+
+  setArbitraryTags(tags: MetaDefinition[]): this {
+    for (const tag of tags) this.setArbitraryTag(tag);
+    return this;
+  }
+
+  makeMeta(title: string, description: string, image: string, url: string): this {
+    return this.setArbitraryTags([
+      { name: 'twitter:title', content: title },
+      { name: 'twitter:card', content: 'summary' },
+      { name: 'twitter:site', content: Environment.workingTitle },
+      { name: 'twitter:creator', content: Environment.twitterName },
+      { name: 'twitter:image', content: image },
+      { name: 'twitter:description', content: description },
+      { property: 'og:title', content: title },
+      { property: 'og:type', content: 'website' },
+      { property: 'og:url', content: url },
+      { property: 'og:image', content: image },
+      { property: 'og:image:width', content: '300' },
+      { property: 'og:image:height', content: '200' },
+      { property: 'og:description', content: description },
+    ]);
+  }
+
+  setAllFrom(title: string, description: string, image: string, url = this.staticDir): this {
+    const page = url.includes('https') ? url : Environment.webHost + this.router.url;
+    return this.setTitle([title]).setDescription(description).makeMeta(title, description, image, page);
+  }
+
+  removeCanonicalTags(): void {
+    for (const link of document.querySelectorAll('link[rel=canonical]')) link.remove();
+  }
+
+  /** Tells search engines which of several addresses of a page counts. */
+  createLinkForCanonicalURL(address: string): void {
+    this.removeCanonicalTags();
+    const [href = ''] = address.split('?');
+    if (href === location.pathname && !location.search) return;
+    const link = document.createElement('link');
+    link.rel = 'canonical';
+    link.href = href;
+    document.head.append(link);
+    console.debug('adding canonicalUrl', href);
+  }
+}

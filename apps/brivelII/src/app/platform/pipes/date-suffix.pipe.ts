@@ -1,0 +1,21 @@
+import { inject, Pipe, type PipeTransform } from '@angular/core';
+import { LanguageService } from '../data/language.service';
+
+/** "21st"; with `onlySuffix` "st" alone. In Spanish, where dates have no suffix, "21.º" and nothing. */
+@Pipe({ name: 'dateSuffix', pure: false })
+export class DateSuffixPipe implements PipeTransform {
+  private readonly language = inject(LanguageService);
+
+  transform(value: number | string | undefined, onlySuffix = false): string {
+    const day = parseInt(String(value));
+    if (Number.isNaN(day)) return String(value ?? '');
+    if (this.language.current() === 'es') return onlySuffix ? '' : `${value}.º`;
+    const suffix = ordinal(day);
+    return onlySuffix ? suffix : value + suffix;
+  }
+}
+
+function ordinal(day: number): string {
+  if (Math.floor((day % 100) / 10) === 1) return 'th';
+  return { 1: 'st', 2: 'nd', 3: 'rd' }[day % 10] ?? 'th';
+}

@@ -1,0 +1,20 @@
+/** Why an open chat is told to redraw. */
+export type ConversationUpdateReason =
+  | 'statusUpdate'
+  | 'gotConversation'
+  | 'newMessage'
+  | 'fetchedAttachment'
+  | 'pollUpdated'
+  | 'userConversationData'
+  | 'conversationUpdated'
+  | 'addedUser'
+  | 'removedUser'
+  | 'messagesSync'
+  | 'messagesMerged'
+  | 'delivered'
+  | 'read'
+  | 'updatedRecentMessage'
+  | 'fetchedMissing'
+  | 'fetchedPrevious'
+  | 'fetchedQuoted'
+  | 'localMessageDeleted';

@@ -1,0 +1,11 @@
+/** What kind of thing a club sells: `stripeProductTypeId` of products and of the lines of an invoice. */
+export enum ProductType {
+  MatchFee = 1000,
+  Membership = 1001,
+  Ticket = 1020,
+  Fine = 1040,
+  Merchandise = 1042,
+  Donation = 1043,
+  Credit = 1060,
+  Pass = 1080,
+}
