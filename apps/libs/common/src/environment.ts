@@ -34,13 +34,15 @@ export const Environment = {
   /** The only page that may be handed a sign-in for the web shop. */
   webShopOrigin: '',
 
-  /** Who reads what `FeedbackService` sends. */
-  supportAddress: 'support@brivel.test',
-  /** Stands as the sender there. */
-  contactAddress: 'hello@brivel.test',
-  /** Ids of people who never see the button for administrators. */
-  withoutAdminButton: [] as number[],
+  /** The spreadsheets that reports go to. */
+  sheets: {
+    UserFeedback: '5hnJsdtIK86-ebsg0LtXNInsUYHxIzK8Co6I6I1lpOSK',
+    BrivelNewClubCreated: '93LuIEw02GDD4i_C2i6x5A6JGO1LK0FI7R0zNeS0n6KJ',
+    BrivelClubStructureError: '3TJ7GgOzvxWQLT9iWtzM3n2Dtw9OTeVbX3FHtOnUYXqV',
+  },
 
+  /** Hides the ids of members and clubs in published pages: 16 bytes as Base64. */
+  contactEmailKey: '',
   getAddressApiKey: '',
   googleMapsApiKey: '',
   /** For the score-based check that a person acts. */

@@ -26,6 +26,16 @@ export function isWaiting({ address }: { address?: Pick<ContactAddress, 'waiting
   return !!address?.waitingData && !(address.acceptedById > 0);
 }
 
+/** A contact that the club entered and never invited still counts as active for two weeks and a little. */
+const NEW_FOR = 1_210_000_000;
+
+/** Whether a club that activates its new members itself lists this one. */
+export function countsAsActive({ address }: { address?: ContactAddress }, newMembersInactive = false) {
+  if (!newMembersInactive || !address || address.inactive === -1) return true;
+  const uninvited = address.contactAccount && address.invitationDateTimestamp === -1;
+  return uninvited && Date.now() - address.inactive < NEW_FOR;
+}
+
 type Place = Pick<AddressLabel, 'contactLabelId' | 'deletedTimestamp'> & {
   clubRole?: Pick<ClubRole, 'isManager'>;
 };
@@ -86,4 +96,63 @@ export function relativeIds(relations: Contact['guardians'] | undefined, address
   return Object.entries(relations?.[addressBookId] ?? {})
     .filter(([, relation]) => relation && Object.keys(relation).length)
     .map(([userAccountId]) => Number(userAccountId));
+}
+
+/** A club's labels by their id. */
+export function labelsById<Label extends Node>(labels: readonly Label[]): Map<number, Label> {
+  return new Map(labels.map((label) => [label.contactLabelId, label]));
+}
+
+/**
+ * Whether a member may see another's e-mail address, phone numbers and the like: their own and their family's,
+ * those of everybody as an administrator, and as a manager those of the people on the labels they manage.
+ */
+export function maySeeDetails(viewer: Viewer, member: Contact, labels: ReadonlyMap<number, Node>): boolean {
+  const { userAccountId, addressBookId } = viewer;
+  if (member.userAccountId === userAccountId) return true;
+  if (viewer.voucherAdministrator && !viewer.address?.clubAccesses?.access?.noUserDetails) return true;
+  const family = [viewer.dependants, viewer.guardians].flatMap((kin) => relativeIds(kin, addressBookId));
+  if (family.includes(member.userAccountId)) return true;
+  const places = member.addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId);
+  return managesAny(managerLabelIds(viewer.addressLabels), places, labels);
+}
+
+export type Viewer = Pick<
+  Contact,
+  'userAccountId' | 'addressBookId' | 'voucherAdministrator' | 'addressLabels'
+> &
+  Partial<Pick<Contact, 'address' | 'dependants' | 'guardians'>>;
+
+/** What other members may know of somebody: enough to list, name and reach them in the app. */
+export function withoutDetails(contact: Contact): Contact {
+  const { address, brivelSettings } = contact;
+  const shown: Contact = { ...contact, email: '', mobiles: [], address: shownAddress(address) };
+  if (brivelSettings) shown.brivelSettings = null;
+  for (const field of privateFields) delete shown[field];
+  return shown;
+}
+
+const privateFields = [
+  'phoneNumber',
+  'networkLogins',
+  'notificationSettings',
+  'registrationOptions',
+] as const satisfies (keyof Contact)[];
+
+function shownAddress(address: ContactAddress): ContactAddress {
+  const shown: ContactAddress = {
+    addressId: address.addressId,
+    addressBookId: address.addressBookId,
+    createdTimestamp: address.createdTimestamp,
+    deleted: address.deleted,
+    inactive: address.inactive,
+    invitationDateTimestamp: address.invitationDateTimestamp,
+    contactAccount: address.contactAccount,
+    acceptedById: address.acceptedById,
+  };
+  if (address.position) shown.position = address.position;
+  if (address.photoPermission !== undefined) shown.photoPermission = address.photoPermission;
+  if (address.publicationConsent !== undefined) shown.publicationConsent = address.publicationConsent;
+  if (address.waitingData) shown.waitingData = {};
+  return shown;
 }

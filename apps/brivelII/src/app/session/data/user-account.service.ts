@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser, LoginDetails } from '@common/wire/session';
 import { BehaviorSubject, distinctUntilChanged, type Observable } from 'rxjs';
 import { ClubService } from './club.service';
@@ -31,8 +32,8 @@ export class UserAccountService {
   readonly currentUser: Observable<CurrentUser> = this.user;
   readonly isAuthenticated = this.authenticated.pipe(distinctUntilChanged());
   rememberMe = false;
-  /** The frame of the signed-in app, while it is there. Modals that look like a card lie on its element. */
-  tabsRouterOutlet?: { nativeEl: HTMLElement };
+  /** Days of activity that support staff load. */
+  lastActive = 30;
 
   constructor() {
     this.clubService.switching.subscribe(({ club }) => this.socket.setCurrentClubCode(club));
@@ -66,6 +67,58 @@ export class UserAccountService {
     this.authenticated.next(false);
     this.user.next(noUser);
     this.clubService.clubLogout();
+  }
+
+  isSupportUser(): boolean {
+    return !!this.user.value.isSupportUser;
+  }
+
+  /** Asks the server again for the person and their clubs. */
+  async getFreshUserDetails(): Promise<void> {
+    const { user, dravoVouchers } = await this.socket.request('initUser', {});
+    this.publish({ ...this.user.value, ...user }, dravoVouchers, this.clubService.getCurrentClub().club);
+  }
+
+  /** Reloads the session. */
+  async reinit(): Promise<void> {
+    const { userAccountId, userHash } = this.user.value;
+    const lastClubCode = this.clubService.getCurrentClub().club;
+    await this.logout(false, false);
+    await this.login({ userAccountId, userHash, lastClubCode, noPushTokens: false }, this.rememberMe);
+  }
+
+  /** Takes the person's own row from a club's contacts. */
+  processContactIsMe(contacts: Contact[]): void {
+    const own = contacts.find(({ userAccountId }) => userAccountId === this.user.value.userAccountId);
+    if (own) this.updateContactIsMe(own);
+  }
+
+  /** Takes what changed of the person's own contact in the current club. */
+  updateContactIsMe(
+    contact: Omit<CurrentUser, 'userHash'>,
+    portraitChanged = false,
+    hasCheckedProfile?: boolean,
+  ): void {
+    const known = this.user.value;
+    if (contact.userAccountId !== known.userAccountId) return;
+    const samePortrait = !portraitChanged && contact.portraitSource === known.portraitSource;
+    this.user.next({
+      ...contact,
+      userHash: known.userHash,
+      rememberUser: known.rememberUser,
+      hasCheckedProfile: hasCheckedProfile ?? known.hasCheckedProfile,
+      localPortraitSource: samePortrait ? known.localPortraitSource : undefined,
+      brivelSettings: contact.brivelSettings ?? known.brivelSettings,
+      notificationSettings: contact.notificationSettings ?? known.notificationSettings,
+    });
+  }
+
+  /** Puts a newer record of a club in the place of the known one. */
+  updateClub(record: ClubRecord, club: string): void {
+    if (record.club !== club) return;
+    const current = this.clubService.getCurrentClub().club;
+    const clubs = this.clubService.getClubs().map((known) => (known.club === club ? record : known));
+    this.clubService.nextAllClubs(clubs, current);
   }
 
   /** Switches the club; answers once the club's database is there. */

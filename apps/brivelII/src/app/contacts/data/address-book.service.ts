@@ -1,0 +1,313 @@
+import { inject, Injectable } from '@angular/core';
+import { Router } from '@angular/router';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import { EmailService } from '@app/website/data/email.service';
+import type {
+  BrivelSettings,
+  Contact,
+  InvitationReply,
+  NewContact,
+  ProfileFieldsUpdate,
+  ProfileUpdate,
+  UserActivity,
+} from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import { AddressBook } from './address-book';
+import { defaultContactsFilter } from './contacts-filter';
+import { type Addressee, linkEmails } from './email-links';
+import { told } from './told';
+
+/** The activity of a single member is asked for again after this time. */
+const ACTIVITY_HOLDS = 60_000;
+
+/** What became of a profile that was saved. */
+export type ProfileResult =
+  | 'continue'
+  /** It belongs to another account now, which is signed in after a second. */
+  | 'switchUser'
+  | 'unknownError'
+  /** Another account has the e-mail address: "passwordRequired" or "passwordIncorrect". */
+  | { existing: string; existingUserId?: number };
+
+/** The club's members: who they are, and what is done about one of them. */
+@Injectable({ providedIn: 'root' })
+export class AddressBookService extends AddressBook {
+  private readonly alerts = inject(AlertsService);
+  private readonly language = inject(LanguageService);
+  private readonly actions = inject(UserActionService);
+  private readonly router = inject(Router);
+  private readonly emails = inject(EmailService);
+  private readonly activity = this.clubs.hold<Map<number, { at: number; answer: Promise<UserActivity[]> }>>();
+
+  /** Adds somebody to the club. False when nobody was added; the person was told why. */
+  async inviteUser(person: NewContact, contactLabelId: number, clubRoleId: number): Promise<Contact | false> {
+    const inactive = !!this.currentClub.registrationSettings?.newMembersInactive;
+    const invited = { ...person, address: person.address ?? { inactive } };
+    const request = this.wss.request('inviteUser', { ...invited, contactLabelId, clubRoleId });
+    const answer = await told(this.toasts, request);
+    if (!answer) return false;
+    const fullName = `${person.firstName} ${person.lastName}`;
+    const { contact, message } = answer;
+    if (!contact || message?.includes('already part')) {
+      void this.toasts.presentToast(
+        this.language.text('contacts.alreadyMember'),
+        this.language.text('contactDetail.resendInviteMsg.reInvite', { fullName }),
+      );
+      return false;
+    }
+    if (contact.userAccountId === this.user.getCurrentUser().userAccountId) {
+      const alert = await this.alerts.create({
+        header: 'contacts.inviteNotSent',
+        message: 'contacts.cantInviteSelf',
+        buttons: ['Ok'],
+      });
+      await alert.present();
+      return false;
+    }
+    this.pushContactsToMerge([contact]);
+    const sent = contact.address.invitationDateTimestamp > 0;
+    const done = sent ? 'contacts.inviteSent' : 'contacts.userAdded';
+    void this.toasts.presentToast('', this.language.text(done, { fullName }));
+    this.actions.recordOnce('invite1Contact');
+    return contact;
+  }
+
+  async resendInvite(targetUserAccountId: number, contactLabelId: number, clubRoleId: number): Promise<void> {
+    const member = this.getContactSync(targetUserAccountId);
+    const fullName = member ? `${member.firstName} ${member.lastName}` : '';
+    const text = (key: string) => this.language.text(`contactDetail.resendInviteMsg.${key}`, { fullName });
+    let answer: InvitationReply;
+    try {
+      answer = await this.wss.request('resendInvite', { targetUserAccountId, contactLabelId, clubRoleId });
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      if (!error.message.includes('did not seem to be a phone')) {
+        return this.toasts.presentToast(error.message);
+      }
+      return this.toasts.presentToast(text('noPhone'), text('error'));
+    }
+    if (!answer.contact || answer.message?.includes('isnt old')) {
+      return this.toasts.presentToast(text('waitAnHour'), text('reInvite'));
+    }
+    this.pushContactsToMerge([answer.contact]);
+    return this.toasts.presentToast(text('inviteResent'));
+  }
+
+  /** False when the server refused, which the person was told. */
+  async markAsDeleted(targetUserAccountId: number): Promise<Contact | false> {
+    const answer = await told(this.toasts, this.wss.request('deleteContact', { targetUserAccountId }));
+    if (!answer) return false;
+    const known = this.getContactSync(targetUserAccountId, true) ?? answer.deletedContact;
+    const deleted = { ...known, deleted: Date.now() };
+    await this.stored.merge([deleted]);
+    return deleted;
+  }
+
+  /** Saves a profile; pass the whole address as the server last gave it. */
+  async updateProfile(profile: ProfileUpdate): Promise<ProfileResult> {
+    const { userAccountId } = this.user.getCurrentUser();
+    try {
+      const saved = await this.wss.request('updateProfile', withSoundClubData(profile));
+      if (saved.userAccountId === userAccountId) {
+        const own = this.user.getCurrentUser();
+        this.user.updateContactIsMe(
+          saved.lastEdited ? { ...own, lastEdited: saved.lastEdited } : own,
+          false,
+          true,
+        );
+        await this.getMissingContact(userAccountId, true);
+        void this.toasts.presentToast('contacts.updateSaved');
+      } else if (saved.targetUserAccountId) {
+        await this.getMissingContact(saved.targetUserAccountId, true);
+      } else {
+        this.switchTo(saved.userAccountId, saved.userHash ?? '');
+        return 'switchUser';
+      }
+      return 'continue';
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      return this.profileRefused(error);
+    }
+  }
+
+  /** Saves only the given fields of a member. Answers the changed contacts, or false. */
+  async updateProfileFields(update: ProfileFieldsUpdate): Promise<Contact[] | false> {
+    const answer = await told(this.toasts, this.wss.request('updateProfile', update));
+    if (!answer) return false;
+    const contacts = answer.contacts ?? [];
+    this.pushContactsToMerge(contacts);
+    return contacts;
+  }
+
+  /** With a choice, remembers it; without one, that chats were tidied up now, or with `reset` never. */
+  async saveOptimiseChats(optimise?: boolean, reset = false): Promise<boolean> {
+    const { address, userAccountId, brivelSettings } = this.user.getCurrentUser();
+    if (!address) return false;
+    const change =
+      optimise === undefined ? { lastOptimisedChats: reset ? 0 : Date.now() } : { optimiseChats: optimise };
+    const settings: BrivelSettings = { ...brivelSettings, ...change };
+    const saved = await this.updateProfileFields({
+      addressId: address.addressId,
+      addressBookId: address.addressBookId,
+      targetUserAccountId: userAccountId,
+      updateFields: { brivelSettings: settings },
+    });
+    if (saved) this.showSettings(settings);
+    return !!saved;
+  }
+
+  /** Hides the member's chats with the signed-in person. False when that could not be saved. */
+  blockUser(userAccountId: number): Promise<boolean> {
+    return this.saveBlocked((blocked) => [...blocked.filter((id) => id !== userAccountId), userAccountId]);
+  }
+
+  unBlockUser(userAccountId: number): Promise<boolean> {
+    return this.saveBlocked((blocked) => blocked.filter((id) => id !== userAccountId));
+  }
+
+  clearBlockedUsers(): Promise<boolean> {
+    return this.saveBlocked(() => []);
+  }
+
+  /** Makes a member an administrator of the club, or takes that away. */
+  async clubAdmin(targetUserAccountId: number, action: 'add' | 'remove'): Promise<'success' | false> {
+    const answer = await told(this.toasts, this.wss.request('clubAdmin', { targetUserAccountId, action }));
+    if (!answer) return false;
+    this.pushContactsToMerge([answer.contact]);
+    return 'success';
+  }
+
+  connectedDevices(targetUserAccountId: number) {
+    return told(this.toasts, this.wss.request('connectedDevices', { targetUserAccountId }));
+  }
+
+  /** The member's events between two times, or false. */
+  async getContactsAttendance(
+    targetUserAccountId: number,
+    from: number,
+    to: number,
+  ): Promise<EventFixture[] | false> {
+    const request = this.wss.request('getContactsAttendance', { targetUserAccountId, from, to });
+    const answer = await told(this.toasts, request);
+    return answer && answer.eventFixtures;
+  }
+
+  /** When members were last active. For a single one, the answer of the last minute holds. */
+  async updateUserActivity(userAccountIds: number[]): Promise<UserActivity[]> {
+    const [only, ...others] = userAccountIds;
+    if (only === undefined) return [];
+    const known = this.activity.value ?? new Map();
+    const held = others.length ? undefined : known.get(only);
+    if (held && Date.now() - held.at < ACTIVITY_HOLDS) return held.answer;
+    const answer = this.askActivity(userAccountIds);
+    if (!others.length) this.activity.next(new Map([...known, [only, { at: Date.now(), answer }]]));
+    return answer;
+  }
+
+  /** Whose addresses these are. Fails when the server, which knows the rest, doesn't answer. */
+  async getContactSyncEmails(emails: string[]): Promise<{ email: string; contact?: Contact }[]> {
+    const byEmail = new Map(
+      this.getViewAddressBook().map((contact) => [contact.email.toLowerCase(), contact]),
+    );
+    const found = emails.flatMap((email) => {
+      const contact = byEmail.get(email.toLowerCase());
+      return contact ? [{ email, contact }] : [];
+    });
+    const userNames = emails.filter((email) => !byEmail.has(email.toLowerCase()));
+    if (!userNames.length) return found;
+    const { addressBookId } = this.currentClub;
+    const { contacts } = await this.wss.request('getContacts', { addressBookId, userNames });
+    const asked = userNames.map((email) => ({
+      email,
+      contact: contacts.find((contact) => contact.email.toLowerCase() === email.toLowerCase()),
+    }));
+    return [...found, ...asked];
+  }
+
+  /** For published texts: members' e-mail addresses become links that write to them without showing the address. */
+  emailToWebLink(html: string): Promise<string> {
+    const lookUp = async (emails: string[]) => {
+      const known = await this.getContactSyncEmails(emails);
+      return new Map<string, Addressee>(
+        known.flatMap(({ email, contact }) => (contact ? [[email, contact] as const] : [])),
+      );
+    };
+    return linkEmails(html, lookUp, (id) => this.emails.getEmbedEncryptedId(id));
+  }
+
+  private profileRefused({
+    message,
+    reason,
+    data,
+  }: RequestError & { reason?: string; data?: unknown }): ProfileResult {
+    void this.toasts.presentToast(message);
+    const { existing, existingUserId } = (data ?? {}) as { existing?: string; existingUserId?: number };
+    if (existing) return { existing, existingUserId };
+    if (reason === 'refused') void this.offerSignIn(message);
+    return 'unknownError';
+  }
+
+  private async offerSignIn(refusal: string): Promise<void> {
+    const timedOut = refusal.includes('Requested Address is not owned');
+    const alert = await this.alerts.create({
+      header: timedOut ? 'Something went wrong!' : 'Error Updating Profile',
+      message: timedOut
+        ? 'Your connection has timed out please click OK to log back in'
+        : `Brivel have been told about this problem and are looking into it :- ${refusal}`,
+      buttons: ['Ok'],
+    });
+    await alert.present();
+    await alert.onDidDismiss();
+    await this.user.logout(true);
+    await this.router.navigateByUrl('/');
+  }
+
+  private async askActivity(userAccountIds: number[]): Promise<UserActivity[]> {
+    const answer = await told(this.toasts, this.wss.request('userActivity', { userAccountIds }));
+    if (!answer) return [];
+    const lastActive = new Map(answer.userData.map((row) => [row.userAccountId, row.lastActive]));
+    this.stored.show((contact) => {
+      const lastActiveTimestamp = lastActive.get(contact.userAccountId);
+      return lastActiveTimestamp ? { ...contact, lastActiveTimestamp } : contact;
+    });
+    return answer.userData;
+  }
+
+  private async saveBlocked(change: (blocked: number[]) => number[]): Promise<boolean> {
+    const { brivelSettings } = this.user.getCurrentUser();
+    const filter = brivelSettings?.contactsFilter ?? defaultContactsFilter;
+    const blockedUserAccountIds = change(filter.blockedUserAccountIds ?? []);
+    const settings = { ...brivelSettings, contactsFilter: { ...filter, blockedUserAccountIds } };
+    const request = this.wss.request('updateBrivelSettings', { brivelSettings: settings });
+    if (!(await told(this.toasts, request))) return false;
+    this.showSettings(settings);
+    return true;
+  }
+
+  private showSettings(brivelSettings: BrivelSettings): void {
+    this.user.updateContactIsMe({ ...this.user.getCurrentUser(), brivelSettings });
+  }
+
+  private switchTo(userAccountId: number, userHash: string): void {
+    void this.toasts.presentToast('contacts.switchingAccounts');
+    const details = { userAccountId, userHash, lastClubCode: this.currentClub.club, noPushTokens: false };
+    const { rememberMe } = this.user;
+    setTimeout(async () => {
+      await this.user.logout(true);
+      await this.user.login(details, rememberMe);
+    }, 1000);
+  }
+}
+
+/** A club's own data is a record; anything else in its place is a slip that the server would keep. */
+function withSoundClubData(profile: ProfileUpdate): ProfileUpdate {
+  const clubData: unknown = profile.address?.clubData;
+  if (!profile.address || clubData === undefined || isRecord(clubData)) return profile;
+  console.warn('Club data is no record', clubData);
+  return { ...profile, address: { ...profile.address, clubData: undefined } };
+}
+
+const isRecord = (value: unknown) => !!value && typeof value === 'object' && !Array.isArray(value);

@@ -1,0 +1,435 @@
+import { inject } from '@angular/core';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
+import { EventPublishService } from '@app/session/data/event-publish.service';
+import { SyncTimeKey } from '@app/session/data/store/schema';
+import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { relativeIds } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import {
+  asyncScheduler,
+  BehaviorSubject,
+  combineLatest,
+  distinctUntilChanged,
+  filter,
+  firstValueFrom,
+  map,
+  merge,
+  type Observable,
+  of,
+  Subject,
+  throttleTime,
+} from 'rxjs';
+import { StoredContactsService } from './stored-contacts.service';
+
+/** A second sync within this time would bring nothing. */
+const SYNC_PAUSE = 2000;
+/** So long after the start, other work goes before the first whole sync. */
+const START_UP = 60_000;
+/** Nobody is asked for again sooner: who is unknown may stay so. */
+const ASK_AGAIN = 60_000;
+/** So many missing members are asked for together. */
+const BATCH = 50;
+
+const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, milliseconds));
+const framed = () => window.self !== window.top;
+
+/** The members of the current club: their sync, and who is who. */
+export abstract class AddressBook {
+  protected readonly wss = inject(WebsocketService);
+  protected readonly store = inject(StoreWorkerAdapterService);
+  protected readonly user = inject(UserAccountService);
+  protected readonly clubs = inject(ClubService);
+  protected readonly toasts = inject(ToastService);
+  protected readonly stored = inject(StoredContactsService);
+  private readonly publishing = inject(EventPublishService);
+
+  /** The start of the app, from which others count, too. `ready` is when the first sync of changes began. */
+  readonly addressBook: { start: number; count: number; ready?: number } = { start: Date.now(), count: 0 };
+
+  /** The club's members; undefined until they are known. */
+  readonly viewAddressBook: Observable<Contact[] | undefined> = this.stored.contacts;
+
+  private readonly ready = this.clubs.hold<boolean>();
+  private readonly fullReady = this.clubs.hold<boolean>();
+  private readonly complete = this.clubs.hold<boolean>();
+  private readonly clubUpdate = this.clubs.hold<ClubRecord>();
+
+  /** True while `viewAddressBook` holds the club's members. */
+  readonly addressBookReady = flag(this.ready);
+  /** True once the book can be worked with, though a sync may still run. */
+  readonly fullAddressBookReady = flag(this.fullReady);
+  /** True once the book is substantially complete. */
+  readonly full2022AddressBookReady = flag(this.complete);
+  /** The club's record, when a sync brought a newer one. */
+  readonly updatedClub: Observable<ClubRecord | undefined> = this.clubUpdate;
+
+  /** All members, once the payment centre has loaded them; looked through after the address book. */
+  linkToAllMembers?: BehaviorSubject<Contact[] | undefined>;
+  /** When the last sync that was answered was sent; -1 for never. */
+  lastSyncTime = -1;
+
+  private syncing?: { club: string; at: number; changes: Promise<Contact[] | undefined> };
+
+  /** People who were asked for but don't belong into the book, such as former members in a chat. */
+  private readonly strangers = this.clubs.hold<Map<number, Contact>>();
+  private readonly asked = new Map<number, number>();
+  private readonly missing = new Set<number>();
+  private fetching = false;
+
+  private readonly arrived = new Map<number, Contact>();
+  private readonly arrivals = new Subject<void>();
+
+  private readonly askedSupport = new Set<number>();
+  private loadedAdministrators = false;
+
+  constructor() {
+    this.clubs.eachClub.subscribe(() => {
+      this.asked.clear();
+      this.missing.clear();
+      this.arrived.clear();
+      this.lastSyncTime = -1;
+      this.quietly(this.initStoredContacts());
+    });
+    this.arrivals
+      .pipe(throttleTime(500, asyncScheduler, { leading: true, trailing: true }))
+      .subscribe(() => this.quietly(this.mergeArrived()));
+    this.stored.rightsChanged.subscribe(() => this.quietly(this.sync(-1)));
+    merge(this.wss.pushes('acceptedUser'), this.wss.pushes('activateUser')).subscribe(({ contact }) =>
+      this.pushContactsToMerge([contact]),
+    );
+  }
+
+  get currentClub(): ClubRecord {
+    return this.clubs.getCurrentClub();
+  }
+
+  watchViewAddressBook(): Observable<Contact[] | undefined> {
+    return this.viewAddressBook;
+  }
+
+  getViewAddressBook(): Contact[] {
+    return this.stored.list;
+  }
+
+  /** The signed-in person with their places in the current club. Only support staff come without any. */
+  getCurrentUserAddressLabels(): Observable<CurrentUser> {
+    return combineLatest([this.user.currentUser, this.clubs.currentClub]).pipe(
+      filter(
+        ([user, { addressBookId }]) =>
+          this.user.isSupportUser() || (!!user.addressLabels?.length && user.addressBookId === addressBookId),
+      ),
+      map(([user]) => user),
+      distinctUntilChanged(),
+    );
+  }
+
+  /** Who is not known is asked for, and comes with `viewAddressBook`, unless `noFetch` is set. */
+  getContactSync(userAccountId: number, noFetch = false): Contact | undefined {
+    const contact = this.find(userAccountId);
+    if (contact) return contact;
+    const usable = this.fullReady.value && this.ready.value && this.stored.list.length > 0;
+    if (userAccountId === this.user.getCurrentUser().userAccountId || (usable && !noFetch)) {
+      this.fetchLater(userAccountId);
+    }
+    return undefined;
+  }
+
+  /** The contact, now and after every change; looked up in the given list, too. */
+  getContact(userAccountId: number, members?: Contact[]): Observable<Contact | undefined> {
+    const all = this.linkToAllMembers ?? of(undefined);
+    return combineLatest([this.viewAddressBook, all]).pipe(
+      map(() => this.find(userAccountId, members)),
+      distinctUntilChanged(),
+    );
+  }
+
+  /** Asks the server for a member, also for one who is known when the copy must be `fresh`. Answers nobody on a failure. */
+  async getMissingContact(userAccountId: number, fresh = false): Promise<Contact[]> {
+    const known = fresh ? undefined : this.find(userAccountId);
+    return known ? [known] : this.fetch([userAccountId]);
+  }
+
+  /** Asks for fresh copies of members, one lot after another. */
+  async getMissingContactList(userAccountIds: number[], start = 0): Promise<void> {
+    const left = new Set(userAccountIds.slice(start));
+    while (left.size) {
+      const lot = [...left].slice(0, BATCH);
+      await this.fetch(lot);
+      for (const id of lot) left.delete(id);
+    }
+  }
+
+  /** For contacts that came with something else. Those of half a second are merged together. */
+  pushContactsToMerge(contacts: Contact[]): void {
+    // The latest of a member holds, wherever the earlier one waits.
+    for (const contact of contacts) {
+      this.arrived.delete(contact.userAccountId);
+      this.arrived.set(contact.userAccountId, contact);
+    }
+    this.arrivals.next();
+  }
+
+  updateContact(contact: Contact): Promise<void> {
+    return this.stored.replace(contact);
+  }
+
+  /** Shows a new portrait: pass the contact with its new `portraitSource`. */
+  profilePictureUpdate(contact: Contact): Promise<void> {
+    return this.stored.replace({ ...contact, localPortraitSource: undefined, hasProfileImage: true });
+  }
+
+  /** Stands in for people whose data was erased. */
+  getArchivedUser(): Contact {
+    const { addressBookId } = this.currentClub;
+    return {
+      ...outsider({ userAccountId: 100, firstName: 'Anonymised', lastName: 'User' }, addressBookId),
+      portraitSource: this.clubs.SUPPORT_USER.portraitSource,
+      voucherAdministrator: true,
+      isSupportUser: true,
+    };
+  }
+
+  /**
+   * Brings the book up to date, with what changed since the last time when it is `fromStore`. Answers who changed,
+   * and undefined when that cannot be known.
+   */
+  async wsSyncAddressBook(fromStore: boolean): Promise<Contact[] | undefined> {
+    try {
+      await this.clubLoaded();
+      const { club } = this.currentClub;
+      const since = fromStore ? await this.store.getClubSyncTime(SyncTimeKey.addressBookSyncTime) : undefined;
+      const { syncing } = this;
+      if (syncing?.club === club && Date.now() - syncing.at < SYNC_PAUSE && !this.publishing.showPuppet()) {
+        if (this.stored.list.length) this.fullReady.next(true);
+        return await syncing.changes;
+      }
+      const changes = this.start(since ?? -1);
+      this.syncing = { club, at: Date.now(), changes };
+      return await changes;
+    } catch (error) {
+      return this.giveUp(error);
+    }
+  }
+
+  /** Loads somebody whom support staff talk to. Each is asked for once, unless it must be (`force`). */
+  async getMissingSupportContact(targetUserAccountId: number, force = false): Promise<void> {
+    const few = this.stored.list.length < 5;
+    if (!this.user.isSupportUser() || !this.complete.value || (few && (!this.ready.value || !force))) return;
+    if (this.askedSupport.has(targetUserAccountId) && !force) return;
+    this.askedSupport.add(targetUserAccountId);
+    try {
+      const { contact } = await this.wss.request('getSupportContact', { targetUserAccountId });
+      this.pushContactsToMerge([outsider(contact, contact.addressBookId)]);
+      this.complete.next(true);
+    } catch (error) {
+      if (error instanceof RequestError) await this.toasts.presentToast(error.message);
+      else throw error;
+    }
+  }
+
+  /** Nothing is wrong when a club was left before an answer came. */
+  protected quietly(work: Promise<unknown>): void {
+    work.catch((error) => this.giveUp(error));
+  }
+
+  protected find(userAccountId: number, members?: Contact[]): Contact | undefined {
+    const isAsked = (contact: Contact) => contact.userAccountId === userAccountId;
+    return (
+      this.stored.get(userAccountId) ??
+      members?.find(isAsked) ??
+      this.linkToAllMembers?.value?.find(isAsked) ??
+      this.strangers.value?.get(userAccountId)
+    );
+  }
+
+  /** Asks for members and merges them. Who does not come is left out. */
+  private async fetch(userAccountIds: number[]): Promise<Contact[]> {
+    for (const id of userAccountIds) this.asked.set(id, Date.now());
+    const { addressBookId } = this.currentClub;
+    try {
+      const { contacts } = await this.wss.request('getContacts', { addressBookId, userAccountIds });
+      this.pushContactsToMerge(contacts);
+      return contacts;
+    } catch (error) {
+      return this.giveUp(error) ?? [];
+    }
+  }
+
+  private fetchLater(userAccountId: number): void {
+    if (Date.now() - (this.asked.get(userAccountId) ?? 0) < ASK_AGAIN) return;
+    this.asked.set(userAccountId, Date.now());
+    this.missing.add(userAccountId);
+    if (this.fetching) return;
+    this.fetching = true;
+    // A list that is being drawn misses many at once.
+    queueMicrotask(async () => {
+      while (this.missing.size) {
+        const ids = [...this.missing];
+        this.missing.clear();
+        await this.getMissingContactList(ids);
+      }
+      this.fetching = false;
+    });
+  }
+
+  private async mergeArrived(): Promise<void> {
+    const contacts = [...this.arrived.values()];
+    this.arrived.clear();
+    if (!contacts.length) return;
+    await this.stored.merge(contacts);
+    const strangers = contacts.filter(({ userAccountId }) => !this.stored.get(userAccountId));
+    if (strangers.length) {
+      const known = [...(this.strangers.value ?? [])];
+      this.strangers.next(new Map([...known, ...strangers.map((one) => [one.userAccountId, one] as const)]));
+      this.stored.show((contact) => contact);
+    }
+    this.ready.next(true);
+    if (!this.user.isSupportUser() || framed()) return;
+    const [only] = contacts;
+    const who = contacts.length > 1 ? contacts.length : `${only?.firstName} ${only?.lastName}`;
+    await this.toasts.presentToast(`Added ${who} contacts to address Book`);
+  }
+
+  private async initStoredContacts(): Promise<void> {
+    this.ready.next(false);
+    this.fullReady.next(false);
+    await this.clubLoaded();
+    const found = await this.stored.load();
+    if (found) {
+      this.ready.next(true);
+      this.complete.next(this.complete.value || this.stored.list.length > 10);
+    }
+    await this.wsSyncAddressBook(found);
+  }
+
+  private async start(since: number): Promise<Contact[] | undefined> {
+    if (this.user.isSupportUser()) return this.doClubAdmins();
+    const { userAccountId } = this.user.getCurrentUser();
+    if (since === -1 || this.publishing.showPuppet()) {
+      if (!userAccountId) return undefined;
+      this.quietly(this.getMissingContact(userAccountId, true));
+      const starting = Date.now() - this.addressBook.start < START_UP;
+      if (starting || this.publishing.showPuppet()) {
+        this.ready.next(true);
+        this.fullReady.next(true);
+      }
+      if (this.publishing.showPuppet()) return undefined;
+      const { club } = this.currentClub;
+      await wait(starting ? 5000 : SYNC_PAUSE);
+      return club === this.currentClub.club ? this.sync(since) : undefined;
+    }
+    this.addressBook.ready ??= Date.now() - this.addressBook.start;
+    this.fullReady.next(true);
+    if (!framed()) return this.sync(since);
+    await this.getMeAndDependantsFresh();
+    return undefined;
+  }
+
+  private async getMeAndDependantsFresh(): Promise<void> {
+    const { userAccountId, dependants } = this.user.getCurrentUser();
+    const own = relativeIds(dependants, this.currentClub.addressBookId);
+    await this.getMissingContactList([userAccountId, ...own]);
+    this.complete.next(true);
+  }
+
+  private async sync(syncTimestamp: number): Promise<Contact[] | undefined> {
+    const sent = Date.now();
+    try {
+      const { contacts, updatedClub } = await this.wss.request(
+        'syncAddressBook',
+        { syncTimestamp, timezoneOffset: 0 },
+        { noDuplicates: true },
+      );
+      this.lastSyncTime = sent;
+      if (updatedClub) {
+        this.user.updateClub(updatedClub, this.currentClub.club);
+        this.clubUpdate.next(updatedClub);
+      }
+      await this.stored.merge(contacts);
+      this.ready.next(true);
+      this.fullReady.next(true);
+      this.complete.next(true);
+      // What changed while the server answered comes with the next sync.
+      await this.store.setClubSyncTime(SyncTimeKey.addressBookSyncTime, false, sent);
+      return contacts.filter(({ lastEditedTimestamp }) => lastEditedTimestamp > syncTimestamp);
+    } catch (error) {
+      if (error instanceof RequestError && error.message.includes('no active address link')) {
+        await this.toasts.presentToast(`User not linked to this club, ${this.currentClub.title}`);
+        void this.user.getFreshUserDetails();
+      }
+      return this.giveUp(error);
+    }
+  }
+
+  /** Support staff see the administrators of the clubs that were active lately. */
+  private async doClubAdmins(): Promise<undefined> {
+    if (this.loadedAdministrators || (this.complete.value && this.stored.list.length > 5)) return;
+    this.loadedAdministrators = true;
+    const lastActive = Date.now() - this.user.lastActive * 86_400_000;
+    try {
+      const { clubAdministators } = await this.wss.request('allClubAdministrators', { lastActive });
+      await this.toasts.presentToast(`${clubAdministators.length} Admins Loaded`);
+      await this.stored.merge(
+        clubAdministators.map((contact) => ({ ...outsider(contact, contact.addressBookId), isAdmin: true })),
+      );
+      this.complete.next(true);
+    } catch (error) {
+      if (error instanceof RequestError) await this.toasts.presentToast(error.message);
+      else throw error;
+    }
+  }
+
+  private clubLoaded(): Promise<boolean> {
+    return firstValueFrom(this.store.clubIsLoaded.pipe(filter(Boolean)));
+  }
+
+  /** A refusal, and an answer for a club that was left, only mean that there is nothing new. */
+  private giveUp(error: unknown): undefined {
+    if (!(error instanceof RequestError)) console.error('The address book failed', error);
+  }
+}
+
+function flag(held: BehaviorSubject<boolean | undefined>): Observable<boolean> {
+  return held.pipe(map(Boolean), distinctUntilChanged());
+}
+
+/** Somebody who can be talked to, though not a member of the club. */
+function outsider(
+  person: Partial<Contact> & Pick<Contact, 'userAccountId' | 'firstName' | 'lastName'>,
+  addressBookId: number,
+): Contact {
+  return {
+    email: '',
+    dob: null,
+    gender: '',
+    occupation: '',
+    portraitSource: '',
+    hasProfileImage: false,
+    dependants: {},
+    guardians: {},
+    voucherAdministrator: false,
+    lastActiveTimestamp: -1,
+    lastEditedTimestamp: -1,
+    registered: -1,
+    deleted: -1,
+    ...person,
+    fullName: `${person.firstName} ${person.lastName}`,
+    addressBookId,
+    addressLabels: [],
+    mobiles: [],
+    address: {
+      addressId: -1,
+      addressBookId,
+      deleted: -1,
+      inactive: -1,
+      invitationDateTimestamp: -1,
+      createdTimestamp: -1,
+      contactAccount: false,
+      acceptedById: 0,
+    },
+  };
+}

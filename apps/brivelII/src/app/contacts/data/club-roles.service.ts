@@ -1,0 +1,198 @@
+import { inject, Injectable } from '@angular/core';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
+import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
+import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { firstKnown } from '@common/first-known';
+import { relativeIds } from '@common/members';
+import type {
+  AddressLabel,
+  ClubRole,
+  Contact,
+  ContactLabel,
+  MembersAddressLabel,
+} from '@common/wire/contacts';
+import type { ClubRecord } from '@common/wire/session';
+import type { Request } from '@common/wire/wire';
+import { filter, type Observable } from 'rxjs';
+import { AddressBookService } from './address-book.service';
+import { ContactLabelService } from './contact-label.service';
+import { told } from './told';
+
+const DAY = 86_400_000;
+const FETCH_PAUSE = 3000;
+
+/** By club code: the guardians of who joins a team there are put on a label above it. */
+const guardiansOnParentLabelClubs: string[] = [];
+
+/** The club's roles, and who holds which one where. */
+@Injectable({ providedIn: 'root' })
+export class ClubRolesService {
+  private readonly wss = inject(WebsocketService);
+  private readonly store = inject(StoreWorkerAdapterService);
+  private readonly clubs = inject(ClubService);
+  private readonly toasts = inject(ToastService);
+  private readonly book = inject(AddressBookService);
+  private readonly labels = inject(ContactLabelService);
+
+  private readonly held = this.clubs.hold<ClubRole[]>();
+  private readonly asked = this.clubs.hold<number>();
+
+  constructor() {
+    this.store.clubIsLoaded.pipe(filter(Boolean)).subscribe(() => this.quietly(this.load()));
+  }
+
+  /** The club's roles; undefined until they are known. */
+  watchClubRoles(): Observable<ClubRole[] | undefined> {
+    return this.held;
+  }
+
+  /** Asks the server for the roles, at most once in three seconds. */
+  wsClubRoles(): void {
+    if (Date.now() - (this.asked.value ?? 0) < FETCH_PAUSE) return;
+    this.asked.next(Date.now());
+    this.quietly(this.fetch());
+  }
+
+  /** False when the server refused, which the person was told. */
+  async createClubRole({
+    name,
+    isPlayer,
+    isManager,
+  }: Omit<ClubRole, 'clubRoleId'>): Promise<ClubRole | false> {
+    const request = this.wss.request('createClubRole', { name, isPlayer, isManager });
+    const answer = await told(this.toasts, request);
+    if (!answer) return false;
+    await this.keep([answer.clubRole]);
+    return answer.clubRole;
+  }
+
+  /** Puts a member on a label, or changes the role there. A role id of -1 makes the role that is described. */
+  async addLabel(
+    targetUserId: number,
+    contactLabelId: number,
+    clubRoleId: number,
+    role: Partial<Omit<ClubRole, 'clubRoleId'>> = {},
+    sendNotifications = true,
+    conversationMessageId?: number,
+  ): Promise<AddressLabel | false> {
+    const fields = { targetUserId, contactLabelId, clubRoleId, sendNotifications, ...role };
+    const asked = conversationMessageId ? { ...fields, conversationMessageId } : fields;
+    const answer = await told(this.toasts, this.wss.request('labelUser', asked));
+    if (!answer) return false;
+    await this.place([{ ...answer.addressLabel, userAccountId: targetUserId }]);
+    if (clubRoleId === -1) await this.keep([answer.addressLabel.clubRole]);
+    return answer.addressLabel;
+  }
+
+  async unLabelUser(targetUserId: number, contactLabelId: number, addressLabelId: number): Promise<boolean> {
+    const request = this.wss.request('unLabelUser', { targetUserId, contactLabelId, addressLabelId });
+    if (!(await told(this.toasts, request))) return false;
+    const contact = this.book.getContactSync(targetUserId);
+    if (contact) {
+      const addressLabels = contact.addressLabels.filter((place) => place.addressLabelId !== addressLabelId);
+      await this.book.updateContact({ ...contact, addressLabels, lastEditedTimestamp: Date.now() });
+    }
+    return true;
+  }
+
+  /** Switches a team's notifications or messages for a member. */
+  async updateTeamNotifications(fields: Request<'updateTeamNotifications'>): Promise<AddressLabel[] | false> {
+    const answer = await told(this.toasts, this.wss.request('updateTeamNotifications', fields));
+    if (!answer) return false;
+    await this.place(answer.addressLabels);
+    return answer.addressLabels;
+  }
+
+  /**
+   * Puts a member who was asked to join on the label, and their guardians beside them. False when the club has no
+   * role for players or the server refused; then nobody was put anywhere.
+   */
+  async assignRole(
+    member: Contact,
+    label: ContactLabel,
+    club: ClubRecord,
+    conversationMessageId?: number,
+  ): Promise<boolean> {
+    const roles = await firstKnown(this.held.pipe(filter((known) => !!known?.length)));
+    const player = roles.find((role) => role.isPlayer && !role.isManager);
+    const { userAccountId, guardians, addressBookId } = member;
+    const { contactLabelId } = label;
+    const joined =
+      player &&
+      (await this.addLabel(
+        userAccountId,
+        contactLabelId,
+        player.clubRoleId,
+        {},
+        true,
+        conversationMessageId,
+      ));
+    if (!joined) return false;
+
+    const guardian = roles.find(
+      ({ isPlayer, isManager, name }) => !isPlayer && !isManager && name === 'Guardian',
+    );
+    if (!guardian) return true;
+    const beside = this.labelForGuardians(label, club);
+    const known = relativeIds(guardians, addressBookId).filter((id) => this.book.getContactSync(id));
+    await Promise.all(
+      known.map((id) => this.addLabel(id, beside, guardian.clubRoleId, {}, true, conversationMessageId)),
+    );
+    return true;
+  }
+
+  private labelForGuardians(label: ContactLabel, { club }: ClubRecord): number {
+    if (!guardiansOnParentLabelClubs.includes(club)) return label.contactLabelId;
+    const labels = this.labels.getSeasonContactLabelsById(0);
+    const section = labels.find(({ contactLabelId }) => contactLabelId === label.parentSectionContactLabelId);
+    if (section?.name === 'Juniors') return section.contactLabelId;
+    const mixed = labels.find(({ name }) => name === 'Juniors (in Senior teams)');
+    if (mixed && ["Women's", "Men's"].includes(section?.name ?? '')) return mixed.contactLabelId;
+    return label.parentContactLabelId;
+  }
+
+  private async load(): Promise<void> {
+    const roles = await this.store.getCollectionData(StoreCollection.CLUB_ROLES);
+    if (roles.length) this.held.next(roles);
+    const synced = await this.store.getClubSyncTime(SyncTimeKey.clubRolesSyncTime);
+    if (!roles.length || !synced || Date.now() - synced > DAY) this.wsClubRoles();
+  }
+
+  private async fetch(): Promise<void> {
+    const sent = Date.now();
+    const { clubRoles } = await this.wss.request('getClubRoles', {});
+    this.held.next(clubRoles);
+    await this.store.updateStore({ collectionName: StoreCollection.CLUB_ROLES, row: clubRoles }, true);
+    await this.store.setClubSyncTime(SyncTimeKey.clubRolesSyncTime, false, sent);
+  }
+
+  private async keep(roles: ClubRole[]): Promise<void> {
+    const fresh = new Set(roles.map(({ clubRoleId }) => clubRoleId));
+    const others = (this.held.value ?? []).filter(({ clubRoleId }) => !fresh.has(clubRoleId));
+    this.held.next([...others, ...roles]);
+    await this.store.updateStore({ collectionName: StoreCollection.CLUB_ROLES, row: roles });
+  }
+
+  /** Puts places on a label into their members' rows. */
+  private async place(places: MembersAddressLabel[]): Promise<void> {
+    for (const { userAccountId, ...place } of places) {
+      const contact = this.book.getContactSync(userAccountId);
+      if (!contact) continue;
+      const at = contact.addressLabels.findIndex(
+        ({ addressLabelId }) => addressLabelId === place.addressLabelId,
+      );
+      const addressLabels = [...contact.addressLabels];
+      addressLabels.splice(at < 0 ? addressLabels.length : at, 1, place);
+      await this.book.updateContact({ ...contact, addressLabels, lastEditedTimestamp: Date.now() });
+    }
+  }
+
+  /** A refusal, and an answer for a club that was left, leave the roles as they were. */
+  private quietly(work: Promise<unknown>): void {
+    work.catch((error) => {
+      if (!(error instanceof RequestError)) console.error('The roles failed', error);
+    });
+  }
+}

@@ -1,0 +1,115 @@
+import { inject, Injectable } from '@angular/core';
+import { ToastService } from '@app/platform/data/toast.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { isCurrent, isLive, labelsById, relativeIds } from '@common/members';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { CurrentUser } from '@common/wire/session';
+import type { Reply, Request } from '@common/wire/wire';
+import { AddressBookService } from './address-book.service';
+import type { ContactLabelService } from './contact-label.service';
+import { flatten } from './label-tree';
+import { cmpStringsWithNumbers } from './natural-order';
+
+/** A heading (the key of its text), a label, or the label of one of the member's dependants. */
+export type TeamListEntry = { label: string } | { contactLabel: ContactLabel; theContact?: Contact };
+
+/** What the app asks of labels and members together. */
+@Injectable({ providedIn: 'root' })
+export class ContactLabelUtilsService {
+  private readonly wss = inject(WebsocketService);
+  private readonly toasts = inject(ToastService);
+  private readonly book = inject(AddressBookService);
+
+  readonly cmpStringsWithNumbers = cmpStringsWithNumbers;
+
+  /** The list with the node and all under it behind. */
+  flattenTree(node: ContactLabel, list: ContactLabel[] = []): ContactLabel[] {
+    return [...list, ...flatten([node])];
+  }
+
+  /** The labels that a member may work with: with `true` only those they have something to do with. */
+  processContactLabels(mode: 'admin' | boolean, labels: ContactLabel[], member: Contact | CurrentUser) {
+    if (mode !== true) return labels;
+    const places = member.addressLabels ?? [];
+    return labels.filter((label) => {
+      const own = places.some(
+        (place) =>
+          place.contactLabelId === label.contactLabelId &&
+          isLive(place) &&
+          isLive(label) &&
+          (place.clubRole.isManager || !label.displayRegistration || label.displayTeam),
+      );
+      return own || (label.displayManagement && places.length > 0);
+    });
+  }
+
+  /** The member's teams and groups, those of their dependants, and all of the club's when there are more. */
+  buildUserTeamList(
+    labelService: ContactLabelService,
+    labels: ContactLabel[],
+    member: Contact | CurrentUser,
+  ): TeamListEntry[] {
+    const byId = labelsById(labels.filter(isLive));
+    const teams = labelService
+      .flattenLabelTree(false, false, labels)
+      .filter(({ displayTeam }) => displayTeam)
+      .map((contactLabel) => {
+        const section = byId.get(contactLabel.parentSectionContactLabelId);
+        return section ? { ...contactLabel, parentSectionName: section.name } : contactLabel;
+      });
+    const labelsOf = (person: Contact | CurrentUser) =>
+      (person.addressLabels ?? [])
+        .filter((place) => isLive(place) && (place.clubRole.isManager || place.clubRole.isPlayer))
+        .map(({ contactLabelId }) => byId.get(contactLabelId))
+        .filter((label) => label !== undefined);
+    const named = labelsById(teams);
+    const entry = (label: ContactLabel) => ({ contactLabel: named.get(label.contactLabelId) ?? label });
+
+    const mine = labelsOf(member);
+    const myTeams = mine.filter((label) => label.displayTeam || label.displayManagement).map(entry);
+    const myGroups = mine
+      .filter((label) => !label.displayTeam && !label.displayManagement && !label.displayRegistration)
+      .map(entry);
+    const dependants = relativeIds(member.dependants, labels[0]?.addressBookId ?? 0)
+      .map((userAccountId) => this.book.getContactSync(userAccountId))
+      .filter((contact) => contact !== undefined)
+      .flatMap((theContact) =>
+        labelsOf(theContact)
+          .filter(({ displayTeam }) => displayTeam)
+          .map((label) => ({ theContact, ...entry(label) })),
+      );
+    return [
+      ...under('teamsPage.myTeams', myTeams),
+      ...under('teamsPage.myGroups', myGroups),
+      ...dependants,
+      ...(teams.length > myTeams.length ? under('teamsPage.allTeams', teams.map(entry)) : []),
+    ];
+  }
+
+  /** Of all the club's members, those who would be on no label without this one. */
+  checkEmpty(contactLabelId: number, labels: ContactLabel[], members: Contact[]): Contact[] {
+    const current = labelsById(labels.filter((label) => isLive(label) && isCurrent(label)));
+    return members.filter(({ deleted, addressLabels }) => {
+      const places = addressLabels.filter(isLive);
+      return (
+        deleted === -1 &&
+        places.some((place) => place.contactLabelId === contactLabelId) &&
+        places.filter((place) => current.has(place.contactLabelId)).length === 1
+      );
+    });
+  }
+
+  /** The address under which calendars can follow a team, or false. */
+  async getTeamCalendar(fields: Request<'getTeamCalendar'>): Promise<Reply<'getTeamCalendar'> | false> {
+    try {
+      return await this.wss.request('getTeamCalendar', fields);
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      const notReady = error.message.includes('Team has no ics file');
+      void this.toasts.presentToast(notReady ? 'events.calNotReady' : 'events.UnknownError');
+      return false;
+    }
+  }
+}
+
+const under = <Entry>(label: string, entries: Entry[]) => (entries.length ? [{ label }, ...entries] : []);

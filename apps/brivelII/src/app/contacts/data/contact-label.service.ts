@@ -1,0 +1,262 @@
+import { Injectable } from '@angular/core';
+import {
+  countsAsActive,
+  isCurrent,
+  isLive,
+  isWaiting,
+  labelsById,
+  managerLabelIds,
+  managesAny,
+  relativeIds,
+} from '@common/members';
+import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import {
+  combineLatest,
+  defer,
+  distinctUntilChanged,
+  filter,
+  from,
+  map,
+  type Observable,
+  of,
+  switchMap,
+} from 'rxjs';
+import { ContactLabels } from './contact-labels';
+import { told } from './told';
+
+/** No club has labels so deep; who climbs further goes round in a ring. */
+const DEEPEST = 10;
+/** A waiting list is asked for again after this time. */
+const WAITING_LIST_HOLDS = 10_000;
+
+type Member = Pick<Contact | CurrentUser, 'userAccountId' | 'voucherAdministrator' | 'address'>;
+
+/** The club's labels, who manages them, and who waits for a place on them. */
+@Injectable({ providedIn: 'root' })
+export class ContactLabelService extends ContactLabels {
+  private readonly waitingList = this.clubs.hold<{ at: number; answer: Promise<Contact[] | false> }>();
+
+  /** The labels between the first one that a member manages and the asked one: teams, or of all kinds. */
+  findManagerLabels(
+    label: ContactLabel,
+    addressLabels: AddressLabel[] | undefined,
+    labels: ContactLabel[],
+    allKinds = false,
+  ): ContactLabel[] {
+    return this.managedChain(label, managerLabelIds(addressLabels), labelsById(labels), allKinds);
+  }
+
+  /**
+   * The labels that a member manages, directly or from above, in the order of the tree; again after every change.
+   * Of who is known by id only, the address book knows the places.
+   */
+  getTeamsIManage(
+    addressLabels: AddressLabel[] | undefined,
+    allKinds = false,
+    userAccountId?: number,
+    wholeTree = false,
+    labels?: ContactLabel[],
+  ): Observable<ContactLabel[]> {
+    const given: Observable<ContactLabel[] | undefined> = labels ? of(labels) : this.currentContactLabels;
+    return given.pipe(
+      filter((known) => known !== undefined),
+      filter((known) => known.length > 0),
+      map((known) => {
+        const tree = this.flattenLabelTree(false, false, known);
+        if (wholeTree) return tree;
+        const member = userAccountId ? this.book.getContactSync(userAccountId) : undefined;
+        const managed = managerLabelIds(addressLabels ?? member?.addressLabels);
+        if (!managed.size) return [];
+        const byId = labelsById(known);
+        const found = new Set(
+          known
+            .filter(({ displayTeam }) => allKinds || displayTeam)
+            .flatMap((label) => this.managedChain(label, managed, byId, allKinds))
+            .map(({ contactLabelId }) => contactLabelId),
+        );
+        const mine = tree.filter(({ contactLabelId }) => found.has(contactLabelId));
+        return allKinds ? mine.map((label) => ({ ...label, clubRole: { isManager: true } as const })) : mine;
+      }),
+    );
+  }
+
+  /** Whether a member manages one of these live labels. Who is on a management group manages socials, too. */
+  isContactLabelManager(
+    addressLabels: AddressLabel[] | undefined,
+    contactLabelIds: number[],
+    member: Member | undefined,
+    eventType?: string,
+  ): boolean {
+    if (member?.voucherAdministrator) return true;
+    if (!addressLabels?.length) return false;
+    const byId = labelsById(this.known);
+    const asked = contactLabelIds.filter((id) => {
+      const label = byId.get(id);
+      return label && isLive(label);
+    });
+    if (managesAny(managerLabelIds(addressLabels), asked, byId)) return true;
+    return (
+      eventType === 'Social' &&
+      addressLabels.some(({ contactLabelId, clubRole, deletedTimestamp }) => {
+        const label = byId.get(contactLabelId);
+        const active = deletedTimestamp === -1 && (clubRole.isPlayer || clubRole.isManager);
+        return active && label?.displayManagement && isLive(label) && isCurrent(label);
+      })
+    );
+  }
+
+  /**
+   * Whether a member manages the label, or one on which the other member is; again after every change of the labels.
+   * Rights always ask with `strict`: without it the answer is yes.
+   */
+  amIManagerOfThis(
+    addressLabels: AddressLabel[] | undefined,
+    member: Member | undefined,
+    targetAddressLabels?: AddressLabel[],
+    contactLabelId?: number,
+    strict = false,
+  ): Observable<boolean> {
+    const seesAll = member?.voucherAdministrator && !member.address?.clubAccesses?.access?.noUserDetails;
+    if (!strict || seesAll) return of(true);
+    const asked = targetAddressLabels?.filter(isLive).map((place) => place.contactLabelId) ?? [
+      contactLabelId ?? 0,
+    ];
+    const managed = managerLabelIds(addressLabels);
+    return this.currentContactLabels.pipe(
+      filter((labels) => labels !== undefined),
+      map((labels) => {
+        const byId = labelsById(labels);
+        const live = asked.filter((id) => {
+          const label = byId.get(id);
+          return label && isLive(label);
+        });
+        return managesAny(managed, live, byId);
+      }),
+      distinctUntilChanged(),
+    );
+  }
+
+  /**
+   * Who waits to be let into the club, as far as the asking member may see: players first, then parents whose
+   * children are not among them. Without a member, and when the server has no answer, the address book tells.
+   */
+  getWaitingRoomUsers(member?: Contact | CurrentUser): Observable<Contact[]> {
+    if (!member) return this.waitingInBook(member);
+    return this.sectionsOf(member).pipe(
+      switchMap((sections) => {
+        // An empty list would ask for everybody, as administrators do.
+        if (sections && !sections.length) return of([]);
+        const { addressBookId } = this.clubs.getCurrentClub();
+        return from(this.getWaitingUsersSocket(sections ?? [], 'false', addressBookId));
+      }),
+      switchMap((waiting) => (waiting ? of(waitingFirst(waiting)) : this.waitingInBook(member))),
+    );
+  }
+
+  /** The server's waiting members, or false when it had no answer. */
+  getWaitingUsersSocket(
+    contactLabels: number[],
+    accepted: 'false',
+    addressBookId: number,
+  ): Promise<Contact[] | false> {
+    void addressBookId;
+    const held = this.waitingList.value;
+    if (held && Date.now() - held.at < WAITING_LIST_HOLDS) return held.answer;
+    const request = this.wss.request('waitingUsers', { accepted, contactLabels });
+    const answer = told(this.toasts, request).then((reply) => reply && reply.waitingUsers);
+    this.waitingList.next({ at: Date.now(), answer });
+    return answer;
+  }
+
+  /** Who joined the club and is on no team yet. */
+  getUnAllocated({ registrationSettings }: ClubRecord): Observable<Contact[]> {
+    return combineLatest([this.book.viewAddressBook, this.currentContactLabels]).pipe(
+      filter(([contacts, labels]) => (contacts?.length ?? 0) > 1 && (labels?.length ?? 0) > 1),
+      map(([contacts = [], labels = []]) => {
+        const byId = labelsById(labels);
+        return contacts.filter((contact) => {
+          const places = contact.addressLabels.filter(
+            (place) => isLive(place) && byId.has(place.contactLabelId),
+          );
+          const [only] = places;
+          const label = only && byId.get(only.contactLabelId);
+          return (
+            places.length === 1 &&
+            only?.clubRole.name === 'Player' &&
+            label?.displayRegistration &&
+            !label.displayTeam &&
+            contact.address.deleted === -1 &&
+            !isWaiting(contact) &&
+            countsAsActive(contact, registrationSettings?.newMembersInactive)
+          );
+        });
+      }),
+    );
+  }
+
+  private managedChain(
+    label: ContactLabel,
+    managed: ReadonlySet<number>,
+    byId: ReadonlyMap<number, ContactLabel>,
+    allKinds: boolean,
+  ): ContactLabel[] {
+    if (!managed.size) return [];
+    const chain: ContactLabel[] = [];
+    for (let at: ContactLabel | undefined = label; at; at = byId.get(at.parentContactLabelId)) {
+      chain.unshift(at);
+      if (chain.length < DEEPEST) continue;
+      void this.toasts.presentToast(
+        `${at.name} - please contact brivel support,`,
+        'Probable error with Club Structure',
+      );
+      break;
+    }
+    const first = chain.findIndex(({ contactLabelId }) => managed.has(contactLabelId));
+    if (first < 0) return [];
+    return chain.slice(first).filter((found) => isLive(found) && (allKinds || found.displayTeam));
+  }
+
+  /** The sections whose waiting members a member looks after; undefined for all of them. */
+  private sectionsOf(member: Contact | CurrentUser): Observable<number[] | undefined> {
+    if (member.voucherAdministrator) return of(undefined);
+    return this.getTeamsIManage(member.addressLabels, true).pipe(
+      map((labels) =>
+        labels
+          .filter((label) => isCurrent(label) && label.displayAddressBook)
+          .map(({ contactLabelId }) => contactLabelId),
+      ),
+      distinctUntilChanged((one, other) => one.join() === other.join()),
+    );
+  }
+
+  private waitingInBook(member?: Contact | CurrentUser): Observable<Contact[]> {
+    const all: Observable<Contact[] | undefined> =
+      (member?.voucherAdministrator && this.book.linkToAllMembers) || of(undefined);
+    return defer(async () => {
+      if (Date.now() - this.book.lastSyncTime > 5000) {
+        const late = new Promise((resolve) => setTimeout(resolve, 3000));
+        await Promise.race([this.book.wsSyncAddressBook(true), late]);
+      }
+    }).pipe(
+      switchMap(() => combineLatest([this.book.viewAddressBook, all])),
+      map(([contacts, members]) => (members?.length ? members : contacts)),
+      filter((contacts) => (contacts?.length ?? 0) > 1),
+      map((contacts = []) => waitingFirst(contacts)),
+    );
+  }
+}
+
+function waitingFirst(contacts: Contact[]): Contact[] {
+  const waiting = contacts.filter((contact) => contact.address?.deleted === -1 && isWaiting(contact));
+  const takesPart = ({ clubRole }: AddressLabel) => clubRole.isPlayer || clubRole.isManager;
+  const players = waiting.filter(({ addressLabels }) => addressLabels.some(takesPart));
+  const listed = new Set(players.map(({ userAccountId }) => userAccountId));
+  const parents = waiting.filter(
+    ({ userAccountId, addressLabels, dependants, addressBookId }) =>
+      !listed.has(userAccountId) &&
+      addressLabels.some((place) => !takesPart(place)) &&
+      relativeIds(dependants, addressBookId).some((id) => !listed.has(id)),
+  );
+  return [...players, ...parents];
+}

@@ -1,0 +1,206 @@
+import { inject } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
+import { SyncTimeKey } from '@app/session/data/store/schema';
+import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { PushToSheetService } from '@app/shared/data/push-to-sheet.service';
+import { firstKnown } from '@common/first-known';
+import { isCurrent, labelsById } from '@common/members';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { Request } from '@common/wire/wire';
+import { debounceTime, distinctUntilChanged, filter, map, type Observable, Subject } from 'rxjs';
+import { AddressBookService } from './address-book.service';
+import { buildLabelTree, flatten, idsAcrossSeasons } from './label-tree';
+import { StoredLabelsService } from './stored-labels.service';
+import { told } from './told';
+
+/** The club's teams, groups and sections: their sync, their tree and their edits. */
+export abstract class ContactLabels {
+  protected readonly wss = inject(WebsocketService);
+  protected readonly toasts = inject(ToastService);
+  protected readonly user = inject(UserAccountService);
+  protected readonly clubs = inject(ClubService);
+  protected readonly book = inject(AddressBookService);
+  private readonly store = inject(StoreWorkerAdapterService);
+  private readonly stored = inject(StoredLabelsService);
+  private readonly alerts = inject(AlertsService);
+  private readonly sheets = inject(PushToSheetService);
+
+  private readonly wanted = new Subject<void>();
+  private current?: { all: ContactLabel[]; labels: ContactLabel[] };
+  private readonly trees = new WeakMap<readonly ContactLabel[], Map<boolean, ContactLabel[]>>();
+
+  /** Of every season, the deleted ones too; undefined until they are known. */
+  readonly allContactLabels: Observable<ContactLabel[] | undefined> = this.stored.labels;
+  /** Of this season, the deleted ones too; undefined until they are known. */
+  readonly currentContactLabels: Observable<ContactLabel[] | undefined> = this.stored.labels.pipe(
+    map((all) => all && this.currentOf(all)),
+    distinctUntilChanged(),
+  );
+
+  constructor() {
+    this.store.clubIsLoaded.pipe(filter(Boolean)).subscribe(() => this.quietly(this.load()));
+    this.wanted.pipe(debounceTime(500)).subscribe(() => this.quietly(this.fetch()));
+    this.book.updatedClub.pipe(filter(Boolean)).subscribe(({ lastEditedTimestamp }) =>
+      this.quietly(
+        this.isStale(lastEditedTimestamp).then(async (stale) => {
+          if (stale) await this.fetch();
+        }),
+      ),
+    );
+  }
+
+  /** All labels that are known now. */
+  protected get known(): ContactLabel[] {
+    return this.stored.list ?? [];
+  }
+
+  /** Asks the server for the labels, once for calls in a row. */
+  getLatestContactLabels(): void {
+    this.wanted.next();
+  }
+
+  mergeContactLabels(labels: ContactLabel[]): Promise<ContactLabel[]> {
+    return this.stored.merge(labels);
+  }
+
+  async allContactLabelsAsMap(): Promise<Map<number, ContactLabel>> {
+    const labels = await firstKnown(this.allContactLabels);
+    if (!labels.length) throw new Error('The club has no teams or groups');
+    return labelsById(labels);
+  }
+
+  /** 0 for the current season. */
+  getSeasonContactLabelsById(clubSeasonId: number): ContactLabel[] {
+    const all = this.known;
+    if (!clubSeasonId) return this.currentOf(all);
+    return all.filter(({ archiveSeasonId }) => archiveSeasonId === clubSeasonId);
+  }
+
+  /** The live labels of this season at the top, with others under them. */
+  getLabelTree(): ContactLabel[] {
+    return this.setupLabelTree(false);
+  }
+
+  setupLabelTree(includeDeleted: boolean, labels = this.getSeasonContactLabelsById(0)): ContactLabel[] {
+    const known = this.trees.get(labels) ?? new Map<boolean, ContactLabel[]>();
+    this.trees.set(labels, known);
+    const built = known.get(includeDeleted);
+    if (built) return built;
+
+    const { roots, sound } = buildLabelTree(labels, includeDeleted);
+    known.set(includeDeleted, roots);
+    if (!sound) this.reportStructure();
+    return roots;
+  }
+
+  /** The tree as a list: each label, then those under it. */
+  flattenLabelTree(rebuild = false, includeDeleted = false, labels?: ContactLabel[]): ContactLabel[] {
+    if (rebuild && labels) this.trees.delete(labels);
+    return flatten(this.setupLabelTree(includeDeleted, labels));
+  }
+
+  /** All labels under that one. */
+  findSubLabels(contactLabelId: number): ContactLabel[] {
+    const label = this.flattenLabelTree().find((node) => node.contactLabelId === contactLabelId);
+    return flatten(label?.childLabels ?? []);
+  }
+
+  /** The ids of the same label in later seasons, its own, and those in earlier ones. */
+  allSeasonMatchingContactLabelsIds(contactLabelId: number | undefined, currentOnly = false): number[] {
+    return contactLabelId ? idsAcrossSeasons(contactLabelId, this.known, currentOnly) : [];
+  }
+
+  /** The same for the section of a label. */
+  allSeasonMatchingParentSectionContactLabelIds(contactLabelId: number | undefined): number[] {
+    const label = this.known.find((known) => known.contactLabelId === contactLabelId);
+    return this.allSeasonMatchingContactLabelsIds(label?.parentSectionContactLabelId);
+  }
+
+  /** Saves the given fields. False when the server refused, which the person was told. */
+  async updateContactLabel(fields: Partial<ContactLabel>): Promise<ContactLabel | false> {
+    const answer = await told(this.toasts, this.wss.request('saveUpdateContactLabel', sendable(fields)));
+    if (!answer) return false;
+    await this.mergeContactLabels([answer.contactLabel]);
+    return answer.contactLabel;
+  }
+
+  async reorderContactLabel(place: Request<'reorderContactLabel'>): Promise<boolean> {
+    const { contactLabelId, parentContactLabelId, orderIndex } = place;
+    const answer = await told(
+      this.toasts,
+      this.wss.request('reorderContactLabel', { contactLabelId, parentContactLabelId, orderIndex }),
+    );
+    if (answer) await this.mergeContactLabels(answer.contactLabels);
+    return !!answer;
+  }
+
+  async deleteContactLabel(contactLabelId: number): Promise<'Success' | 'hasChildLabels' | false> {
+    const answer = await told(this.toasts, this.wss.request('deleteContactLabel', { contactLabelId }));
+    if (!answer) return false;
+    if (answer.childLabels?.length) return 'hasChildLabels';
+    const deleted = new Set(answer.deletedContactLabelIds);
+    const labels = this.known.filter((label) => deleted.has(label.contactLabelId));
+    await this.mergeContactLabels(labels.map((label) => ({ ...label, deletedDate: Date.now() })));
+    return answer.deletedContactLabelIds ? 'Success' : false;
+  }
+
+  async updateShowMembershipSeason(contactLabelId: number, clubSeasonId: number): Promise<void> {
+    const request = this.wss.request('showMembershipSeason', { contactLabelId, clubSeasonId });
+    const answer = await told(this.toasts, request);
+    if (answer) await this.mergeContactLabels([answer.contactLabel]);
+  }
+
+  private async load(): Promise<void> {
+    const stale = await this.isStale(this.clubs.getCurrentClub().lastEditedTimestamp);
+    await this.stored.load();
+    if (stale || !this.stored.list) this.getLatestContactLabels();
+  }
+
+  private async isStale(clubEdited: number): Promise<boolean> {
+    const synced = await this.store.getClubSyncTime(SyncTimeKey.contactLabelsSyncTime);
+    return !synced || clubEdited > synced;
+  }
+
+  private async fetch(): Promise<void> {
+    const sent = Date.now();
+    const { contactLabels } = await this.wss.request('getContactLabels', {}, { noDuplicates: true });
+    await this.mergeContactLabels(contactLabels);
+    await this.store.setClubSyncTime(SyncTimeKey.contactLabelsSyncTime, false, sent);
+  }
+
+  /** Nothing is wrong when a club was left before an answer came, or when the server had none. */
+  private quietly(work: Promise<unknown>): void {
+    work.catch((error) => {
+      if (!(error instanceof RequestError)) console.error('The labels failed', error);
+    });
+  }
+
+  private currentOf(all: ContactLabel[]): ContactLabel[] {
+    if (this.current?.all !== all) this.current = { all, labels: all.filter(isCurrent) };
+    return this.current.labels;
+  }
+
+  private reportStructure(): void {
+    void this.alerts
+      .create({
+        header: 'Problem!',
+        message: 'There appears to be an error with the structure of the groups in your club',
+        buttons: ['Ok'],
+      })
+      .then((alert) => alert.present());
+    this.sheets.clubStructureError(this.user.getCurrentUser().email, this.clubs.getCurrentClub().club);
+  }
+}
+
+/** Without what the app adds, and without the members that a team page's contacts stand for. */
+function sendable({ childLabels, parentSectionName, clubRole, ...fields }: Partial<ContactLabel>) {
+  void [childLabels, parentSectionName, clubRole];
+  const { sitesData } = fields;
+  const contacts = sitesData?.teamPage?.contacts?.map((entry) => ({ ...entry, contact: undefined }));
+  if (!contacts) return fields;
+  return { ...fields, sitesData: { ...sitesData, teamPage: { ...sitesData?.teamPage, contacts } } };
+}

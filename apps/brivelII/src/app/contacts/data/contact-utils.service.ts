@@ -1,0 +1,128 @@
+import { inject, Injectable } from '@angular/core';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { escapeMarkup } from '@app/platform/data/markup';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ageOf, isCurrent, isLive, labelsById } from '@common/members';
+import { roleInTeam } from '@common/role-in-team';
+import type { AddressLabel, Age, Contact, ContactLabel, ContactsFilter } from '@common/wire/contacts';
+import type { CurrentUser } from '@common/wire/session';
+import { AddressBookService } from './address-book.service';
+import { defaultContactsFilter } from './contacts-filter';
+
+const collator = new Intl.Collator();
+
+/** Small questions about members that many screens ask. */
+@Injectable({ providedIn: 'root' })
+export class ContactUtilsService {
+  private readonly user = inject(UserAccountService);
+  private readonly book = inject(AddressBookService);
+  private readonly dates = inject(DateTimeService);
+
+  /** In whole years, today or on the club's day that decides who is a junior. */
+  calculatedAge(dob: string | null | undefined, cutOffDate?: number): Age {
+    return ageOf(dob, cutOffDate);
+  }
+
+  /** Copies of the members with their `teams`: markup that names each team, and the role of who is no player there. */
+  calcAllTeams(contacts: Contact[], labels: ContactLabel[], addressBookId: number): Contact[] {
+    const shown = shownLabels(labels, addressBookId);
+    const members = new Map(contacts.map((contact) => [contact.userAccountId, contact]));
+    return contacts.map((contact) => ({ ...contact, teams: teamsText(contact, shown, members) }));
+  }
+
+  calcTeams(
+    contact: Contact,
+    labels: ContactLabel[],
+    addressBookId: number,
+    members = this.book.getViewAddressBook(),
+  ): string {
+    const byId = new Map(members.map((member) => [member.userAccountId, member]));
+    return teamsText(contact, shownLabels(labels, addressBookId), byId);
+  }
+
+  /** The member's live places, each with its label. */
+  getUserContactLabels(
+    { addressLabels = [] }: Pick<CurrentUser, 'addressLabels'>,
+    labels: ContactLabel[],
+  ): { addressLabel: AddressLabel; contactLabel: ContactLabel }[] {
+    const byId = labelsById(labels);
+    return addressLabels.filter(isLive).flatMap((addressLabel) => {
+      const contactLabel = byId.get(addressLabel.contactLabelId);
+      return contactLabel ? [{ addressLabel, contactLabel }] : [];
+    });
+  }
+
+  /** As the signed-in person likes lists of people. */
+  sortContacts<Person extends Pick<Contact, 'firstName' | 'lastName'>>(
+    contacts: readonly Person[],
+  ): Person[] {
+    const { defaultSort } = this.setFirstContactsFilter(this.user.getCurrentUser());
+    const name = ({ firstName, lastName }: Person) =>
+      defaultSort === 'firstLast' ? `${firstName} ${lastName}` : `${lastName} ${firstName}`;
+    return contacts
+      .map((contact) => ({ contact, name: name(contact) }))
+      .sort((a, b) => collator.compare(a.name, b.name))
+      .map(({ contact }) => contact);
+  }
+
+  /** Managers first, then players, then everybody else on the team. */
+  sortPlayers(contacts: readonly Contact[], contactLabelId: number): Contact[] {
+    const rank = ({ addressLabels }: Contact) => {
+      const roles = addressLabels
+        .filter((place) => isLive(place) && place.contactLabelId === contactLabelId)
+        .map(({ clubRole }) => clubRole);
+      return roles.some(({ isManager }) => isManager) ? 0 : roles.some(({ isPlayer }) => isPlayer) ? 1 : 2;
+    };
+    return this.sortContacts(contacts).sort((a, b) => rank(a) - rank(b));
+  }
+
+  /** By name, with people whom the address book does not know at the end. */
+  sortConversationUsers<Person extends { userAccountId: number }>(users: readonly Person[]): Person[] {
+    const known = users.flatMap((user) => {
+      const contact = this.book.getContactSync(user.userAccountId);
+      return contact ? [{ user, firstName: contact.firstName, lastName: contact.lastName }] : [];
+    });
+    const named = new Set(known.map(({ user }) => user));
+    return [...this.sortContacts(known).map(({ user }) => user), ...users.filter((user) => !named.has(user))];
+  }
+
+  /** How a member likes lists of people, or the usual way. */
+  setFirstContactsFilter({ brivelSettings }: Pick<CurrentUser, 'brivelSettings'>): ContactsFilter {
+    return { ...defaultContactsFilter, ...brivelSettings?.contactsFilter };
+  }
+
+  /** The country of an address that was looked up on the map, as two letters. */
+  getCountry(
+    components: { short_name: string; long_name: string; types: string[] }[],
+    form: 'SHORT' | 'LONG',
+  ) {
+    const country = components.find(({ types }) => types.includes('country'));
+    return form === 'SHORT' ? country?.short_name : country?.long_name;
+  }
+
+  /** How long ago that was. A clock that runs ahead says now. */
+  notFutureDate(time: number): string {
+    return this.dates.toRelative(time);
+  }
+}
+
+function shownLabels(labels: ContactLabel[], addressBookId: number): ContactLabel[] {
+  return labels.filter(
+    (label) =>
+      label.addressBookId === addressBookId &&
+      isLive(label) &&
+      isCurrent(label) &&
+      (label.displayTeam || !label.displayRegistration),
+  );
+}
+
+function teamsText(contact: Contact, labels: ContactLabel[], members: ReadonlyMap<number, Contact>): string {
+  const places = new Set(contact.addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId));
+  return labels
+    .filter(({ contactLabelId }) => places.has(contactLabelId))
+    .map((label) => {
+      const role = roleInTeam(contact, label, members);
+      return escapeMarkup(label.name) + (role && ` <em>${escapeMarkup(role)}</em>`);
+    })
+    .join(', ');
+}

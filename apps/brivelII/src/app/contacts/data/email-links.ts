@@ -1,0 +1,83 @@
+/** Who has an e-mail address, or nobody that the club knows. */
+export interface Addressee {
+  userAccountId: number;
+  firstName: string;
+  lastName: string;
+}
+
+const sign = "[a-z0-9!#$%&'*+/=?^_`{|}~-]+";
+const domain = '(?:[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?\\.)+[a-z]{2,63}';
+const address = new RegExp(`(?:^"[^"]+"|${sign}(?:\\.${sign})*)@${domain}`, 'gi');
+
+/**
+ * Turns the e-mail addresses in a club's text into links. Those of members become "Message Ann Lee", so that the
+ * address is never published; `hide` makes the id that stands for the member.
+ */
+export async function linkEmails(
+  html: string,
+  lookUp: (emails: string[]) => Promise<Map<string, Addressee>>,
+  hide: (userAccountId: number) => Promise<string>,
+): Promise<string> {
+  // A parsed document runs no script and loads no picture.
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  const links = collect(body);
+  if (!links.length) return html;
+
+  const members = await lookUp([...new Set(links.map(({ email }) => email))]);
+  for (const { link, email } of links) {
+    const member = members.get(email);
+    if (member) {
+      const name = `${member.firstName} ${member.lastName}`;
+      link.textContent = `Message ${name}`;
+      link.className = 'antiSpamEmail';
+      link.setAttribute('href', '#');
+      link.setAttribute('targetId', await hide(member.userAccountId));
+      link.setAttribute('recipient', name);
+    } else {
+      link.setAttribute('href', `mailto:${email}`);
+    }
+  }
+  return body.innerHTML;
+}
+
+interface EmailLink {
+  link: Element;
+  email: string;
+}
+
+function collect(parent: Element): EmailLink[] {
+  return [...parent.childNodes].flatMap((child) => {
+    if (child instanceof Text) return splitOut(child);
+    if (!(child instanceof Element)) return [];
+    if (child.localName !== 'a') return collect(child);
+    const target = child.getAttribute('href') ?? '';
+    const [email] = (target.includes('mailto:') && decode(target).match(address)) || [];
+    if (!email) return [];
+    child.removeAttribute('rel');
+    return [{ link: child, email: email.toLowerCase() }];
+  });
+}
+
+/** Wraps each address of a text in a link of its own. */
+function splitOut(text: Text): EmailLink[] {
+  const links: EmailLink[] = [];
+  let rest = text;
+  for (const email of text.data.match(address) ?? []) {
+    const found = rest.splitText(rest.data.indexOf(email));
+    rest = found.splitText(email.length);
+    const link = text.ownerDocument.createElement('a');
+    found.replaceWith(link);
+    link.append(found);
+    links.push({ link, email: email.toLowerCase() });
+  }
+  return links;
+}
+
+function decode(target: string): string {
+  const email = target.slice(target.indexOf('mailto:') + 'mailto:'.length);
+  try {
+    return decodeURIComponent(email);
+  } catch {
+    return email;
+  }
+}

@@ -1,0 +1,224 @@
+import { inject, Injectable } from '@angular/core';
+import { ClubService } from '@app/session/data/club.service';
+import { EventPublishService } from '@app/session/data/event-publish.service';
+import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
+import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import { isCurrent, isDeletedMember, managerLabelIds, relativeIds, withoutDetails } from '@common/members';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { CurrentUser } from '@common/wire/session';
+import { Subject } from 'rxjs';
+import { AddressBookMergeService } from './address-book-merge.service';
+import { StoredLabelsService } from './stored-labels.service';
+
+/** Managers keep the places that members had in the last three years. */
+const KEPT_FOR = 94_670_000_000;
+/** So many rows go to the store at once without the screen noticing. */
+const BATCH = 250;
+
+/** The club's members as the device keeps them: no more of each than the signed-in person may see. */
+@Injectable({ providedIn: 'root' })
+export class StoredContactsService {
+  private readonly store = inject(StoreWorkerAdapterService);
+  private readonly clubs = inject(ClubService);
+  private readonly user = inject(UserAccountService);
+  private readonly merging = inject(AddressBookMergeService);
+  private readonly labels = inject(StoredLabelsService);
+  private readonly headless = inject(EventPublishService).showPuppet();
+
+  private readonly held = this.clubs.hold<Contact[]>();
+  private readonly changedRights = new Subject<void>();
+  private index?: { list: Contact[]; byId: Map<number, Contact> };
+  private lastWrite: Promise<unknown> = Promise.resolve();
+  private reloaded = false;
+
+  readonly contacts = this.held.asObservable();
+  /** The person may see other things than before: only a whole sync brings or takes them. */
+  readonly rightsChanged = this.changedRights.asObservable();
+
+  get list(): Contact[] {
+    return this.held.value ?? [];
+  }
+
+  get(userAccountId: number): Contact | undefined {
+    const { list } = this;
+    if (this.index?.list !== list) {
+      this.index = { list, byId: new Map(list.map((contact) => [contact.userAccountId, contact])) };
+    }
+    return this.index.byId.get(userAccountId);
+  }
+
+  /** Publishes what is stored of the current club. False when that is nothing. */
+  async load(): Promise<boolean> {
+    const { addressBookId } = this.clubs.getCurrentClub();
+    const stored = this.headless ? [] : await this.store.getCollectionData(StoreCollection.CONTACTS);
+    if (stored.some((contact) => contact.addressBookId === addressBookId)) {
+      this.user.processContactIsMe(stored);
+      this.held.next(stored);
+      return true;
+    }
+    if (stored.length) await this.store.rmColl(StoreCollection.CONTACTS);
+    return false;
+  }
+
+  /** Resolves once the contacts are shown and written. */
+  merge(incoming: readonly Contact[]): Promise<void> {
+    return this.inTurn(async () => {
+      const known = this.list;
+      const arriving = incoming.map((contact) => this.prepare(contact, this.viewer(incoming)));
+      const merged = await this.merging.cpStoreAndImage(known, arriving);
+      await this.keep(merged, known);
+    });
+  }
+
+  /** Puts a contact in the place of the one that is stored. */
+  replace(contact: Contact): Promise<void> {
+    return this.inTurn(() => {
+      const known = this.list;
+      const found = known.some(({ userAccountId }) => userAccountId === contact.userAccountId);
+      if (!found) return this.keep([...known, contact], known);
+      return this.keep(
+        known.map((other) => (other.userAccountId === contact.userAccountId ? contact : other)),
+        known,
+      );
+    });
+  }
+
+  /** Shows changes that are not worth writing. */
+  show(change: (contact: Contact) => Contact): void {
+    this.held.next(this.list.map(change));
+  }
+
+  /** One after another, each on what the one before left. Neither a failure nor a club that was left holds up the rest. */
+  private inTurn(write: () => Promise<void>): Promise<void> {
+    const { club } = this.clubs.getCurrentClub();
+    const done = this.lastWrite.then(() => {
+      this.stayIn(club);
+      return write();
+    });
+    this.lastWrite = done.catch(() => undefined);
+    return done;
+  }
+
+  private stayIn(club: string): void {
+    if (club !== this.clubs.getCurrentClub().club) throw new RequestError('The club was changed meanwhile');
+  }
+
+  private async keep(merged: Contact[], known: Contact[]): Promise<void> {
+    const { club } = this.clubs.getCurrentClub();
+    const before = this.get(this.user.getCurrentUser().userAccountId);
+    const viewer = this.viewer(merged);
+    const rightsDiffer = !!before && rightsOf(before) !== rightsOf(viewer);
+    const prepared = rightsDiffer ? merged.map((contact) => this.prepare(contact, viewer)) : merged;
+    const kept = this.trim(prepared, viewer);
+    this.stayIn(club);
+    this.held.next(kept);
+
+    const own = this.get(viewer.userAccountId);
+    if (own && own !== before) {
+      this.user.updateContactIsMe(own, !!before && own.portraitSource !== before.portraitSource);
+    }
+    if (rightsDiffer) {
+      // Before anything is written, so that a restart in between asks for everything, too.
+      await this.store.setClubSyncTime(SyncTimeKey.addressBookSyncTime, true);
+      this.changedRights.next();
+    }
+    await this.write(kept, known);
+  }
+
+  private async write(kept: Contact[], known: Contact[]): Promise<void> {
+    const unchanged = new Set(known);
+    const changed = kept.filter((contact) => !unchanged.has(contact));
+    const ids = new Set(kept.map(({ userAccountId }) => userAccountId));
+    const gone = known.map(({ userAccountId }) => userAccountId).filter((id) => !ids.has(id));
+    try {
+      for (let start = 0; start < changed.length; start += BATCH) {
+        const row = changed.slice(start, start + BATCH);
+        await this.store.updateStore({ collectionName: StoreCollection.CONTACTS, row });
+      }
+      if (gone.length) await this.store.removeRows(StoreCollection.CONTACTS, gone);
+    } catch (error) {
+      if (error instanceof RequestError) throw error;
+      console.error('The address book was not stored', error);
+      if (!this.reloaded) {
+        this.reloaded = true;
+        void this.user.reinit();
+      }
+    }
+  }
+
+  /** The person's own row says most about their rights, and may just be arriving. */
+  private viewer(arriving: readonly Contact[]): Contact | CurrentUser {
+    const user = this.user.getCurrentUser();
+    return (
+      arriving.find(({ userAccountId }) => userAccountId === user.userAccountId) ??
+      this.get(user.userAccountId) ??
+      user
+    );
+  }
+
+  private prepare(contact: Contact, viewer: Contact | CurrentUser): Contact {
+    const named = contact.fullName
+      ? contact
+      : { ...contact, fullName: `${contact.firstName} ${contact.lastName}` };
+    if (this.seesAll() || this.isManager(viewer) || family(viewer).has(contact.userAccountId)) return named;
+    return withoutDetails(named);
+  }
+
+  private trim(contacts: Contact[], viewer: Contact | CurrentUser): Contact[] {
+    if (this.seesAll()) return contacts;
+    const manager = this.isManager(viewer);
+    const near = family(viewer);
+    const past = this.pastLabels(manager ? Date.now() - KEPT_FOR : Infinity);
+    return contacts
+      .map((contact) => withoutLabels(contact, past))
+      .filter(
+        (contact) =>
+          near.has(contact.userAccountId) ||
+          (contact.addressLabels.length && (manager || !isDeletedMember(contact))),
+      );
+  }
+
+  private pastLabels(createdBefore: number): Set<number> {
+    const past = (this.labels.list ?? []).filter(
+      (label: ContactLabel) => !isCurrent(label) && label.createdDateTimestamp < createdBefore,
+    );
+    return new Set(past.map(({ contactLabelId }) => contactLabelId));
+  }
+
+  private isManager(viewer: Contact | CurrentUser): boolean {
+    if (viewer.voucherAdministrator) return true;
+    const managed = managerLabelIds(viewer.addressLabels);
+    for (const contactLabelId of this.pastLabels(Infinity)) managed.delete(contactLabelId);
+    return managed.size > 0;
+  }
+
+  private seesAll(): boolean {
+    return this.headless || this.user.isSupportUser() || location.href.includes('teamPayments');
+  }
+}
+
+function withoutLabels(contact: Contact, past: ReadonlySet<number>): Contact {
+  if (!past.size || !contact.addressLabels.some(({ contactLabelId }) => past.has(contactLabelId))) {
+    return contact;
+  }
+  const addressLabels = contact.addressLabels.filter(({ contactLabelId }) => !past.has(contactLabelId));
+  return { ...contact, addressLabels };
+}
+
+/** The person and those whom they answer for, or who answer for them. */
+function family(viewer: Contact | CurrentUser): Set<number> {
+  const { userAccountId, addressBookId = 0, dependants, guardians } = viewer;
+  return new Set([
+    userAccountId,
+    ...relativeIds(dependants, addressBookId),
+    ...relativeIds(guardians, addressBookId),
+  ]);
+}
+
+function rightsOf(viewer: Contact | CurrentUser): string {
+  const all = viewer.voucherAdministrator && !viewer.address?.clubAccesses?.access?.noUserDetails;
+  const managed = [...managerLabelIds(viewer.addressLabels)].sort();
+  return JSON.stringify([!!all, managed, [...family(viewer)].sort()]);
+}

@@ -1,0 +1,38 @@
+import { inject, Injectable } from '@angular/core';
+import { ClubService } from '@app/session/data/club.service';
+import { StoreCollection } from '@app/session/data/store/schema';
+import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import type { ContactLabel } from '@common/wire/contacts';
+
+/** The club's labels as the device keeps them: what the address book and the labels service both stand on. */
+@Injectable({ providedIn: 'root' })
+export class StoredLabelsService {
+  private readonly store = inject(StoreWorkerAdapterService);
+  private readonly held = inject(ClubService).hold<ContactLabel[]>();
+
+  /** Of every season, the deleted ones too. */
+  readonly labels = this.held.asObservable();
+
+  get list(): ContactLabel[] | undefined {
+    return this.held.value;
+  }
+
+  async load(): Promise<void> {
+    const labels = await this.store.getCollectionData(StoreCollection.CONTACT_LABELS);
+    if (labels.length) this.held.next(labels);
+  }
+
+  /** Puts labels in the place of those with the same id. */
+  async merge(incoming: readonly ContactLabel[]): Promise<ContactLabel[]> {
+    const arrived = new Map(incoming.map((label) => [label.contactLabelId, label]));
+    const merged = (this.list ?? []).map((label) => {
+      const fresh = arrived.get(label.contactLabelId);
+      arrived.delete(label.contactLabelId);
+      return fresh ?? label;
+    });
+    merged.push(...arrived.values());
+    this.held.next(merged);
+    await this.store.updateStore({ collectionName: StoreCollection.CONTACT_LABELS, row: [...incoming] });
+    return merged;
+  }
+}
