@@ -4,6 +4,7 @@ import type { Answering } from './answering';
 import { areas } from './areas';
 import { parse } from './connections';
 import { File, type PathRequest, Refusal } from './handlers';
+import { outboxPaths } from './outbox/paths';
 import type { World } from './world';
 
 /** The largest body that is read: a video of a phone. */
@@ -11,7 +12,9 @@ const largestBody = 200_000_000;
 
 /** Answers the HTTP paths of all areas, and the requests that are too long for the websocket. */
 export function answerPaths(world: World, answering: Answering) {
-  const paths = new Map(areas.flatMap((area) => Object.entries(area.paths?.(world) ?? {})));
+  const paths = new Map(
+    [outboxPaths, ...areas.map((area) => area.paths)].flatMap((of) => Object.entries(of?.(world) ?? {})),
+  );
 
   /** False when no area has this path. */
   return async (request: IncomingMessage, response: ServerResponse): Promise<boolean> => {
@@ -90,7 +93,10 @@ function send(response: ServerResponse, status: number, type: string, content: s
     'x-content-type-options': 'nosniff',
     'cache-control': type.startsWith('image/') ? 'max-age=3600' : 'no-store',
     // What people upload may hold scripts; opened by itself it may not run them here.
-    'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'; sandbox",
+    'content-security-policy':
+      type === 'text/html'
+        ? "default-src 'self'; img-src data:; require-trusted-types-for 'script'; trusted-types"
+        : "default-src 'none'; style-src 'unsafe-inline'; sandbox",
   });
   response.end(content);
 }

@@ -2,7 +2,7 @@ import { createHmac, randomInt, randomUUID } from 'node:crypto';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { Method, Push } from '@common/wire/wire';
 import { seedClubs } from './demo/clubs';
-import { Outbox } from './outbox';
+import { Outbox } from './outbox/outbox';
 
 /** A person who can sign in, whatever the club. */
 export interface Account extends Pick<

@@ -71,8 +71,10 @@ function addClub(world: World, club: string, title: string, [bgColor, textColor]
 
 /** The people whom journeys, pictures and the start page name. */
 function addCast(world: World, club: string) {
-  const person = (firstName: string, lastName: string, gender: string, years: number, more = {}) =>
-    addPerson(world, { firstName, lastName, gender, dob: bornBefore(years), ...more });
+  const person = (firstName: string, lastName: string, gender: string, years: number, more = {}) => {
+    const email = `${plain(firstName)}@club.example`;
+    return addPerson(world, { firstName, lastName, email, gender, dob: bornBefore(years), ...more });
+  };
 
   const seniors = world.addTeam({ club, name: 'Seniors', kind: 'section', parentId: 0 }).teamId;
   const juniors = world.addTeam({ club, name: 'Juniors', kind: 'section', parentId: 0 }).teamId;
@@ -91,8 +93,8 @@ function addCast(world: World, club: string) {
   const tour = add('Tour committee', 0, 'group');
 
   const noor = person('Noor', 'Haddad', 'Female', 38, { occupation: 'Paramedic' });
-  const sami = person('Sami', 'Haddad', 'Male', 11.4);
-  const laila = person('Laila', 'Haddad', 'Female', 8.2);
+  const sami = person('Sami', 'Haddad', 'Male', 11.4, { email: '' });
+  const laila = person('Laila', 'Haddad', 'Female', 8.2, { email: '' });
   const seun = person('Oluwaseun', 'Adébáyò-Fairweather', 'Male', 34, { occupation: 'Teacher' });
   const maelle = person('Maëlle', 'Kowalczyk', 'Female', 31);
   const gwen = person('Gwenllian', 'Prys-Abercrombie', 'Female', 61, { occupation: 'Retired' });

@@ -1,0 +1,60 @@
+import { existsSync } from 'node:fs';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { outsideHosts } from '@common/outside-hosts';
+import sirv from 'sirv';
+
+/** Serves the club app, and the check-in app under "/kestro/". */
+export function builtFiles(watch: boolean) {
+  const club = app('brivelII', watch);
+  const checkIn = app('Kestro', watch);
+  return (request: IncomingMessage, response: ServerResponse) => {
+    const [, rest] = /^\/kestro(\/.*|\?.*|)$/.exec(request.url ?? '') ?? [];
+    if (rest === undefined) return club(request, response);
+    request.url = rest.startsWith('/') ? rest : `/${rest}`;
+    return checkIn(request, response);
+  };
+}
+
+function app(name: string, watch: boolean) {
+  const folder = `dist/${watch ? 'watch/' : ''}${name}`;
+  const policy = contentPolicy(watch);
+  return sirv(folder, {
+    single: true,
+    // Otherwise it reads the folder once, now.
+    dev: watch || !existsSync(folder),
+    etag: true,
+    brotli: true,
+    gzip: true,
+    setHeaders: (response, path) => {
+      response.setHeader('content-security-policy', policy);
+      response.setHeader('x-content-type-options', 'nosniff');
+      response.setHeader('referrer-policy', 'same-origin');
+      // The name of a built file changes with its content; the page itself is asked for again.
+      const named = !watch && /-[A-Z0-9]{8}\.\w+$/.test(path);
+      response.setHeader('cache-control', named ? 'public, max-age=31536000, immutable' : 'no-cache');
+    },
+    onNoMatch: (request, response) => {
+      response.statusCode = 404;
+      response.end(existsSync(`${folder}/index.html`) ? 'There is no such file' : `${name} is not built yet`);
+    },
+  });
+}
+
+function contentPolicy(watch: boolean) {
+  const outside = (use: Parameters<typeof outsideHosts>[0]) =>
+    outsideHosts(use)
+      .map((host) => ` ${host}`)
+      .join('');
+  return [
+    "default-src 'self'",
+    "style-src 'self' 'unsafe-inline'",
+    "img-src 'self' data: blob:",
+    "media-src 'self' blob:",
+    `connect-src 'self' blob:${outside('requests')}`,
+    `frame-src 'self'${outside('frames')}`,
+    "worker-src 'self' blob:",
+    `script-src 'self' 'wasm-unsafe-eval'${outside('scripts')}${watch ? " 'unsafe-eval'" : ''}`,
+    "require-trusted-types-for 'script'",
+    `trusted-types angular angular#bundler dompurify default${watch ? ' angular#unsafe-jit' : ''}`,
+  ].join('; ');
+}

@@ -1,0 +1,51 @@
+// Asks for what is newer than the last letter; the server answers once there is something.
+const list = document.getElementById('letters');
+const time = new Intl.DateTimeFormat(undefined, { timeStyle: 'short' });
+
+let last = 0;
+for (;;) {
+  try {
+    const answer = await fetch(`/outbox/letters?after=${last}`);
+    if (!answer.ok) throw new Error('The server is starting');
+    const { letters, restarted } = await answer.json();
+    if (restarted) list.replaceChildren();
+    for (const letter of letters) list.prepend(card(letter));
+    last = letters.at(-1)?.id ?? (restarted ? 0 : last);
+    document.getElementById('nothing').hidden = list.childElementCount > 0;
+  } catch {
+    await new Promise((again) => setTimeout(again, 1000));
+  }
+}
+
+function card({ to, by, sent, subject, text }) {
+  const head = element(
+    'p',
+    'to',
+    element('span', 'clip', `${by === 'mail' ? 'Mail' : 'Text message'} to ${to}`),
+  );
+  head.append(element('time', '', time.format(sent)));
+  return element(
+    'li',
+    'card',
+    head,
+    subject && element('h2', '', subject),
+    element('p', 'text', ...linked(text)),
+  );
+}
+
+/** Everything goes in as text, so nothing that a person typed becomes markup. */
+function element(name, className, ...content) {
+  const made = document.createElement(name);
+  made.className = className;
+  made.append(...content.filter(Boolean));
+  return made;
+}
+
+function linked(text) {
+  return text.split(/(https?:\/\/\S+)/).map((part, index) => {
+    if (index % 2 === 0) return part;
+    const link = element('a', '', part);
+    link.href = part;
+    return link;
+  });
+}

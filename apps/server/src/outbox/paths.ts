@@ -1,0 +1,46 @@
+import { readFile } from 'node:fs/promises';
+import { fileURLToPath } from 'node:url';
+import { File, insist, type Paths } from '../handlers';
+import type { World } from '../world';
+
+const types: Record<string, string> = {
+  css: 'text/css',
+  html: 'text/html',
+  js: 'text/javascript',
+  woff2: 'font/woff2',
+};
+
+/** How long a page waits for the next letter before it asks again. */
+const patience = 25_000;
+
+/** The page on which a newcomer finds the login code. */
+export const outboxPaths = ({ outbox }: World): Paths => ({
+  'GET /outbox': () => file('./page.html'),
+  'GET /outbox/page.css': () => file('./page.css'),
+  'GET /outbox/page.js': () => file('./page.js'),
+  'GET /outbox/look/': ({ rest }) => {
+    insist(/^[\w/-]+\.(css|woff2)$/.test(rest), 'There is no such file');
+    return file(`../../../libs/common/src/look/${rest}`);
+  },
+  'GET /outbox/letters': async ({ query }) => {
+    const after = Number(query.get('after'));
+    const restarted = after > outbox.letters.length;
+    if (after === outbox.letters.length) {
+      await new Promise<void>((next) => {
+        const leave = outbox.read(() => done());
+        const timer = setTimeout(() => done(), patience).unref();
+        const done = () => {
+          clearTimeout(timer);
+          leave();
+          next();
+        };
+      });
+    }
+    return { restarted, letters: outbox.letters.filter(({ id }) => restarted || id > after) };
+  },
+});
+
+async function file(path: string) {
+  const content = await readFile(fileURLToPath(new URL(path, import.meta.url)));
+  return new File(types[path.split('.').at(-1) ?? ''] ?? 'text/plain', content);
+}
