@@ -1,0 +1,81 @@
+import { expect, it } from 'vitest';
+import { Answering } from './answering';
+import { World } from './world';
+
+function setUp() {
+  const world = new World();
+  const answering = new Answering(world);
+  let count = 0;
+  const ask = async (name: string, method: string, fields: object = {}, uuid = `uuid ${++count}`) => {
+    const { userAccountId } = world.personNamed(name);
+    const userHash = world.userHash(userAccountId);
+    const text = await answering.answer({
+      ...{ method, club: 'saltmarsh', userAccountId, userHash, metadata: { uuid } },
+      ...fields,
+    });
+    return text && JSON.parse(text);
+  };
+  return { world, answering, ask };
+}
+
+const training = { eventFixtureId: -1, updateFields: { title: 'Throw-ins', startDate: 1 } };
+const refused = (responseMessage: string) => ({ responseType: 'error', responseMessage });
+
+it.each([
+  ['a member of another club', 'Noor Haddad', { club: 'hollowood' }, 'You are not a member of this club'],
+  ['who waits to be accepted', 'Priyanka Venkataraghavan', {}, 'The club has to accept you first'],
+  ['a wrong hash', 'Noor Haddad', { userHash: 'guess' }, 'Please sign in again'],
+  ['the hash of another', 'Noor Haddad', { userAccountId: 1002 }, 'Please sign in again'],
+  ['no hash', 'Noor Haddad', { userHash: undefined }, 'Please sign in'],
+])('refuses %s', async (_, name, fields, words) => {
+  const { ask } = setUp();
+  expect(await ask(name, 'syncEvents', fields)).toMatchObject(refused(words));
+});
+
+it('does once what is asked again, and answers the same', async () => {
+  const { ask } = setUp();
+  const first = ask('Maëlle Kowalczyk', 'saveEvent', training, 'same');
+  const again = ask('Maëlle Kowalczyk', 'saveEvent', training, 'same');
+  expect(await again).toEqual(await first);
+  const { responseData } = await ask('Maëlle Kowalczyk', 'syncEvents');
+  const saved = responseData.eventFixtures.filter(({ title }: { title: string }) => title === 'Throw-ins');
+  expect(saved).toHaveLength(1);
+});
+
+it('delays, refuses or drops only the next answer of a method', async () => {
+  const { answering, ask } = setUp();
+  answering.trouble('saveEvent', { refuse: 'Not today' });
+  answering.trouble('saveEvent', { drop: true });
+  expect(await ask('Maëlle Kowalczyk', 'saveEvent', training, 'a')).toMatchObject(refused('Not today'));
+  expect(await ask('Maëlle Kowalczyk', 'saveEvent', training, 'b')).toBeUndefined();
+  const known = (await ask('Maëlle Kowalczyk', 'saveEvent', training, 'b')).responseData.eventFixture;
+  const next = (await ask('Maëlle Kowalczyk', 'saveEvent', training, 'c')).responseData.eventFixture;
+  expect(next.eventFixtureId).toBe(known.eventFixtureId + 1);
+});
+
+it('lets managers manage their teams and what lies below, administrators all, nobody another club', () => {
+  const { world } = setUp();
+  const team = (name: string) => world.teamsOf('saltmarsh').find((one) => one.name === name)!.teamId;
+  const may = (name: string, teamName: string, club = 'saltmarsh') =>
+    world.manages(club, world.personNamed(name).userAccountId, team(teamName));
+  const maelle = world.membership('saltmarsh', world.personNamed('Maëlle Kowalczyk').userAccountId)!;
+  expect([may('Maëlle Kowalczyk', 'Women’s 2nds'), may('Maëlle Kowalczyk', 'Men’s 1sts')]).toEqual([
+    true,
+    false,
+  ]);
+  world.assign(maelle, team('Seniors'), 'Manager');
+  expect(may('Maëlle Kowalczyk', 'Men’s 1sts')).toBe(true);
+  expect(may('Noor Haddad', 'Women’s 2nds')).toBe(false);
+  expect(may('Gwenllian Prys-Abercrombie', 'Under 10 Sprats')).toBe(true);
+  expect(may('Gwenllian Prys-Abercrombie', 'Under 10 Sprats', 'hollowood')).toBe(false);
+});
+
+it('gives every start the same people, and no two people one name', () => {
+  const [one, other] = [new World({ key: 'k' }), new World({ key: 'k' })];
+  expect([...one.accounts.values()].map(({ email }) => email)).toEqual(
+    [...other.accounts.values()].map(({ email }) => email),
+  );
+  expect(one.userHash(1001)).toBe(other.userHash(1001));
+  const emails = [...one.accounts.values()].map(({ email }) => email).filter(Boolean);
+  expect(new Set(emails).size).toBe(emails.length);
+});

@@ -1,0 +1,79 @@
+import { socketPath, socketProtocols } from '@common/wire/connection';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import { serve } from './serve';
+
+async function setUp() {
+  const server = await serve();
+  onTestFinished(() => server.close());
+  const open = async (name: string, prove = true) => {
+    const { userAccountId } = server.world.personNamed(name);
+    const protocols = socketProtocols(prove ? server.world.userHash(userAccountId) : 'guess');
+    const socket = new WebSocket(
+      `${server.url.replace('http', 'ws')}${socketPath}?ci=1&userId=${userAccountId}`,
+      protocols,
+    );
+    const frames: Record<string, unknown>[] = [];
+    socket.on('message', (text) => frames.push(JSON.parse(String(text))));
+    await new Promise((opened) => socket.on('open', opened));
+    return { socket, frames, next: () => new Promise((came) => socket.once('message', came)) };
+  };
+  return { server, open };
+}
+
+it.each(['{', '[]', 'null', '"text"'])('closes a connection that sends %s, and goes on', async (frame) => {
+  const { open } = await setUp();
+  const bad = await open('Noor Haddad');
+  const closed = new Promise((code) => bad.socket.on('close', code));
+  bad.socket.send(frame);
+  expect(await closed).toBe(1007);
+
+  const good = await open('Noor Haddad');
+  for (const odd of [{}, { method: 7 }, { method: '__proto__' }, { method: 'initUser', metadata: 'x' }]) {
+    const answered = good.next();
+    good.socket.send(JSON.stringify(odd));
+    await answered;
+  }
+  expect(good.frames.map(({ responseType }) => responseType)).toEqual(['error', 'error', 'error', 'success']);
+  const pinged = good.next();
+  good.socket.send(JSON.stringify({ ping: true }));
+  await pinged;
+  expect(good.frames.at(-1)).toEqual({ type: 'Ping', message: 'P' });
+});
+
+it('pushes to members of the club only, and not to who caused it', async () => {
+  const { server, open } = await setUp();
+  const [maelle, noor, waiting, stranger] = await Promise.all([
+    open('Maëlle Kowalczyk'),
+    open('Noor Haddad'),
+    open('Priyanka Venkataraghavan'),
+    open('Noor Haddad', false),
+  ]);
+  const updateFields = { title: 'Throw-ins', startDate: 1 };
+  const metadata = { uuid: 'one' };
+  maelle.socket.send(
+    JSON.stringify({ method: 'saveEvent', club: 'saltmarsh', eventFixtureId: -1, updateFields, metadata }),
+  );
+  await vi.waitUntil(() => maelle.frames.length === 1);
+  server.push('saveEvent', 'saltmarsh', {} as never);
+  await vi.waitUntil(() => noor.frames.length === 2 && maelle.frames.length === 2);
+  expect(maelle.frames.map(({ method }) => method)).toEqual(['r_saveEvent', 'b_saveEvent']);
+  expect([...waiting.frames, ...stranger.frames]).toEqual([]);
+});
+
+it('answers a posted request with the frame that the websocket would bring', async () => {
+  const { server } = await setUp();
+  const userAccountId = server.world.personNamed('Noor Haddad').userAccountId;
+  const asked = {
+    ...{ method: 'initUser', club: '', metadata: { uuid: 'long' }, padding: 'x'.repeat(9000) },
+    ...{ userAccountId, userHash: server.world.userHash(userAccountId) },
+  };
+  const post = (body: string) => fetch(server.url + socketPath, { method: 'POST', body });
+  expect(await (await post(JSON.stringify(asked))).json()).toMatchObject({
+    method: 'r_initUser',
+    responseType: 'success',
+    metadata: { uuid: 'long' },
+    responseData: { user: { firstName: 'Noor' } },
+  });
+  expect((await post('{')).status).toBe(400);
+});
