@@ -29,8 +29,14 @@ export interface AreaSlots {
   checks?: Job[];
   /** By the name of a tab ("chats"): what brings it up to date when a person turns to it. */
   syncs?: Record<string, Job>;
-  /** By the name of a tab: how many new things it counts. */
+  /** By the name of a tab, or "profile" for what the person owes: how many things it counts. */
   badges?: Record<string, Job<Observable<number>>>;
+  /** In the strip on top of a wide window, such as the search. */
+  tools?: Panel[];
+  /** What the bell in that strip opens. */
+  notifications?: Panel;
+  /** Opens the chat with the product's support. */
+  support?: Job;
   /** Above every page, in the root: progress, banners, frames. */
   panels?: Panel[];
   menu?: MenuEntry[];

@@ -43,6 +43,13 @@ export const Environment = {
 
   /** Hides the ids of members and clubs in published pages: 16 bytes as Base64. */
   contactEmailKey: '',
+  /** Who reads what `FeedbackService` sends. */
+  supportAddress: 'support@brivel.test',
+  /** Stands as the sender there. */
+  contactAddress: 'hello@brivel.test',
+  /** Ids of people who never see the button for administrators. */
+  withoutAdminButton: [] as number[],
+
   getAddressApiKey: '',
   googleMapsApiKey: '',
   /** For the score-based check that a person acts. */

@@ -48,14 +48,14 @@ export function seedClubs(world: World): void {
   filler.fill(brannocs.club, 30);
 }
 
-function addClub(world: World, club: string, title: string, [bgColor, textColor]: [string, string]) {
+function addClub(world: World, club: string, title: string, [bgColor, highlight]: [string, string]) {
   const dravoVoucherId = world.nextId('club');
   const record: ClubRecord = {
     dravoVoucherId,
     club,
     addressBookId: 100 + dravoVoucherId,
     title,
-    branding: { logo: `/media/crests/${club}.svg`, bgColor, textColor },
+    branding: { logo: `/media/crests/${club}.svg`, bgColor, highlight, clubNameNotVisible: false },
     currency: 'GBP',
     countryCode: 'GB',
     sportCodeId: club === 'tern' ? 2 : 1,

@@ -34,6 +34,8 @@ export class UserAccountService {
   rememberMe = false;
   /** Days of activity that support staff load. */
   lastActive = 30;
+  /** The frame of the signed-in app, while it is there. Modals that look like a card lie on its element. */
+  tabsRouterOutlet?: { nativeEl: HTMLElement };
 
   constructor() {
     this.clubService.switching.subscribe(({ club }) => this.socket.setCurrentClubCode(club));

@@ -1,0 +1,46 @@
+import { Component, inject, input } from '@angular/core';
+import { IonIcon, IonItem, IonLabel, IonList, PopoverController } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { bookOutline, chatbubbleEllipsesOutline } from 'ionicons/icons';
+
+export type SupportOption = 'support' | 'help';
+
+/** Where a person finds help: a chat with the product's support, and the help centre. */
+@Component({
+  selector: 'support-otpions-menu',
+  imports: [IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  template: `
+    <ion-list lines="full">
+      @for (option of options(); track option) {
+        <ion-item button [detail]="false" (click)="go(option)">
+          <ion-icon slot="start" [name]="icons[option]" />
+          <ion-label>{{ texts[option] | translate }}</ion-label>
+        </ion-item>
+      }
+    </ion-list>
+    <p class="soft">Brivel {{ version }}</p>
+  `,
+  styles: 'p { padding: var(--space-3) var(--space-4); }',
+})
+export class SupportOptionsMenuComponent {
+  private readonly popovers = inject(PopoverController);
+
+  /** Those that are there. */
+  readonly options = input.required<SupportOption[]>();
+
+  protected readonly version = '2.1.75';
+  protected readonly icons = { support: 'chatbubble-ellipses-outline', help: 'book-outline' };
+  protected readonly texts = {
+    support: 'tabs.supportOptions.supportChat',
+    help: 'tabs.supportOptions.helpCenter',
+  };
+
+  constructor() {
+    addIcons({ bookOutline, chatbubbleEllipsesOutline });
+  }
+
+  protected async go(choice: SupportOption): Promise<void> {
+    await this.popovers.dismiss(choice, 'done');
+  }
+}

@@ -1,0 +1,122 @@
+import { computed, inject, Injectable, Injector, type Signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { NavigationEnd, Router } from '@angular/router';
+import { AREA_SLOTS } from '@app/area-slots';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import { BadgesService } from '@app/shared/data/badges.service';
+import { logoOnTabs } from '@common/branding';
+import { Environment } from '@common/environment';
+import {
+  combineLatest,
+  delay,
+  filter,
+  map,
+  type Observable,
+  of,
+  scan,
+  startWith,
+  switchMap,
+  tap,
+} from 'rxjs';
+import { MemberRightsService } from './member-rights.service';
+import { hasPage, phoneTabs, tabOf, wideTabs } from './tabs';
+
+/** Where the administrators' button would cover what people type or tap. */
+const withoutAdminButton = ['/s/', '/open', '/chats', '/notifications', '/settings', '/manage', '/register'];
+
+/** The state of the frame around the signed-in app. It lives and goes with that frame. */
+@Injectable()
+export class TabShellService {
+  private readonly account = inject(UserAccountService);
+  private readonly injector = inject(Injector);
+  private readonly counts = inject(BadgesService);
+  private readonly router = inject(Router);
+  private readonly slots = inject(AREA_SLOTS);
+
+  /** Chosen once, so that a phone that is turned keeps its tabs under the thumb. */
+  readonly isMobile = inject(ResolutionService).isMobileResolution;
+  readonly user = toSignal(this.account.currentUser, { requireSync: true });
+  readonly club = toSignal(this.account.clubService.currentClub, { requireSync: true });
+  readonly rights = toSignal(inject(MemberRightsService).rights, { requireSync: true });
+
+  /** Where the person is, now and after each turn. */
+  readonly turns = this.router.events.pipe(
+    filter((event) => event instanceof NavigationEnd),
+    map(({ urlAfterRedirects }) => urlAfterRedirects),
+    startWith(this.router.url),
+  );
+  private readonly address = toSignal(this.turns, { requireSync: true });
+
+  readonly currentTab = toSignal(
+    this.turns.pipe(
+      tap((address) => this.sync(address)),
+      scan((current, address) => tabOf(address, this.isMobile) ?? current, 'dashboard'),
+    ),
+    { requireSync: true },
+  );
+
+  /** An open chat has the whole height of a phone. Afterwards the tabs wait until that page has moved away. */
+  readonly showTabs = toSignal(
+    this.turns.pipe(
+      switchMap((address) =>
+        this.isMobile && address.startsWith('/app/chats/open/') ? of(false) : of(true).pipe(delay(300)),
+      ),
+    ),
+    { initialValue: true },
+  );
+
+  /** The tabs that this person sees in this club, of those whose area is there. */
+  readonly tabs = computed(() =>
+    (this.isMobile ? phoneTabs : wideTabs)(this.rights(), this.club()).filter(({ name }) =>
+      hasPage(name, this.router.config),
+    ),
+  );
+  readonly clubLogo = computed(() => logoOnTabs(this.club().branding));
+
+  /** How much is new, by tab. */
+  readonly badges: Signal<Partial<Record<string, number>>> = toSignal(
+    combineLatest({
+      chats: this.unreadChats(),
+      notifications: this.counts.count('notifications'),
+    }),
+    { requireSync: true },
+  );
+
+  /** The club's notice of the day. */
+  readonly ticker = computed(() => {
+    const { alertTicker } = this.club().partnerData ?? {};
+    const live = alertTicker && alertTicker.inApp !== false && alertTicker.expiry > Date.now();
+    return live ? alertTicker.text : '';
+  });
+
+  readonly hasAdminButton = computed(() => {
+    const { canSeeManageClub, noClubAdmin } = this.rights();
+    const excluded = Environment.withoutAdminButton.includes(this.user().userAccountId);
+    return canSeeManageClub && !noClubAdmin && !excluded;
+  });
+  readonly hideAdmin = computed(
+    () => !this.showTabs() || withoutAdminButton.some((part) => this.address().includes(part)),
+  );
+
+  private unreadChats(): Observable<number> {
+    const { clubsSubscriber, currentClub } = this.account.clubService;
+    return combineLatest([clubsSubscriber, currentClub]).pipe(
+      map(([clubs, { club }]) => clubs.find((other) => other.club === club)?.unreadChatCount ?? 0),
+      startWith(0),
+    );
+  }
+
+  /** Brings a tab up to date when a person turns to it, but not when a page opens over it. */
+  private sync(address: string): void {
+    const tab = tabOf(address, this.isMobile);
+    if (!tab || address.includes('/s/')) return;
+    for (const { syncs } of this.slots) {
+      // Without a connection the tab shows what it has, and says so itself.
+      syncs?.[tab]?.(this.injector).catch((error) => {
+        if (!(error instanceof RequestError)) throw error;
+      });
+    }
+  }
+}

@@ -1,0 +1,77 @@
+import type { Route, Routes } from '@angular/router';
+import type { ClubRecord } from '@common/wire/session';
+import type { MemberRights } from './member-rights.service';
+
+const SCHOOL_SPORT = 2902;
+
+/** A way into the app: the segment under /app, the key of its text, and the name of its icon. */
+export interface Tab {
+  name: string;
+  label: string;
+  icon: string;
+  /** Wears the club's logo in the place of the icon, when the club wants that. */
+  clubLogo?: boolean;
+}
+
+const home: Tab = { name: 'dashboard', label: 'tabs.home', icon: 'home' };
+const chats: Tab = { name: 'chats', label: 'tabs.chats', icon: 'chatbubbles' };
+const calendar: Tab = { name: 'events', label: 'tabs.calendar', icon: 'calendar' };
+
+/** The strip on top of a wide window. */
+export function wideTabs(rights: MemberRights, { sitesData }: Pick<ClubRecord, 'sitesData'>): Tab[] {
+  const website = { label: 'tabs.website', icon: 'globe' };
+  return [
+    home,
+    ...(rights.isManager ? [{ name: 'contacts', label: 'tabs.contacts', icon: 'people' }] : []),
+    chats,
+    calendar,
+    ...(rights.canSeeManageClub
+      ? [{ name: 'manage', label: 'tabs.manage', icon: 'shield', clubLogo: true }]
+      : []),
+    { name: 'fundraising', label: 'tabs.funds', icon: 'gift' },
+    ...(rights.isWebmaster
+      ? [{ name: 'website', ...website }]
+      : rights.canSeeManageClub && !sitesData?.clubEmail
+        ? [{ name: 'club-website', ...website }]
+        : []),
+  ];
+}
+
+/** The foot of a phone. Who is in a club of one team finds that team in the place of the club. */
+export function phoneTabs(
+  { showClub }: Pick<MemberRights, 'showClub'>,
+  { sportCodeId }: Pick<ClubRecord, 'sportCodeId'>,
+): Tab[] {
+  const club = { icon: 'shield', clubLogo: true };
+  return [
+    home,
+    { name: 'notifications', label: 'tabs.notifications', icon: 'notifications' },
+    showClub
+      ? { name: 'club', label: sportCodeId === SCHOOL_SPORT ? 'tabs.school' : 'tabs.club', ...club }
+      : { name: 'team', label: 'tabs.team', icon: 'shirt' },
+    chats,
+    calendar,
+  ];
+}
+
+/** Whether an area brings a page for an address right under /app. */
+export function hasPage(name: string, routes: Routes): boolean {
+  const pages = routes.find(({ path }) => path === 'app')?.children ?? [];
+  return pages.some((route) => route.path === name && leadsSomewhere(route));
+}
+
+function leadsSomewhere({ component, loadComponent, loadChildren, redirectTo, children }: Route): boolean {
+  return (
+    !!(component ?? loadComponent ?? loadChildren ?? redirectTo) ||
+    !!children?.some((child) => child.path === '' && leadsSomewhere(child))
+  );
+}
+
+const everywhere = ['dashboard', 'events', 'chats', 'notifications', 'club', 'team'];
+const onlyWide = ['contacts', 'manage', 'fundraising', 'website', 'club-website'];
+
+/** The tab that an address belongs to. On a phone some pages open over the tab that the person came from: no answer then. */
+export function tabOf(address: string, isMobile: boolean): string | undefined {
+  const name = /^\/app\/([^/?#]+)/.exec(address)?.[1] ?? '';
+  return everywhere.includes(name) || (!isMobile && onlyWide.includes(name)) ? name : undefined;
+}

@@ -1,0 +1,32 @@
+import { Component, inject, input } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import type { CurrentUser } from '@common/wire/session';
+import { IonBadge, IonButton, IonIcon, MenuController } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { menu } from 'ionicons/icons';
+import { BadgesService } from '../data/badges.service';
+
+/** The person's portrait: the way into the side menu. Its badge counts what the person owes. */
+@Component({
+  selector: 'app-profile-menu-button',
+  imports: [IonBadge, IonButton, IonIcon, TranslatePipe],
+  templateUrl: './profile-menu-button.component.html',
+  styleUrl: './profile-menu-button.component.css',
+})
+export class ProfileMenuButtonComponent {
+  private readonly menu = inject(MenuController);
+
+  readonly currentUser = input.required<CurrentUser>();
+
+  protected readonly paymentsDueCount = toSignal(inject(BadgesService).count('profile'), { initialValue: 0 });
+
+  constructor() {
+    addIcons({ menu });
+  }
+
+  protected async toggleMenu(): Promise<void> {
+    if (!(await this.menu.isEnabled('m1'))) await this.menu.enable(true, 'm1');
+    await this.menu.toggle('m1');
+  }
+}

@@ -1,0 +1,24 @@
+import { inject, Injectable, Injector } from '@angular/core';
+import { AREA_SLOTS } from '@app/area-slots';
+import { combineLatest, from, map, type Observable, of, startWith, switchMap } from 'rxjs';
+
+/** How many new things the areas count for a tab, or for the person under "profile". */
+@Injectable({ providedIn: 'root' })
+export class BadgesService {
+  private readonly injector = inject(Injector);
+  private readonly slots = inject(AREA_SLOTS);
+
+  count(name: string): Observable<number> {
+    const counts = this.slots
+      .flatMap(({ badges }) => badges?.[name] ?? [])
+      .map((count) =>
+        from(count(this.injector)).pipe(
+          switchMap((stream) => stream),
+          startWith(0),
+        ),
+      );
+    return counts.length
+      ? combineLatest(counts).pipe(map((all) => all.reduce((sum, count) => sum + (count || 0), 0)))
+      : of(0);
+  }
+}
