@@ -8,9 +8,10 @@ import {
   output,
   viewChild,
 } from '@angular/core';
+import { LoaderService } from '@app/platform/data/loader.service';
 import { isStockImage } from '@common/branding';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { IonButton, IonIcon, LoadingController } from '@ionic/angular';
+import { IonButton, IonIcon } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { syncOutline } from 'ionicons/icons';
@@ -25,7 +26,7 @@ import { ProfileMenuButtonComponent } from './profile-menu-button.component';
   styleUrl: './mobile-header.component.css',
 })
 export class MobileHeaderComponent {
-  private readonly loading = inject(LoadingController);
+  private readonly loader = inject(LoaderService);
 
   readonly currentClub = input.required<ClubRecord>();
   readonly currentUser = input<CurrentUser>();
@@ -57,11 +58,8 @@ export class MobileHeaderComponent {
   }
 
   protected async refresh(): Promise<void> {
-    const loader = await this.loading.create({
-      message: 'Sync upcoming events & newsfeed ...',
-      duration: 1500,
-    });
-    await loader.present();
     this.doRefresh.emit(true);
+    const moment = () => new Promise((over) => setTimeout(over, 1500));
+    await this.loader.withLoader(moment, undefined, { message: 'Sync upcoming events & newsfeed ...' });
   }
 }
