@@ -1,64 +1,80 @@
+import type { Account } from '../world';
 import { Dice } from './tools';
 
 const skins = ['#f3cfb8', '#f1c9a0', '#dba47a', '#b97a50', '#8a5433', '#5c3826'];
-const hairs = ['#1c1a1d', '#2f2019', '#5a3a22', '#8c5a2b', '#b5532a', '#d8a54a', '#c9ccd1'];
+const darkHair = ['#1c1a1d', '#2f2019', '#3a2a20'];
+const hair = [...darkHair, '#5a3a22', '#8c5a2b', '#b5532a', '#d8a54a'];
+const grey = ['#c9ccd1', '#a9adb3', '#e4e2dd'];
 const walls = ['#e7dcf3', '#d8dff5', '#fadfb0', '#cfe5e0', '#f7d0c0', '#dcecc8', '#f3d6e6'];
 const shirts = ['#7b1e3e', '#8fcbec', '#4a6e5c', '#0a6b70', '#2d4a7c'];
 
+const cap = 'M28 37c-2-22 34-22 32 0-4-8-10-9-16-9s-12 1-16 9z';
 /** Hair behind the head and in front of it. */
-const cuts: [behind: string, front: string][] = [
-  ['', 'M27 41c-6-30 40-30 34 0-1-8-4-12-8-14-8 3-16 3-21 2-3 3-4 7-5 12z'],
-  ['', 'M26 40c-4-10-1-18 4-19 8-9 22-7 27 1 5 2 7 8 5 18-1-6-3-10-6-12-7 2-16 1-24-1-4 3-5 7-6 13z'],
-  ['M25 74c-4-14-3-52 19-52s23 38 19 52z', 'M28 40c0-22 32-22 32 0-3-8-8-11-13-12-5 4-14 5-19 12z'],
-  ['M44 8a7 7 0 1 0 .1 0z', 'M28 40c-3-26 35-26 32 0-2-7-6-12-16-12s-14 5-16 12z'],
-  ['M22 38a22 21 0 1 1 44 0 12 12 0 0 1-6 11H28a12 12 0 0 1-6-11z', 'M28 38c2-15 30-15 32 0-7-7-25-7-32 0z'],
-  ['', 'M28 36c0-20 32-20 32 0-5-7-27-7-32 0z'],
-];
-const scarf: [string, string] = [
-  'M22 78c-3-14-1-58 22-58s25 44 22 58z',
-  'M27 46c-4-30 38-30 34 0-2-12-8-17-17-17s-15 5-17 17z',
-];
+const cuts = {
+  short: ['', 'M28 36c0-20 32-20 32 0-5-7-27-7-32 0z'],
+  swept: ['', 'M27 41c-6-30 40-30 34 0-1-8-4-12-8-14-8 3-16 3-21 2-3 3-4 7-5 12z'],
+  full: ['', 'M26 40c-4-10-1-18 4-19 8-9 22-7 27 1 5 2 7 8 5 18-1-6-3-10-6-12-7 2-16 1-24-1-4 3-5 7-6 13z'],
+  round: ['M22 38a22 21 0 1 1 44 0 12 12 0 0 1-6 11H28a12 12 0 0 1-6-11z', cap],
+  long: ['M25 74c-4-14-3-54 19-54s23 40 19 54z', cap],
+  bun: ['M44 8a7 7 0 1 0 .1 0z', cap],
+  scarf: ['M22 78c-3-14-1-58 22-58s25 44 22 58z', 'M27 46c-4-30 38-30 34 0-2-12-8-17-17-17s-15 5-17 17z'],
+} as const;
 
-export interface Looks {
+interface Looks {
   skin: number;
   hair: string;
-  cut: [string, string];
+  cut: keyof typeof cuts;
   glasses: boolean;
   shirt: string;
-  wall: string;
 }
 
-/** A face that belongs to the seed; what is named stays. */
-export function portrait(seed: number, { scarf: covered = false, ...looks }: Partial<Looks> & Scarf = {}) {
-  const dice = new Dice(seed * 7919);
-  const skin = skins[looks.skin ?? dice.between(0, skins.length - 1)];
-  const { hair, cut, glasses, shirt, wall } = {
-    hair: dice.pick(hairs),
-    cut: dice.pick(cuts),
+/** How the people look whom the pictures of the design show. */
+const known: Record<string, Partial<Looks>> = {
+  'Noor Haddad': { skin: 2, cut: 'scarf', hair: '#1f5066', shirt: '#7b1e3e', glasses: false },
+  'Sami Haddad': { skin: 2, cut: 'short', hair: '#1c1a1d', shirt: '#8fcbec', glasses: false },
+  'Laila Haddad': { skin: 2, cut: 'long', hair: '#1c1a1d', glasses: false },
+  'Oluwaseun Adébáyò-Fairweather': { skin: 4, cut: 'round', hair: '#1c1a1d', shirt: '#8fcbec' },
+  'Maëlle Kowalczyk': { skin: 0, cut: 'long', hair: '#b5532a', shirt: '#7b1e3e', glasses: false },
+  'Gwenllian Prys-Abercrombie': { skin: 0, cut: 'full', hair: '#c9ccd1', shirt: '#4a6e5c', glasses: false },
+  'Bo Li': { skin: 1, cut: 'swept', hair: '#1c1a1d', shirt: '#7b1e3e', glasses: true },
+  'Wren Ito': { skin: 1, cut: 'bun', hair: '#2f2019', shirt: '#8fcbec', glasses: false },
+};
+
+/** Draws a face that belongs to the person at every start. */
+export function portrait({ userAccountId, firstName, lastName, gender, dob }: Account): string {
+  const dice = new Dice(userAccountId * 7919);
+  const age = new Date().getFullYear() - Number(dob?.slice(-4) || 2000);
+  const tone = dice.between(0, skins.length - 1);
+  const woman = gender === 'Female';
+  const looks: Looks = {
+    skin: tone,
+    hair: dice.pick(age > 55 ? grey : tone > 2 ? darkHair : hair),
+    cut: dice.pick<Looks['cut']>(
+      woman ? ['long', 'bun', 'round', 'full'] : ['short', 'swept', 'full', 'short'],
+    ),
     glasses: dice.chance(0.2),
     shirt: dice.pick(shirts),
-    wall: dice.pick(walls),
-    ...(covered && { cut: scarf, hair: '#1f5066' }),
-    ...looks,
+    ...known[`${firstName} ${lastName}`],
   };
-  const lenses = 'M31 42a6.5 6.5 0 1 0 13 0 6.5 6.5 0 1 0-13 0zm13 0a6.5 6.5 0 1 0 13 0 6.5 6.5 0 1 0-13 0z';
+  const skin = skins[looks.skin];
+  const [behind, front] = cuts[looks.cut];
+  const smile =
+    '<path d="M36 50c4 5 12 5 16 0" fill="none" stroke="#2b1d18" stroke-width="2.2" stroke-linecap="round"/>';
+  const glasses =
+    '<path d="M31 42a6.5 6.5 0 1 0 13 0 6.5 6.5 0 1 0-13 0zm13 0a6.5 6.5 0 1 0 13 0 6.5 6.5 0 1 0-13 0z" fill="none" stroke="#333" stroke-width="1.8"/>';
   return [
     '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 88 88">',
-    `<path fill="${wall}" d="M0 0h88v88H0z"/>`,
-    cut[0] && `<path d="${cut[0]}" fill="${hair}"/>`,
-    `<path d="M8 90c2-18 14-23 36-23s34 5 36 23z" fill="${shirt}"/>`,
+    `<path fill="${dice.pick(walls)}" d="M0 0h88v88H0z"/>`,
+    behind && `<path d="${behind}" fill="${looks.hair}"/>`,
+    `<path d="M8 90c2-18 14-23 36-23s34 5 36 23z" fill="${looks.shirt}"/>`,
     `<path d="M36 54h16v13c-4 6-12 6-16 0z" fill="${skin}"/>`,
     `<ellipse cx="44" cy="42" rx="16" ry="19" fill="${skin}"/>`,
-    `<path d="${cut[1]}" fill="${hair}"/>`,
-    '<path d="M36 50c4 5 12 5 16 0" fill="none" stroke="#2b1d18" stroke-width="2.2" stroke-linecap="round"/>',
+    `<path d="${front}" fill="${looks.hair}"/>`,
+    smile,
     '<circle cx="37.5" cy="42" r="2" fill="#2b1d18"/><circle cx="50.5" cy="42" r="2" fill="#2b1d18"/>',
-    glasses && `<path d="${lenses}" fill="none" stroke="#333" stroke-width="1.8"/>`,
+    looks.glasses && glasses,
     '</svg>',
   ]
     .filter(Boolean)
     .join('');
-}
-
-interface Scarf {
-  scarf?: boolean;
 }
