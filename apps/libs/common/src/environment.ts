@@ -43,6 +43,7 @@ export const Environment = {
 
   /** Hides the ids of members and clubs in published pages: 16 bytes as Base64. */
   contactEmailKey: '',
+
   /** Who reads what `FeedbackService` sends. */
   supportAddress: 'support@brivel.test',
   /** Stands as the sender there. */

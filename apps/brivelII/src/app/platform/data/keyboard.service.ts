@@ -1,0 +1,45 @@
+import { inject, Injectable } from '@angular/core';
+import { BehaviorSubject, filter, firstValueFrom, map } from 'rxjs';
+import { PlatformService } from './platform.service';
+
+export type KeyboardState = '' | 'keyboardOpen' | 'keyboardDidShow' | 'keyboardClosed' | 'keyboardDidHide';
+
+/** A device's on-screen keyboard. The look makes room for it by the root's class and variables. */
+@Injectable({ providedIn: 'root' })
+export class KeyboardService {
+  readonly keyboardState = new BehaviorSubject<KeyboardState>('');
+
+  constructor() {
+    if (inject(PlatformService).isNative) void this.listen();
+  }
+
+  /** Once the keyboard was there. A browser never answers, so nobody may wait for it there. */
+  ready(): Promise<true> {
+    return firstValueFrom(
+      this.keyboardState.pipe(
+        filter((state) => state !== ''),
+        map(() => true as const),
+      ),
+    );
+  }
+
+  private async listen(): Promise<void> {
+    const { classList, style } = document.documentElement;
+    const { Keyboard } = await import('@capacitor/keyboard');
+    await Keyboard.addListener('keyboardWillShow', ({ keyboardHeight }) => {
+      style.setProperty('--app-keyboard-height', `${keyboardHeight}px`);
+      classList.add('keyboardOpen');
+      this.keyboardState.next('keyboardOpen');
+    });
+    await Keyboard.addListener('keyboardDidShow', () => this.keyboardState.next('keyboardDidShow'));
+    await Keyboard.addListener('keyboardWillHide', () => {
+      classList.remove('keyboardOpen');
+      this.keyboardState.next('keyboardClosed');
+    });
+    await Keyboard.addListener('keyboardDidHide', () => {
+      classList.remove('keyboardOpen');
+      style.setProperty('--app-height', `${window.innerHeight}px`);
+      this.keyboardState.next('keyboardDidHide');
+    });
+  }
+}

@@ -1,0 +1,39 @@
+import { inject, Injectable } from '@angular/core';
+import { Router } from '@angular/router';
+import { safeRoute } from '@app/platform/data/addresses';
+import { HttpService } from '@app/platform/data/http.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { Environment } from '@common/environment';
+
+/** Reports to the product's support: failures that a screen has handled, and events worth knowing. */
+@Injectable({ providedIn: 'root' })
+export class FeedbackService {
+  private readonly account = inject(UserAccountService);
+  private readonly http = inject(HttpService);
+  private readonly router = inject(Router);
+
+  sendFeedback(subject: string, comments: string): void {
+    const user = this.account.getCurrentUser();
+    const fields: [name: string, value: string][] = [
+      ['recipient', escape(Environment.supportAddress)],
+      ['d', 'mob'],
+      ['subject', encodeURIComponent(`2020.2.3: BRIVEL 24/1: ${subject}`)],
+      ['order', encodeURIComponent('Corvane username,Name,email,Comments')],
+      ['email', escape(Environment.contactAddress)],
+      ['user-agent', escape(navigator.userAgent)],
+      ['Comments', escape(comments)],
+      ['getCurrentRoute', encodeURIComponent(safeRoute(this.router.url))],
+      ['timezone', String(user.timezoneOffset ?? '')],
+      ['userDetails', encodeURIComponent(JSON.stringify(user.userAccountId ? user : {}, withoutSecrets))],
+      ['dateTime', String(Date.now())],
+    ];
+    const body = fields.map(([name, value]) => `${name}=${value}`).join('&');
+    // Nobody waits for the answer.
+    this.http.formPost('/servlet/EmailForm', body).subscribe({ error: () => {} });
+  }
+}
+
+/** The hash signs its owner in, and relatives' records carry theirs. */
+function withoutSecrets(name: string, value: unknown): unknown {
+  return ['userHash', 'usersDirectory'].includes(name) ? undefined : value;
+}

@@ -1,0 +1,59 @@
+import { inject, Injectable } from '@angular/core';
+import { NavigationEnd, Router } from '@angular/router';
+import { safeRoute } from '@app/platform/data/addresses';
+import { KeyValueStorage } from '@app/platform/data/key-value-storage';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { NavController } from '@ionic/angular';
+import { BehaviorSubject, distinctUntilChanged, filter, map } from 'rxjs';
+
+const notAgain = ['welcome', 'club/register', 'checkin', 'resume', '/team/', 'registrationForm'];
+
+/** On a device the app opens again where the person left it. */
+@Injectable({ providedIn: 'root' })
+export class LastPageService {
+  readonly DASH_URL = '/app/dashboard';
+  private readonly storage = inject(KeyValueStorage);
+  private readonly navigation = inject(NavController);
+  private readonly loadedLast = new BehaviorSubject(false);
+
+  /** Whether it is decided where the app opens. */
+  readonly didLoadLast = this.loadedLast.pipe(distinctUntilChanged());
+
+  constructor() {
+    if (!inject(PlatformService).isNative) return;
+    inject(Router)
+      .events.pipe(
+        filter((event) => event instanceof NavigationEnd),
+        map(({ urlAfterRedirects }) => urlAfterRedirects),
+      )
+      .subscribe((address) => void this.follow(address));
+  }
+
+  async storePage(address: string): Promise<void> {
+    await this.storage.set('lastPage', address);
+  }
+
+  async goToLast(): Promise<void> {
+    const page = await this.storage.get('lastPage');
+    const again = page && opensAgain(page) && !page.includes('mandateSuccess');
+    await this.navigation.navigateRoot(again ? page : this.DASH_URL);
+  }
+
+  private async follow(address: string): Promise<void> {
+    if (this.loadedLast.value) {
+      const passing = ['/resume', '/registrationForm'].includes(address) || /[#?]/.test(address);
+      // An address that signs its reader in is never kept.
+      if (!passing && safeRoute(address) === address) await this.storePage(address);
+      return;
+    }
+    const page = address === this.DASH_URL ? await this.storage.get('lastPage') : undefined;
+    this.loadedLast.next(true);
+    if (page && page !== this.DASH_URL && opensAgain(page)) await this.navigation.navigateForward(page);
+  }
+}
+
+function opensAgain(page: string): boolean {
+  return (
+    !notAgain.some((part) => page.includes(part)) && (!page.includes('kestro') || page.includes('manage'))
+  );
+}
