@@ -1,0 +1,90 @@
+import { NgTemplateOutlet } from '@angular/common';
+import { Component, computed, inject, input, linkedSignal } from '@angular/core';
+import { mediaAddress } from '@app/platform/data/addresses';
+import { IonIcon } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { people, shirt } from 'ionicons/icons';
+import { initials, type Person, personColour } from '../data/person';
+import { ModalService } from '../modal.service';
+import { HasTeamRequiredProductPipe } from '../pipes/has-team-required-product.pipe';
+import { imagePreview } from '../shared.screens';
+import { StoreImageComponent } from './store-image.component';
+
+/** A person's portrait, or their initials on their own colour, with the badges that a list asks for. */
+@Component({
+  selector: 'app-user-image',
+  imports: [HasTeamRequiredProductPipe, IonIcon, NgTemplateOutlet, StoreImageComponent, TranslatePipe],
+  templateUrl: './user-image.component.html',
+  styleUrl: './user-image.component.css',
+  host: {
+    '[class]': "'avatar ' + size()",
+    '[class.badgesOnly]': 'paymentsOnly()',
+    '[style.--person]': 'colour()',
+    '[style.--avatar.px]': 'width()',
+  },
+})
+export class UserImageComponent {
+  private readonly modals = inject(ModalService);
+
+  readonly contact = input<Person>();
+  /** The store's collection that holds the person. */
+  readonly collectionName = input('contacts');
+  readonly size = input<'small' | 'regular' | 'big' | 'full'>('regular');
+  /** In pixels, where none of the sizes fits. */
+  readonly width = input<number>();
+  readonly canZoom = input(false);
+  /** Loads this address instead, after a portrait was changed. */
+  readonly reset = input<string>();
+  readonly dontCache = input(false);
+  readonly proxy = input(false);
+  readonly noImage = input(false);
+  /** The badges alone. */
+  readonly paymentsOnly = input(false);
+  readonly checkedMembership = input(false);
+  readonly requiredTeamProducts = input<{ stripeProductId: number; title?: string }[]>();
+  readonly showGuardianIcon = input(false);
+  /** Marks who has a guardian in this club. */
+  readonly showGuardianAddressBookId = input<number>();
+
+  protected readonly failed = linkedSignal({ source: this.contact, computation: () => false });
+  protected readonly name = computed(
+    () => `${this.contact()?.firstName ?? ''} ${this.contact()?.lastName ?? ''}`,
+  );
+  protected readonly colour = computed(() => personColour(this.contact()));
+
+  protected readonly photo = computed(() => {
+    const { portraitSource, hasProfileImage } = this.contact() ?? {};
+    if (!portraitSource || !hasProfileImage || this.noImage() || this.paymentsOnly() || this.failed())
+      return '';
+    return this.size() === 'big' ? portraitSource.replace('120_thumb', '360_thumb') : portraitSource;
+  });
+  protected readonly letters = computed(() =>
+    this.paymentsOnly() && !this.noImage() ? '' : initials(this.name()),
+  );
+
+  protected readonly membership = computed(() => {
+    const checked = this.checkedMembership() && this.contact()?.checkedMembership;
+    if (!checked) return undefined;
+    if (checked.hasMembership) return checked.overdue ? 'overdue' : 'hasMembership';
+    return checked.notRequired ? 'notRequired' : 'noMembership';
+  });
+  protected readonly guarded = computed(() => {
+    const contact = this.contact();
+    const inClub = contact?.guardians?.[this.showGuardianAddressBookId() ?? ''];
+    return !!contact && (this.showGuardianIcon() || Object.values(inClub ?? {}).some(Boolean));
+  });
+
+  constructor() {
+    addIcons({ people, shirt });
+  }
+
+  protected zoom(event: Event): void {
+    event.stopPropagation();
+    void this.modals.open(
+      imagePreview,
+      { imageSource: mediaAddress(this.photo()), description: this.name() },
+      { cssClass: 'image-preview-modal' },
+    );
+  }
+}
