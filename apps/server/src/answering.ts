@@ -101,7 +101,9 @@ export class Answering {
       this.admit(handler, session);
       return { responseType: 'success', responseData: await handler(fields as never, session) };
     } catch (error) {
-      if (error instanceof Refusal) return { responseType: 'error', responseMessage: error.message };
+      if (error instanceof Refusal) {
+        return { responseType: 'error', responseMessage: error.message, responseData: error.data };
+      }
       console.error(error);
       return { responseType: 'error', responseMessage: `The server failed at ${method}` };
     }

@@ -103,26 +103,6 @@ export function labelsById<Label extends Node>(labels: readonly Label[]): Map<nu
   return new Map(labels.map((label) => [label.contactLabelId, label]));
 }
 
-/**
- * Whether a member may see another's e-mail address, phone numbers and the like: their own and their family's,
- * those of everybody as an administrator, and as a manager those of the people on the labels they manage.
- */
-export function maySeeDetails(viewer: Viewer, member: Contact, labels: ReadonlyMap<number, Node>): boolean {
-  const { userAccountId, addressBookId } = viewer;
-  if (member.userAccountId === userAccountId) return true;
-  if (viewer.voucherAdministrator && !viewer.address?.clubAccesses?.access?.noUserDetails) return true;
-  const family = [viewer.dependants, viewer.guardians].flatMap((kin) => relativeIds(kin, addressBookId));
-  if (family.includes(member.userAccountId)) return true;
-  const places = member.addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId);
-  return managesAny(managerLabelIds(viewer.addressLabels), places, labels);
-}
-
-export type Viewer = Pick<
-  Contact,
-  'userAccountId' | 'addressBookId' | 'voucherAdministrator' | 'addressLabels'
-> &
-  Partial<Pick<Contact, 'address' | 'dependants' | 'guardians'>>;
-
 /** What other members may know of somebody: enough to list, name and reach them in the app. */
 export function withoutDetails(contact: Contact): Contact {
   const { address, brivelSettings } = contact;

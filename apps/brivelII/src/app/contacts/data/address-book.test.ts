@@ -1,0 +1,157 @@
+import { TestBed } from '@angular/core/testing';
+import { StoreCollection } from '@app/session/data/store/schema';
+import { isDeletedMember } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+import { beforeEach, expect, it, vi } from 'vitest';
+import type { World } from '../../../../../server/src/world';
+import { signIn } from '../../../../../server/src/testing/device';
+import { AddressBookService } from './address-book.service';
+
+/** The first whole sync leaves after five seconds. */
+const SYNCED = 6000;
+
+beforeEach(() => vi.useFakeTimers());
+
+/** Opens the club with the address book there, and gives it time to sync. */
+async function open(device: Awaited<ReturnType<typeof signIn>>, club = 'saltmarsh', time = SYNCED) {
+  const book = TestBed.inject(AddressBookService);
+  device.enter(club);
+  await vi.advanceTimersByTimeAsync(time);
+  return book;
+}
+
+const named = (contacts: Contact[], firstName: string) =>
+  contacts.find((contact) => contact.firstName === firstName);
+
+function member(world: World, name: string) {
+  const account = world.personNamed(name);
+  const place = world.membership('saltmarsh', account.userAccountId);
+  if (!place) throw new Error(`${name} is not in the club`);
+  return { account, place };
+}
+
+it('can be used at once on a first start, and keeps no more than an ordinary member may see', async () => {
+  const device = await signIn('Noor Haddad');
+  const ready: boolean[] = [];
+  const book = await open(device, 'saltmarsh', 100);
+  book.fullAddressBookReady.subscribe((value) => ready.push(value));
+  expect(ready).toEqual([true]);
+  expect(book.getViewAddressBook().map(({ firstName }) => firstName)).toEqual(['Noor']);
+  expect(device.user.value.addressLabels).toHaveLength(2);
+  expect(device.asked('syncAddressBook')).toHaveLength(0);
+
+  await vi.advanceTimersByTimeAsync(SYNCED);
+  const contacts = book.getViewAddressBook();
+  expect(contacts.length).toBeGreaterThan(100);
+  expect(contacts.filter(isDeletedMember)).toEqual([]);
+  const stored = await device.store.getCollectionData(StoreCollection.CONTACTS);
+  expect(stored).toHaveLength(contacts.length);
+  const private_ = stored.filter(
+    ({ email, mobiles, address }) => email || mobiles.length || address.postCode || address.hasMedicalData,
+  );
+  expect(private_.map(({ firstName }) => firstName).sort()).toEqual(['Laila', 'Noor', 'Sami']);
+  // Who waits to be let in is nobody's business but the family's.
+  expect(named(contacts, 'Priyanka')).toBeUndefined();
+});
+
+it('asks only for what changed after a restart, and drops who left', async () => {
+  const first = await signIn('Noor Haddad');
+  await open(first);
+  const { world, store } = first;
+  const { account } = member(world, 'Wren Ito');
+  Object.assign(account, { lastName: 'Ito-Marsh', edited: Date.now() });
+  const bo = member(world, 'Bo Li');
+  const administrator = await signIn('Gwenllian Prys-Abercrombie', { world });
+  const admins = await open(administrator);
+  await admins.markAsDeleted(bo.account.userAccountId);
+
+  const device = await signIn('Noor Haddad', { world, store });
+  const book = await open(device, 'saltmarsh', 100);
+  const [sync] = device.asked('syncAddressBook');
+  expect(sync?.fields['syncTimestamp']).toBeGreaterThan(0);
+  expect(book.getContactSync(account.userAccountId)?.lastName).toBe('Ito-Marsh');
+  expect(named(book.getViewAddressBook(), 'Bo')).toBeUndefined();
+  expect(await store.getCollectionRowPk(StoreCollection.CONTACTS, bo.account.userAccountId)).toBeUndefined();
+});
+
+it('gets the changes whose answer was lost with the next sync', async () => {
+  const device = await signIn('Noor Haddad');
+  const book = await open(device);
+  const { account } = member(device.world, 'Wren Ito');
+  Object.assign(account, { lastName: 'Ito-Marsh', edited: Date.now() + 1 });
+  device.trouble('syncAddressBook', { refuse: 'The server is tired' });
+  expect(await book.wsSyncAddressBook(true)).toBeUndefined();
+
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(await book.wsSyncAddressBook(true)).toMatchObject([{ lastName: 'Ito-Marsh' }]);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(await book.wsSyncAddressBook(true)).toEqual([]);
+});
+
+it('shows each club its own members, however quickly one switches', async () => {
+  const device = await signIn('Noor Haddad');
+  const book = await open(device, 'saltmarsh', 5100);
+  device.trouble('syncAddressBook', { delay: 1000 });
+  device.enter('tern');
+  expect(book.getViewAddressBook()).toEqual([]);
+  await vi.advanceTimersByTimeAsync(SYNCED);
+  const { addressBookId } = book.currentClub;
+  expect(book.getViewAddressBook().length).toBeGreaterThan(50);
+  expect(book.getViewAddressBook().filter((contact) => contact.addressBookId !== addressBookId)).toEqual([]);
+
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(SYNCED);
+  expect(named(book.getViewAddressBook(), 'Gwenllian')).toBeDefined();
+});
+
+it('brings and takes what a member may see along with their rights', async () => {
+  const device = await signIn('Wren Ito');
+  const book = await open(device);
+  const { place } = member(device.world, 'Wren Ito');
+  const jo = member(device.world, 'Jó Baptista').account.userAccountId;
+  const teamId = place.roles[0]?.teamId as number;
+  expect(book.getContactSync(jo)?.email).toBe('');
+
+  const change = async (role: 'Manager' | 'Player') => {
+    await vi.advanceTimersByTimeAsync(3000);
+    device.world.assign(place, teamId, role);
+    place.edited = Date.now();
+    await book.wsSyncAddressBook(true);
+    await vi.advanceTimersByTimeAsync(1000);
+  };
+  await change('Manager');
+  expect(book.getContactSync(jo)?.email).toContain('@');
+  await change('Player');
+  expect(book.getContactSync(jo)?.email).toBe('');
+  expect(await device.store.getCollectionRowPk(StoreCollection.CONTACTS, jo)).toMatchObject({ email: '' });
+});
+
+it('merges what arrives one by one together, the latest of each', async () => {
+  const device = await signIn('Noor Haddad');
+  const book = await open(device);
+  const contact = named(book.getViewAddressBook(), 'Wren') as Contact;
+  const changes: unknown[] = [];
+  book.viewAddressBook.subscribe((contacts) => changes.push(contacts));
+
+  for (const lastName of ['One', 'Two', 'Three']) book.pushContactsToMerge([{ ...contact, lastName }]);
+  await vi.advanceTimersByTimeAsync(600);
+  expect(book.getContactSync(contact.userAccountId)?.lastName).toBe('Three');
+  expect(changes.length).toBeLessThanOrEqual(3);
+});
+
+it('follows who is let in, and asks for unknown people once, together', async () => {
+  const device = await signIn('Gwenllian Prys-Abercrombie');
+  const book = await open(device);
+  const contact = named(book.getViewAddressBook(), 'Íñigo') as Contact;
+  device.world.push('acceptedUser', 'saltmarsh', {
+    contact: { ...contact, address: { ...contact.address, acceptedById: 7 } },
+  });
+  await vi.advanceTimersByTimeAsync(600);
+  expect(book.getContactSync(contact.userAccountId)?.address.acceptedById).toBe(7);
+
+  const before = device.asked('getContacts').length;
+  for (let turn = 0; turn < 3; turn++) for (const id of [9001, 9002]) book.getContactSync(id);
+  await vi.advanceTimersByTimeAsync(600);
+  book.getContactSync(9001);
+  expect(device.asked('getContacts')).toHaveLength(before + 1);
+});

@@ -1,0 +1,92 @@
+import type { Contact } from '@common/wire/contacts';
+import type { Method, Reply, Request } from '@common/wire/wire';
+import { expect, it } from 'vitest';
+import { Answering } from '../answering';
+import { World } from '../world';
+
+function setUp() {
+  const world = new World();
+  const answering = new Answering(world);
+  const id = (name: string) => world.personNamed(name).userAccountId;
+  /** Fails in the words of a refusal. */
+  const ask = async <M extends Method>(name: string, method: M, fields: Request<M>): Promise<Reply<M>> => {
+    const envelope = { method, club: 'saltmarsh', metadata: { uuid: crypto.randomUUID() } };
+    const text = await answering.answer({ ...(fields as object), ...envelope }, { userId: id(name) });
+    const { responseType, responseData, responseMessage } = JSON.parse(text ?? '');
+    if (responseType === 'error') throw new Error(responseMessage);
+    return responseData;
+  };
+  const otters = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')?.teamId ?? 0;
+  return { world, id, ask, otters };
+}
+
+const firstNames = (contacts: Contact[]) => contacts.map(({ firstName }) => firstName).sort();
+const coach = 'Oluwaseun Adébáyò-Fairweather';
+const administrator = 'Gwenllian Prys-Abercrombie';
+
+it('tells a member no more of others than their right', async () => {
+  const { ask, id, world } = setUp();
+  const reached = async (name: string) => {
+    const { contacts } = await ask(name, 'syncAddressBook', { syncTimestamp: -1, timezoneOffset: 0 });
+    return contacts.filter(({ email, mobiles, address }) => email || mobiles.length || address.postCode);
+  };
+  expect(firstNames(await reached('Noor Haddad'))).toEqual(['Laila', 'Noor', 'Sami']);
+  // A coach reaches the people of his team, and who hopes for a place on it.
+  const team = firstNames(await reached(coach));
+  expect(team).toEqual(expect.arrayContaining(['Noor', 'Sami', 'Laila']));
+  expect(team).not.toContain('Maëlle');
+  expect((await reached(administrator)).length).toBeGreaterThan(100);
+
+  const userAccountIds = [id('Noor Haddad'), id('Wren Ito')];
+  const { userData } = await ask('Noor Haddad', 'userActivity', { userAccountIds });
+  expect(userData.map(({ identifier }) => !!identifier)).toEqual([true, false]);
+  const byMail = { addressBookId: 101, userNames: [world.personNamed('Wren Ito').email] };
+  expect(await ask('Noor Haddad', 'getContacts', byMail)).toEqual({ contacts: [] });
+  expect((await ask(administrator, 'getContacts', byMail)).contacts).toMatchObject([{ firstName: 'Wren' }]);
+});
+
+it('lets only those change a member or a team who may', async () => {
+  const { ask, id, otters, world } = setUp();
+  const [noor, wren] = [id('Noor Haddad'), id('Wren Ito')];
+  const place = { targetUserId: wren, contactLabelId: otters, clubRoleId: 1, sendNotifications: false };
+  await expect(ask('Noor Haddad', 'labelUser', place)).rejects.toThrow('managers');
+  await expect(ask(coach, 'labelUser', place)).resolves.toMatchObject({
+    addressLabel: { userAccountId: wren },
+  });
+  const mine = { contactLabelId: otters, name: 'Mine' };
+  await expect(ask('Noor Haddad', 'saveUpdateContactLabel', mine)).rejects.toThrow('managers');
+  await expect(ask('Noor Haddad', 'deleteContact', { targetUserAccountId: wren })).rejects.toThrow('may not');
+  const toAdministrator = { targetUserAccountId: noor, action: 'add' as const };
+  await expect(ask('Noor Haddad', 'clubAdmin', toAdministrator)).rejects.toThrow('administrators');
+
+  // Rights that slip into one's own profile are left out.
+  const address = { clubAccesses: { access: { isTreasurer: true } }, autoPayLimit: 900, city: 'The Bay' };
+  const addressId = world.membership('saltmarsh', noor)?.addressId ?? 0;
+  const update = { addressId, addressBookId: 101, targetUserAccountId: noor, updateFields: { address } };
+  const { contacts = [] } = await ask('Noor Haddad', 'updateProfile', update);
+  expect(contacts[0]?.address.city).toBe('The Bay');
+  expect(contacts[0]?.address.clubAccesses ?? contacts[0]?.address.autoPayLimit).toBeUndefined();
+  expect(world.membership('saltmarsh', noor)?.treasurer).toBe(false);
+});
+
+it('shows the waiting room to those who decide about it, and lets its people in', async () => {
+  const { ask, id, world } = setUp();
+  const waiting = async (name: string) =>
+    firstNames((await ask(name, 'waitingUsers', { accepted: 'false', contactLabels: [] })).waitingUsers);
+  expect(await waiting('Noor Haddad')).toEqual([]);
+  expect(await waiting(coach)).toEqual(['Laila', 'Íñigo']);
+  expect(await waiting(administrator)).toHaveLength(3);
+
+  const laila = id('Laila Haddad');
+  const accept = (name: string) =>
+    ask(name, 'updateProfile', {
+      addressId: world.membership('saltmarsh', laila)?.addressId ?? 0,
+      addressBookId: 101,
+      targetUserAccountId: laila,
+      updateFields: { address: { acceptedById: id(name), inactive: -1 } },
+    });
+  await accept('Noor Haddad');
+  expect(await waiting(administrator)).toHaveLength(3);
+  await accept(coach);
+  expect(await waiting(administrator)).toEqual(['Priyanka', 'Íñigo']);
+});

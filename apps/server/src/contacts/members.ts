@@ -1,0 +1,332 @@
+import { isWaiting } from '@common/members';
+import type {
+  Contact,
+  ContactAddress,
+  ContactsMethods,
+  NewContact,
+  ProfileFieldsUpdate,
+  ProfileUpdate,
+} from '@common/wire/contacts';
+import { eventsOf } from '../events/demo';
+import { allow, type Handlers, insist, Refusal, type Session } from '../handlers';
+import type { Account, Member } from '../world';
+import { Contacts, View } from './records';
+import { putOn, rolesOf } from './roles';
+import { directoryOf } from './state';
+
+const HOUR = 3_600_000;
+
+/** What decides about a member's rights and money is for administrators, whoever sends it. */
+const administratorsOnly = [
+  'clubAccesses',
+  'isWebmaster',
+  'autoPayLimit',
+  'autoPayerId',
+] as const satisfies (keyof ContactAddress)[];
+/** And this for those who manage the member. */
+const managersOnly = [
+  'acceptedById',
+  'inactive',
+  'waitingData',
+  'deleted',
+  'notes',
+  'contactAccount',
+] as const satisfies (keyof ContactAddress)[];
+
+export const memberHandlers: Handlers<ContactsMethods> = {
+  syncAddressBook: allow('account', ({ syncTimestamp }, session) => {
+    insist(session.world.membership(session.club, session.userId), 'There is no active address link');
+    const view = new View(session);
+    const changed = view.contacts
+      .all({ deleted: true })
+      .filter((contact) => contact.lastEditedTimestamp > syncTimestamp && view.knows(contact))
+      .map((contact) => view.show(contact));
+    const { clubRecord } = session;
+    const news = syncTimestamp > -1 && clubRecord.lastEditedTimestamp > syncTimestamp;
+    return { contacts: changed, ...(news && { updatedClub: clubRecord }) };
+  }),
+
+  getContacts: allow('waiting', ({ userAccountIds, userNames }, session) => {
+    const view = new View(session);
+    const asked = (userAccountIds ?? []).flatMap((id) => view.contacts.find(id) ?? []);
+    const names = new Set(userNames?.map((email) => email.toLowerCase()));
+    // Who may not see an address isn't told whose it is, either.
+    const named = names.size
+      ? view.contacts
+          .all()
+          .filter((contact) => names.has(contact.email.toLowerCase()) && view.seesDetails(contact))
+      : [];
+    return {
+      contacts: [...asked, ...named]
+        .filter((contact) => view.knows(contact))
+        .map((contact) => view.show(contact)),
+    };
+  }),
+
+  getMembers: (_, session) => {
+    const view = new View(session);
+    return {
+      contacts: view.contacts
+        .all({ deleted: true })
+        .filter((contact) => view.knows(contact))
+        .map((contact) => view.show(contact)),
+    };
+  },
+
+  getSupportContact: allow('account', () => {
+    throw new Refusal('Only support staff may ask for this');
+  }),
+  allClubAdministrators: allow('account', () => {
+    throw new Refusal('Only support staff may ask for this');
+  }),
+
+  userActivity: ({ userAccountIds }, session) => ({
+    userData: userAccountIds.flatMap((id) => {
+      const account = session.world.membership(session.club, id) && session.world.accounts.get(id);
+      if (!account) return [];
+      const mayActAs = id === session.userId || session.administrator;
+      const identifier = mayActAs ? { identifier: session.world.userHash(id) } : {};
+      return [{ userAccountId: id, lastActive: account.lastActive, ...identifier }];
+    }),
+  }),
+
+  inviteUser: (person, session) => {
+    const { world, club } = session;
+    const { contactLabelId, clubRoleId } = person;
+    insist(session.administrator || session.manages(contactLabelId), 'You may not invite people here');
+    insist(person.firstName?.trim() && person.lastName?.trim(), 'A member needs a first and a last name');
+    const known = findAccount(session, person);
+    if (known && world.membership(club, known.userAccountId)) {
+      return { message: `${known.firstName} is already part of this club` };
+    }
+    const account = known ?? addAccount(session, person);
+    const member = world.join(club, account.userAccountId);
+    const role = rolesOf(world, club).find((known) => known.clubRoleId === clubRoleId);
+    if (role && world.teams.get(contactLabelId)?.club === club) putOn(world, member, contactLabelId, role);
+    const invited = invite(session, account);
+    const inactive = person.address?.inactive === true;
+    directoryOf(world).addresses.set(member.addressId, {
+      invitationDateTimestamp: invited ? Date.now() : -1,
+      inactive: inactive ? Date.now() : -1,
+      contactAccount: account.registered === -1,
+    });
+    return { contact: new Contacts(world, club).contact(member) };
+  },
+
+  resendInvite: ({ targetUserAccountId }, session) => {
+    const { world, club } = session;
+    const { member, contact, view } = target(session, targetUserAccountId);
+    insist(view.decides(contact), 'You may not invite this member');
+    const { invitationDateTimestamp } = contact.address;
+    if (Date.now() - invitationDateTimestamp < HOUR) return { message: 'The last invite isnt old enough' };
+    const account = world.accounts.get(targetUserAccountId) as Account;
+    insist(invite(session, account), 'That did not seem to be a phone number');
+    change(session, member, { invitationDateTimestamp: Date.now() });
+    return { contact: new Contacts(world, club).contact(member) };
+  },
+
+  deleteContact: ({ targetUserAccountId }, session) => {
+    const { world, club } = session;
+    const { contact, view } = target(session, targetUserAccountId);
+    insist(view.decides(contact), 'You may not delete this member');
+    insist(!isLastAdministrator(session, targetUserAccountId), 'A club needs an administrator');
+    const now = Date.now();
+    const deletedContact: Contact = {
+      ...contact,
+      deleted: now,
+      lastEditedTimestamp: now,
+      address: { ...contact.address, deleted: now },
+    };
+    const { left } = directoryOf(world);
+    left.set(club, new Map(left.get(club)).set(targetUserAccountId, deletedContact));
+    world.leave(club, targetUserAccountId);
+    return { deletedContact };
+  },
+
+  updateProfile: allow('waiting', (update, session) =>
+    'updateFields' in update ? updateFields(update, session) : updateWhole(update, session),
+  ),
+
+  updateBrivelSettings: allow('account', ({ brivelSettings, targetUserAccountId }, session) => {
+    const id = targetUserAccountId ?? session.userId;
+    insist(id === session.userId || session.administrator, 'You may not change these settings');
+    const account = session.world.accounts.get(id);
+    insist(account, 'There is no such member');
+    Object.assign(account, { brivelSettings, edited: Date.now() });
+    return { brivelSettings };
+  }),
+
+  clubAdmin: ({ targetUserAccountId, action }, session) => {
+    insist(session.administrator, 'Only administrators may do this');
+    const { member } = target(session, targetUserAccountId);
+    const last = action === 'remove' && isLastAdministrator(session, targetUserAccountId);
+    insist(!last, 'A club needs an administrator');
+    Object.assign(member, { administrator: action === 'add', edited: Date.now() });
+    return { contact: new Contacts(session.world, session.club).contact(member) };
+  },
+
+  connectedDevices: ({ targetUserAccountId }, session) => {
+    const { contact, view } = target(session, targetUserAccountId);
+    insist(view.seesDetails(contact), 'You may not see this');
+    return { connectedDevices: { deviceKeys: [] } };
+  },
+
+  getContactsAttendance: ({ targetUserAccountId, from, to }, session) => {
+    const { contact, view } = target(session, targetUserAccountId);
+    insist(view.seesDetails(contact), 'You may not see this');
+    return {
+      eventFixtures: [...eventsOf(session.world)(session.club).values()].filter(
+        ({ startDate }) => startDate >= from && startDate <= to,
+      ),
+    };
+  },
+
+  /** The asking person's rights decide who is shown, not the labels that they name. */
+  waitingUsers: (_, session) => {
+    const view = new View(session);
+    return {
+      waitingUsers: view.contacts
+        .all()
+        .filter((contact) => isWaiting(contact) && view.decides(contact))
+        .map((contact) => view.show(contact)),
+    };
+  },
+};
+
+/** Somebody in the club whom the asking person may know of. */
+export function target(session: Session, userAccountId: number) {
+  const member = session.world.membership(session.club, userAccountId);
+  insist(member, 'There is no such member');
+  const view = new View(session);
+  const contact = view.contacts.contact(member);
+  insist(view.knows(contact), 'There is no such member');
+  return { member, contact, view };
+}
+
+function change({ world }: Session, member: Member, fields: Partial<ContactAddress>) {
+  const { addresses } = directoryOf(world);
+  addresses.set(member.addressId, { ...addresses.get(member.addressId), ...fields });
+  member.edited = Date.now();
+}
+
+function findAccount({ world }: Session, { email, mobileNumber }: NewContact): Account | undefined {
+  const mail = email?.trim().toLowerCase();
+  return [...world.accounts.values()].find(
+    (account) =>
+      (mail && account.email.toLowerCase() === mail) ||
+      (mobileNumber && account.mobiles.some(({ number }) => number === mobileNumber)),
+  );
+}
+
+function addAccount({ world }: Session, person: NewContact): Account {
+  const { firstName = '', lastName = '', email = '', dob = '', gender = '', mobileNumber } = person;
+  const mobiles = mobileNumber ? [{ number: mobileNumber, mobileVerified: false }] : [];
+  return world.addAccount({
+    firstName,
+    lastName,
+    email,
+    dob,
+    gender,
+    mobiles,
+    registered: -1,
+    lastActive: -1,
+  });
+}
+
+/** False for who has neither an e-mail address nor a phone. */
+function invite({ clubRecord, user, world }: Session, { email, mobiles }: Account): boolean {
+  const text = `${user.firstName} ${user.lastName} invites you to ${clubRecord.title} on Brivel.`;
+  const [mobile] = mobiles;
+  if (email) world.outbox.mail(email, `Join ${clubRecord.title}`, text);
+  else if (mobile) world.outbox.text(mobile.number, text);
+  return !!(email || mobile);
+}
+
+function isLastAdministrator({ world, club }: Session, userAccountId: number): boolean {
+  const administrators = world.members(club).filter(({ administrator }) => administrator);
+  return administrators.length === 1 && administrators[0]?.userAccountId === userAccountId;
+}
+
+const profileFields = ['firstName', 'lastName', 'email', 'gender', 'dob', 'occupation'] as const;
+
+function updateWhole(update: ProfileUpdate, session: Session) {
+  const { world, club, userId } = session;
+  const { member, contact, view } = target(session, update.targetUserAccountId ?? userId);
+  insist(view.isFamily(contact) || session.administrator, 'You may not change this profile');
+  insist(update.firstName.trim() && update.lastName.trim(), 'A member needs a first and a last name');
+  const email = update.email.trim().toLowerCase();
+  const other =
+    email &&
+    [...world.accounts.values()].find(
+      (known) => known.email.toLowerCase() === email && known.userAccountId !== contact.userAccountId,
+    );
+  if (other) {
+    const existing = update.password ? 'passwordIncorrect' : 'passwordRequired';
+    throw new Refusal('Somebody else has this e-mail address', {
+      existing,
+      existingUserId: other.userAccountId,
+    });
+  }
+  const account = world.accounts.get(contact.userAccountId) as Account;
+  const edited = Date.now();
+  for (const field of profileFields)
+    Object.assign(account, update[field] != null && { [field]: update[field] });
+  account.edited = edited;
+  if (update.address) changeAddress(session, member, view, contact, update.address);
+  const own = contact.userAccountId === userId;
+  return {
+    userAccountId: contact.userAccountId,
+    ...(own ? { lastEdited: edited } : { targetUserAccountId: contact.userAccountId }),
+    contacts: [new Contacts(world, club).contact(member)],
+  };
+}
+
+function updateFields({ updateFields: fields, targetUserAccountId }: ProfileFieldsUpdate, session: Session) {
+  const { world, club, userId } = session;
+  const { member, contact, view } = target(session, targetUserAccountId);
+  insist(view.isFamily(contact) || view.decides(contact), 'You may not change this profile');
+  const account = world.accounts.get(targetUserAccountId) as Account;
+  const { address, brivelSettings, notificationSettings } = fields;
+  for (const field of profileFields) {
+    if (field !== 'email' && fields[field] != null) Object.assign(account, { [field]: fields[field] });
+  }
+  if (brivelSettings) account.brivelSettings = brivelSettings;
+  if (notificationSettings) account.notificationSettings = notificationSettings;
+  account.edited = Date.now();
+  if (address) changeAddress(session, member, view, contact, address);
+  const changed = new Contacts(world, club).contact(member);
+  return { userAccountId: userId, targetUserAccountId, contacts: [view.show(changed)] };
+}
+
+function changeAddress(
+  session: Session,
+  member: Member,
+  view: View,
+  before: Contact,
+  address: Partial<ContactAddress>,
+) {
+  const allowed = { ...address };
+  if (!session.administrator) for (const field of administratorsOnly) delete allowed[field];
+  if (!view.decides(before)) for (const field of managersOnly) delete allowed[field];
+  // These never change.
+  delete allowed.addressId;
+  delete allowed.addressBookId;
+  delete allowed.createdTimestamp;
+  const accepted = isWaiting(before) && (allowed.acceptedById ?? 0) > 0;
+  if (accepted) {
+    allowed.waitingData ??= before.address.waitingData;
+    delete member.waiting;
+  }
+  change(session, member, allowed);
+  if (allowed.clubAccesses) member.treasurer = !!allowed.clubAccesses.access?.isTreasurer;
+  if (!accepted) return;
+  const contact = new Contacts(session.world, session.club).contact(member);
+  const concerned = session.world
+    .members(session.club)
+    .filter(({ administrator, userAccountId }) => administrator || userAccountId === member.userAccountId);
+  session.push(
+    'acceptedUser',
+    { contact },
+    concerned.map(({ userAccountId }) => userAccountId),
+  );
+}

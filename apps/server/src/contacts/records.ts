@@ -1,0 +1,211 @@
+import {
+  isLive,
+  labelsById,
+  managesAny,
+  managerLabelIds,
+  relativeIds,
+  withoutDetails,
+} from '@common/members';
+import type {
+  AddressLabel,
+  ClubRole,
+  Contact,
+  ContactAddress,
+  ContactLabel,
+  Relations,
+} from '@common/wire/contacts';
+import type { Session } from '../handlers';
+import type { Member, Team, TeamRole, World } from '../world';
+import { type Directory, demoAddress, directoryOf, plainLabel } from './state';
+
+/** All labels of a club, of every season, the deleted ones too. */
+export function labelsOf(world: World, club: string): ContactLabel[] {
+  const { labels } = directoryOf(world);
+  for (const team of world.teamsOf(club)) {
+    if (!labels.has(team.teamId)) labels.set(team.teamId, labelOf(world, team));
+  }
+  const addressBookId = world.clubs.get(club)?.addressBookId;
+  return [...labels.values()].filter((label) => label.addressBookId === addressBookId);
+}
+
+function labelOf(world: World, { teamId, club, name, kind, parentId, orderIndex }: Team): ContactLabel {
+  const { addressBookId = 0, sportCodeId = -1 } = world.clubs.get(club) ?? {};
+  return {
+    ...plainLabel(teamId, addressBookId, name, orderIndex),
+    parentContactLabelId: parentId,
+    parentSectionContactLabelId: parentId,
+    displayTeam: kind === 'team',
+    displayAddressBook: kind === 'section',
+    displayManagement: kind === 'group' && /committee/i.test(name),
+    sportCodeId,
+  };
+}
+
+/** Reads the members of one club as the app knows them. */
+export class Contacts {
+  private readonly directory: Directory;
+  private readonly addressBookId: number;
+  /** Children by their guardian. */
+  private readonly children = new Map<number, number[]>();
+
+  constructor(
+    private readonly world: World,
+    private readonly club: string,
+  ) {
+    this.directory = directoryOf(world);
+    this.addressBookId = world.clubs.get(club)?.addressBookId ?? 0;
+    for (const { userAccountId, guardianIds } of world.members(club)) {
+      for (const id of guardianIds) this.children.set(id, [...(this.children.get(id) ?? []), userAccountId]);
+    }
+  }
+
+  /** Everybody, and with `deleted` also those who are gone. */
+  all({ deleted = false } = {}): Contact[] {
+    const left = deleted ? [...(this.directory.left.get(this.club)?.values() ?? [])] : [];
+    return [...this.world.members(this.club).map((member) => this.contact(member)), ...left];
+  }
+
+  find(userAccountId: number): Contact | undefined {
+    const member = this.world.membership(this.club, userAccountId);
+    return member ? this.contact(member) : this.directory.left.get(this.club)?.get(userAccountId);
+  }
+
+  contact(member: Member): Contact {
+    const { userAccountId, administrator, edited, roles } = member;
+    const account = this.world.accounts.get(userAccountId);
+    if (!account) throw new Error(`Member ${userAccountId} has no account`);
+    const { lastActive, edited: accountEdited, ...profile } = account;
+    return {
+      ...profile,
+      fullName: `${account.firstName} ${account.lastName}`,
+      addressBookId: this.addressBookId,
+      address: this.address(member),
+      addressLabels: roles.map((role) => this.addressLabel(role)),
+      dependants: this.relations(this.children.get(userAccountId) ?? [], (id) => ({
+        dependant: true,
+        relationshipType: this.relationship(userAccountId, id),
+      })),
+      guardians: this.relations(member.guardianIds, (id) => ({
+        guardian: true,
+        relationshipType: this.relationship(id, userAccountId),
+      })),
+      voucherAdministrator: administrator,
+      lastActiveTimestamp: lastActive,
+      lastEditedTimestamp: Math.max(edited, accountEdited),
+      deleted: -1,
+    };
+  }
+
+  private address(member: Member): ContactAddress {
+    const { addressId, joined, waiting, treasurer } = member;
+    const kept = this.directory.addresses.get(addressId) ?? demoAddress(member);
+    this.directory.addresses.set(addressId, kept);
+    return {
+      addressId,
+      addressBookId: this.addressBookId,
+      deleted: -1,
+      inactive: -1,
+      invitationDateTimestamp: -1,
+      createdTimestamp: joined,
+      contactAccount: (this.world.accounts.get(member.userAccountId)?.registered ?? -1) === -1,
+      acceptedById: 0,
+      ...(treasurer && {
+        clubAccesses: { title: 'Treasurer', roleRef: 'treasurer', access: { isTreasurer: true } } as const,
+      }),
+      ...kept,
+      ...(waiting && {
+        waitingData: {
+          registered: waiting.since,
+          groupToJoin: waiting.teamId,
+          message: waiting.message,
+          ...kept.waitingData,
+        },
+        acceptedById: 0,
+      }),
+    };
+  }
+
+  private addressLabel({ addressLabelId, teamId, ...role }: TeamRole): AddressLabel {
+    const stopped = this.directory.stopped.get(addressLabelId);
+    return {
+      addressLabelId,
+      contactLabelId: teamId,
+      clubRole: this.clubRole(role),
+      deletedTimestamp: -1,
+      stopEventNotifications: -1,
+      stopEventMessages: -1,
+      ...stopped,
+    };
+  }
+
+  private clubRole(role: Omit<ClubRole, 'clubRoleId'>): ClubRole {
+    const roles = this.directory.roles.get(this.club) ?? [];
+    return roles.find(({ name }) => name === role.name) ?? { clubRoleId: -1, ...role };
+  }
+
+  private relations(ids: number[], link: (id: number) => object): Relations {
+    if (!ids.length) return {};
+    const links = ids.map((id) => [id, { userAccountId: id, ...link(id) }]);
+    return { [this.addressBookId]: Object.fromEntries(links) };
+  }
+
+  private relationship(guardianId: number, childId: number): string {
+    const known = this.directory.relationships.get(`${guardianId} ${childId}`);
+    const gender = this.world.accounts.get(guardianId)?.gender;
+    return known ?? (gender === 'Female' ? 'Mother' : gender === 'Male' ? 'Father' : 'Guardian');
+  }
+}
+
+/** What the person who asks may see of the club's members. */
+export class View {
+  readonly contacts: Contacts;
+  readonly me: Contact;
+  private readonly labels: Map<number, ContactLabel>;
+  private readonly managed: Set<number>;
+  private readonly family: Set<number>;
+
+  constructor(private readonly session: Session) {
+    const { world, club, member } = session;
+    this.contacts = new Contacts(world, club);
+    this.me = this.contacts.contact(member);
+    this.labels = labelsById(labelsOf(world, club));
+    this.managed = managerLabelIds(this.me.addressLabels);
+    const { userAccountId, dependants, guardians, addressBookId } = this.me;
+    const kin = [dependants, guardians].flatMap((relations) => relativeIds(relations, addressBookId));
+    this.family = new Set([userAccountId, ...kin]);
+  }
+
+  isFamily({ userAccountId }: Contact): boolean {
+    return this.family.has(userAccountId);
+  }
+
+  /** On a team that the person manages, or, while waiting, hoping for one. */
+  manages({ addressLabels, address }: Contact): boolean {
+    const places = addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId);
+    const hoped = Number(address.waitingData?.groupToJoin ?? 0);
+    return managesAny(this.managed, hoped ? [...places, hoped] : places, this.labels);
+  }
+
+  /** Their address, phone number, notes and the like. */
+  seesDetails(contact: Contact): boolean {
+    if (this.isFamily(contact)) return true;
+    const { access } = this.me.address.clubAccesses ?? {};
+    if (this.me.voucherAdministrator && !access?.noUserDetails) return true;
+    return this.manages(contact);
+  }
+
+  /** Who waits to be let in concerns those who decide, and the family. */
+  knows(contact: Contact): boolean {
+    if (this.isFamily(contact)) return true;
+    if (this.session.member.waiting) return false;
+    return !contact.address.waitingData || contact.address.acceptedById > 0 || this.decides(contact);
+  }
+
+  decides(contact: Contact): boolean {
+    return this.me.voucherAdministrator || this.manages(contact);
+  }
+
+  show(contact: Contact): Contact {
+    return this.seesDetails(contact) ? contact : withoutDetails(contact);
+  }
+}

@@ -1,0 +1,85 @@
+import type { AddressLabel, ClubRole, ContactsMethods, MembersAddressLabel } from '@common/wire/contacts';
+import { type Handlers, insist, type Session } from '../handlers';
+import type { Member, World } from '../world';
+import { Contacts } from './records';
+import { directoryOf } from './state';
+
+export const roleHandlers: Handlers<ContactsMethods> = {
+  getClubRoles: (_, { world, club }) => ({ clubRoles: rolesOf(world, club) }),
+
+  createClubRole: (role, session) => {
+    insist(session.administrator, 'Only administrators may add roles');
+    return { clubRole: addRole(session, role) };
+  },
+
+  labelUser: ({ targetUserId, contactLabelId, clubRoleId, ...described }, session) => {
+    const { world, club } = session;
+    const member = world.membership(club, targetUserId);
+    const team = world.teams.get(contactLabelId);
+    insist(member && team?.club === club, 'There is no such member or team');
+    insist(session.manages(contactLabelId), 'Only managers of this team may do this');
+    const { name, isManager = false, isPlayer = false } = described;
+    const known = rolesOf(world, club).find((role) =>
+      clubRoleId === -1 ? role.name === name : role.clubRoleId === clubRoleId,
+    );
+    insist(known || (clubRoleId === -1 && name?.trim()), 'There is no such role');
+    const role = known ?? addRole(session, { name: name as string, isManager, isPlayer });
+    const addressLabelId = putOn(world, member, contactLabelId, role);
+    return { addressLabel: addressLabel(session, member, addressLabelId) };
+  },
+
+  unLabelUser: ({ targetUserId, contactLabelId, addressLabelId }, session) => {
+    const member = session.world.membership(session.club, targetUserId);
+    insist(member, 'There is no such member');
+    const mayLeave = session.speaksFor(targetUserId);
+    insist(mayLeave || session.manages(contactLabelId), 'Only managers of this team may do this');
+    member.roles = member.roles.filter((role) => role.addressLabelId !== addressLabelId);
+    member.edited = Date.now();
+    return { targetUserId, contactLabelId };
+  },
+
+  updateTeamNotifications: ({ targetUserAccountId, contactLabelId, type, disable }, session) => {
+    const { world, club } = session;
+    const member = world.membership(club, targetUserAccountId);
+    insist(member, 'There is no such member');
+    insist(session.speaksFor(targetUserAccountId) || session.administrator, 'You may not change this');
+    const field = type === 'EVENT_MESSAGES' ? 'stopEventMessages' : 'stopEventNotifications';
+    const { stopped } = directoryOf(world);
+    const places = member.roles.filter(({ teamId }) => teamId === contactLabelId);
+    for (const { addressLabelId } of places) {
+      const known = stopped.get(addressLabelId) ?? { stopEventNotifications: -1, stopEventMessages: -1 };
+      stopped.set(addressLabelId, { ...known, [field]: disable ? Date.now() : -1 });
+    }
+    member.edited = Date.now();
+    return { addressLabels: places.map((place) => addressLabel(session, member, place.addressLabelId)) };
+  },
+};
+
+export function rolesOf(world: World, club: string): ClubRole[] {
+  return directoryOf(world).roles.get(club) ?? [];
+}
+
+/** Puts a member on a team, or changes the role there; the place keeps its id. */
+export function putOn(world: World, member: Member, teamId: number, { name, isManager, isPlayer }: ClubRole) {
+  const role = { name, isManager, isPlayer };
+  const known = member.roles.find((place) => place.teamId === teamId);
+  const place = known ?? { addressLabelId: world.nextId('addressLabel'), teamId, ...role };
+  if (known) Object.assign(known, role);
+  else member.roles.push(place);
+  member.edited = Date.now();
+  return place.addressLabelId;
+}
+
+function addRole({ world, club }: Session, role: Omit<ClubRole, 'clubRoleId'>): ClubRole {
+  const { name, isManager, isPlayer } = role;
+  const clubRole = { clubRoleId: 100 + world.nextId('clubRole'), name, isManager, isPlayer };
+  const { roles } = directoryOf(world);
+  roles.set(club, [...(roles.get(club) ?? []), clubRole]);
+  return clubRole;
+}
+
+function addressLabel({ world, club }: Session, member: Member, addressLabelId: number): MembersAddressLabel {
+  const places = new Contacts(world, club).contact(member).addressLabels;
+  const place = places.find((known) => known.addressLabelId === addressLabelId) as AddressLabel;
+  return { ...place, userAccountId: member.userAccountId };
+}

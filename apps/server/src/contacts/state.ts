@@ -1,0 +1,131 @@
+import type { AddressLabel, ClubRole, Contact, ContactAddress, ContactLabel } from '@common/wire/contacts';
+import { at, Dice } from '../demo/tools';
+import { areaState, type Member, type World } from '../world';
+
+/** What the club keeps of its people and teams beyond who is on which team. */
+export interface Directory {
+  /** Teams of the world with all that a label says, and those that are gone. */
+  labels: Map<number, ContactLabel>;
+  /** By club. */
+  roles: Map<string, ClubRole[]>;
+  /** By address id. */
+  addresses: Map<number, Partial<ContactAddress>>;
+  /** By guardian and child: "Mother". */
+  relationships: Map<string, string>;
+  /** By address label id: who gets no news of a team. */
+  stopped: Map<number, Pick<AddressLabel, 'stopEventNotifications' | 'stopEventMessages'>>;
+  /** By club: those who were deleted, as they were. */
+  left: Map<string, Map<number, Contact>>;
+}
+
+/** The id of a role is the same in every club, unless a club made it. */
+export const usualRoles: ClubRole[] = [
+  { clubRoleId: 1, name: 'Player', isManager: false, isPlayer: true },
+  { clubRoleId: 2, name: 'Manager', isManager: true, isPlayer: false },
+  { clubRoleId: 3, name: 'Coach', isManager: true, isPlayer: false },
+  { clubRoleId: 4, name: 'Guardian', isManager: false, isPlayer: false },
+  { clubRoleId: 5, name: 'Member', isManager: false, isPlayer: false },
+];
+
+export const directoryOf = areaState((world: World): Directory => {
+  const directory: Directory = {
+    labels: new Map(),
+    roles: new Map(),
+    addresses: new Map(),
+    relationships: new Map(),
+    stopped: new Map(),
+    left: new Map(),
+  };
+  for (const { club, addressBookId } of world.clubs.values()) {
+    directory.roles.set(club, [...usualRoles]);
+    if (!world.teamsOf(club).length) continue;
+    const group = world.addTeam({ club, name: 'New members', kind: 'group', parentId: 0 });
+    directory.labels.set(group.teamId, {
+      ...plainLabel(group.teamId, addressBookId, group.name, 90),
+      displayRegistration: true,
+    });
+    for (const member of world.members(club)) {
+      if (member.waiting) world.assign(member, group.teamId, 'Player');
+    }
+    lastSeason(world, directory, club, addressBookId);
+  }
+  newcomers(world);
+  return directory;
+});
+
+export function plainLabel(
+  contactLabelId: number,
+  addressBookId: number,
+  name: string,
+  orderIndex: number,
+): ContactLabel {
+  return {
+    contactLabelId,
+    addressBookId,
+    name,
+    parentContactLabelId: 0,
+    parentSectionContactLabelId: 0,
+    orderIndex,
+    deletedDate: -1,
+    archiveSeasonId: 0,
+    createdDateTimestamp: at(-400),
+    displayTeam: false,
+    displayAddressBook: false,
+    displaySubSection: false,
+    displayRegistration: false,
+    displayManagement: false,
+    displayCommunications: true,
+    sportCodeId: -1,
+  };
+}
+
+/** Two teams of the season before, from which this season's were copied. */
+function lastSeason(world: World, { labels }: Directory, club: string, addressBookId: number) {
+  const teams = world.teamsOf(club).filter(({ kind }) => kind === 'team');
+  for (const team of teams.slice(0, 2)) {
+    const contactLabelId = world.nextId('team');
+    labels.set(contactLabelId, {
+      ...plainLabel(contactLabelId, addressBookId, team.name, team.orderIndex),
+      displayTeam: true,
+      archiveSeasonId: 1,
+      newSeasonId: team.teamId,
+      createdDateTimestamp: at(-760),
+    });
+  }
+}
+
+/** They joined this week and are on no team yet. */
+function newcomers(world: World) {
+  const group = world.teamsOf('saltmarsh').find(({ name }) => name === 'New members');
+  if (!group) return;
+  const people = [
+    { firstName: 'Kitty', lastName: 'Marlow-Teague', gender: 'Female', dob: '14/02/1998' },
+    { firstName: 'Ravi', lastName: 'Solanki', gender: 'Male', dob: '30/09/2001' },
+  ];
+  for (const [index, person] of people.entries()) {
+    const email = `${person.firstName}.${person.lastName}@club.example`.toLowerCase();
+    const { userAccountId } = world.addAccount({ ...person, email, registered: at(-index - 1) });
+    const member = world.join('saltmarsh', userAccountId, { joined: at(-index - 1) });
+    world.assign(member, group.teamId, 'Player');
+  }
+}
+
+const positions = ['Goalkeeper', 'Defender', 'Midfielder', 'Forward'];
+const streets = ['Harbour Lane', 'Mill Street', 'Chapel Rise', 'Station Road', 'Quayside', 'Orchard Close'];
+
+/** Where a member lives and plays: the same at every start. */
+export function demoAddress({ addressId, roles, club }: Member): Partial<ContactAddress> {
+  const dice = new Dice(addressId);
+  const plays = roles.some(({ isPlayer }) => isPlayer);
+  return {
+    address1: `${dice.between(1, 90)} ${dice.pick(streets)}`,
+    city: club === 'tern' ? 'Tern Point' : 'Saltmarsh',
+    postCode: `SM${dice.between(1, 9)} ${dice.between(1, 9)}QT`,
+    country: 'GB',
+    photoPermission: dice.chance(0.85),
+    publicationConsent: dice.chance(0.7),
+    hasMedicalData: dice.chance(0.2),
+    isFirstAider: dice.chance(0.06),
+    ...(plays && { position: { shirtNo: String(dice.between(1, 40)), position: dice.pick(positions) } }),
+  };
+}

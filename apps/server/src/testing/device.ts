@@ -1,0 +1,107 @@
+import { TestBed } from '@angular/core/testing';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
+import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import type { Contact } from '@common/wire/contacts';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type { Frame } from '@common/wire/wire';
+import { TranslateService } from '@ngx-translate/core';
+import { BehaviorSubject, filter, map, Subject } from 'rxjs';
+import { vi } from 'vitest';
+import { Answering } from '../answering';
+import { World } from '../world';
+
+interface Options {
+  world?: World;
+  store?: StoreWorkerAdapterService;
+}
+
+/**
+ * For tests of services: signs somebody in, by name, to the local server in this process. With the `store`
+ * of an earlier call, the app was started again on the same device.
+ */
+export async function signIn(name: string, { world = new World(), store }: Options = {}) {
+  const account = world.personNamed(name);
+  const { userAccountId } = account;
+  const answering = new Answering(world);
+  const pushed = new Subject<Frame>();
+  world.deliver = ({ method, club: code, data, userIds }) => {
+    if (!userIds || userIds.includes(userAccountId)) {
+      pushed.next({ method: `b_${method}`, club: code, broadcastData: data });
+    }
+  };
+  const toasts = vi.fn(async () => undefined);
+
+  const clubs = new ClubService();
+  const user = new BehaviorSubject({ ...account, userHash: world.userHash(userAccountId) } as CurrentUser);
+  const session = {
+    clubService: clubs,
+    currentUser: user,
+    lastActive: 30,
+    rememberMe: true,
+    getCurrentUser: () => user.value,
+    isSupportUser: () => false,
+    processContactIsMe: (contacts: Contact[]) => contacts.forEach(session.updateContactIsMe),
+    updateContactIsMe: (contact: Contact) => {
+      if (contact.userAccountId === userAccountId) user.next({ ...user.value, ...contact });
+    },
+    updateClub: (record: ClubRecord, code: string) =>
+      clubs.nextAllClubs(
+        clubs.getClubs().map((known) => (known.club === code ? record : known)),
+        code,
+      ),
+    getFreshUserDetails: vi.fn(),
+    reinit: vi.fn(),
+    login: vi.fn(),
+    logout: vi.fn(),
+  };
+  const connection = {
+    request: async (method: string, fields: object) => {
+      const { club: code } = clubs.getCurrentClub();
+      const envelope = { method, club: code, metadata: { uuid: crypto.randomUUID() } };
+      const asked = JSON.parse(JSON.stringify({ ...fields, ...envelope }));
+      const text = await answering.answer(asked, { userId: userAccountId });
+      if (!text) return new Promise(() => undefined);
+      const { responseType, responseMessage, responseData } = JSON.parse(text) as Frame;
+      if (responseType === 'error') throw new RequestError(responseMessage);
+      if (code !== clubs.getCurrentClub().club) throw new RequestError('The club was changed');
+      return responseData;
+    },
+    pushes: (method: string) =>
+      pushed.pipe(
+        filter((frame) => frame.method === `b_${method}` && frame.club === clubs.getCurrentClub().club),
+        map(({ broadcastData }) => broadcastData),
+      ),
+  };
+
+  TestBed.resetTestingModule();
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: ClubService, useValue: clubs },
+      { provide: UserAccountService, useValue: session },
+      { provide: WebsocketService, useValue: connection },
+      { provide: ToastService, useValue: { presentToast: toasts, presentToastWithOptions: toasts } },
+      { provide: UserActionService, useValue: { record: vi.fn(), recordOnce: vi.fn() } },
+      { provide: TranslateService, useValue: { instant: (key: string) => key, currentLang: () => 'en' } },
+    ],
+  });
+  if (store) TestBed.overrideProvider(StoreWorkerAdapterService, { useValue: store });
+  const kept = TestBed.inject(StoreWorkerAdapterService);
+  if (!store) await kept.initMasterDB(true);
+  clubs.switching.subscribe(({ club }) => void kept.loadClubDataBase(club));
+  return {
+    world,
+    userAccountId,
+    user,
+    toasts,
+    /** Opens a club, as choosing it does. */
+    enter: (code: string) => clubs.nextAllClubs(world.clubsOf(userAccountId), code),
+    /** What was asked of the server, of one method if named. */
+    asked: (method?: string) => answering.received.filter((request) => !method || request.method === method),
+    trouble: answering.trouble.bind(answering),
+    store: kept,
+  };
+}
