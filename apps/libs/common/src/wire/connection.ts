@@ -9,3 +9,6 @@ export const longestFrame = 8100;
  * stand there. A connection that proved nobody gets no pushes until a request on it does.
  */
 export const socketProtocols = (userHash: string) => ['brivel', ...(userHash ? [`hash.${userHash}`] : [])];
+
+/** The code with which a server closes a websocket that it can't serve now. */
+export const closedByServer = 4501;

@@ -35,7 +35,9 @@ export class LanguageService {
 
   /** The text under a key. What is no key is a text already and comes back as it is. */
   text(keyOrText: string, values?: Record<string, unknown>): string {
-    const isWord = Object.hasOwn(this.translations.getTranslations(this.current()), keyOrText);
+    // Before the first dictionary has come there are no words.
+    const words = this.translations.getTranslations(this.current()) ?? {};
+    const isWord = Object.hasOwn(words, keyOrText);
     if (!isWord && !/^\w+(\.[\w-]+)+$/.test(keyOrText)) return keyOrText;
     const text: unknown = this.translations.instant(keyOrText, values);
     return typeof text === 'string' ? text : keyOrText;

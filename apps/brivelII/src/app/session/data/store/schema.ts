@@ -1,6 +1,7 @@
 import type { ClubRole, Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type { PersistedRequest } from '../persisted-queue';
 
 export enum StoreCollection {
   USER = 'user',
@@ -49,7 +50,7 @@ export interface StoreRows {
   [StoreCollection.CLUBS]: ClubRecord;
   [StoreCollection.CONVERSATIONS]: Unnamed<{ conversationId: number }>;
   [StoreCollection.NOTIFICATIONS]: Unnamed<{ interactionNotificationId: number }>;
-  [StoreCollection.PERSISTED_WEB_SOCKETS]: Unnamed<{ uuid: string }>;
+  [StoreCollection.PERSISTED_WEB_SOCKETS]: PersistedRequest;
   [StoreCollection.CONTACTS]: Contact;
   [StoreCollection.CONTACT_LABELS]: ContactLabel;
   [StoreCollection.CLUB_ROLES]: ClubRole;

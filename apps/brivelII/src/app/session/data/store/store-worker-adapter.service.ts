@@ -1,6 +1,6 @@
 import { Injectable } from '@angular/core';
 import { BehaviorSubject, distinctUntilChanged, type Observable, of, switchMap } from 'rxjs';
-import { RequestError } from '../websocket.service';
+import { RequestError } from '../request-error';
 import { LocalStoreService } from './local-store.service';
 import {
   type Collection,

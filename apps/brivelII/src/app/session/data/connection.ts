@@ -1,0 +1,316 @@
+import { HttpClient } from '@angular/common/http';
+import { inject, Injectable, type OnDestroy } from '@angular/core';
+import { AppStateService } from '@app/platform/data/app-state.service';
+import { EndpointHostsService } from '@app/platform/data/endpoint-hosts.service';
+import { NetworkService } from '@app/platform/data/network.service';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { Environment } from '@common/environment';
+import { socketPath, socketProtocols } from '@common/wire/connection';
+import type { LoginDetails } from '@common/wire/session';
+import {
+  BehaviorSubject,
+  catchError,
+  combineLatest,
+  defer,
+  distinctUntilChanged,
+  filter,
+  firstValueFrom,
+  map,
+  type Observable,
+  of,
+  tap,
+} from 'rxjs';
+import { SocketClient, type SocketEnd } from './socket-client';
+
+/** "noWsStart" before the first connection, "501" when the server sent us away. */
+export type ConnectionState = 'noWsStart' | 'isOpenWs' | SocketEnd;
+
+/** After an open, a ping would only ask what is known. */
+const surelyAlive = 10_000;
+const longestPing = 5000;
+const longestSilence = 60_000;
+const reachabilityLasts = 15_000;
+
+/** Whether the server is there, and the way to it. What travels on it is the business of `WebsocketService`. */
+@Injectable()
+export abstract class Connection implements OnDestroy {
+  protected readonly toast = inject(ToastService);
+  protected readonly platform = inject(PlatformService);
+  private readonly hosts = inject(EndpointHostsService);
+  protected readonly http = inject(HttpClient);
+
+  private readonly state = new BehaviorSubject<ConnectionState>('noWsStart');
+  private readonly network = new BehaviorSubject(true);
+  private readonly background = new BehaviorSubject(false);
+  private readonly attempting = new BehaviorSubject(false);
+
+  readonly socketConnected: Observable<ConnectionState> = this.state.pipe(distinctUntilChanged());
+  /** Whether the device has a network. */
+  readonly networkConnected: Observable<boolean> = this.network.pipe(distinctUntilChanged());
+  /** True while the app is in the background. */
+  readonly pause: Observable<boolean> = this.background;
+
+  currentClubCode = '';
+  protected userAccountId = -1;
+  protected userHash = '';
+  private qrId = '';
+
+  private readonly socket = new SocketClient((uuid) => this.address(uuid), {
+    worthTrying: () => this.network.value,
+    connecting: () => this.attempting.next(true),
+    opened: () => this.opened(),
+    received: (text) => this.heard(text),
+    ended: (end) => this.ended(end),
+  });
+  private connectionInstance = 0;
+  private wanted = false;
+  private lastReconnectionTime = 0;
+  private lastHeard = 0;
+  private reachableUntil = 0;
+  private ping?: { alive: Promise<boolean>; answer: (alive: boolean) => void };
+
+  constructor() {
+    inject(NetworkService).connected.subscribe((connected) => void this.networkChanged(connected));
+    inject(AppStateService).paused.subscribe((paused) => this.paused(paused));
+    addEventListener('pagehide', () => this.leave());
+    addEventListener('pageshow', () => this.wake());
+  }
+
+  ngOnDestroy(): void {
+    this.closeConnection();
+  }
+
+  /** The connection is there: send what waits. */
+  protected abstract onOpen(): void;
+  protected abstract onText(text: string): void;
+  /** Whatever was sent on it and isn't answered will get no answer any more. */
+  protected abstract onLost(): void;
+  /** True when nothing that was sent waits for its answer. */
+  protected abstract get quiet(): boolean;
+
+  get connected(): ConnectionState {
+    return this.state.value;
+  }
+
+  /** Names this connection. A push that this app caused itself carries it as `originUuid`. */
+  get uuid(): string {
+    return this.socket.uuid;
+  }
+
+  initSocketWithCredentials({
+    userAccountId,
+    userHash,
+  }: Pick<LoginDetails, 'userAccountId' | 'userHash'>): void {
+    this.userAccountId = userAccountId;
+    this.userHash = userHash;
+    this.initSocket();
+  }
+
+  /** For a session without a screen of its own, which renders one event. */
+  initSocketPuppet({ uaId, userHash, clubCode }: { uaId: number; userHash: string; clubCode: string }): void {
+    this.currentClubCode = clubCode;
+    this.initSocketWithCredentials({ userAccountId: uaId, userHash });
+  }
+
+  /** With a `qrId` it waits, for nobody yet, to be signed in by another device. */
+  initSocket({ qrId = '' } = {}): void {
+    this.qrId = qrId;
+    this.wanted = true;
+    this.socket.connect();
+  }
+
+  /** Until the next sign-in. */
+  closeConnection(): void {
+    this.wanted = false;
+    this.leave();
+  }
+
+  /**
+   * Whether network, server and connection are there, now and after every change. Without a connection it tries
+   * for one before it answers no, and then shows the message. The older app does without the connection.
+   */
+  superConnectCheck(message = '', header = '', app = '', always = false): Observable<boolean> {
+    return defer(() => {
+      this.maybeReconnect();
+      return this.status(app === 'CORVANE' && !always);
+    }).pipe(
+      map((status) => status === 'superConnected'),
+      distinctUntilChanged(),
+      tap((connected) => connected || this.tellOffline(message, header)),
+    );
+  }
+
+  /** The same in one word: "superConnected", "noNet" without a network, or else the state of the connection. */
+  offlineConnectCheck(
+    message = '',
+    header = '',
+    app = '',
+  ): Observable<ConnectionState | 'noNet' | 'superConnected'> {
+    return this.status(app === 'CORVANE').pipe(
+      tap((status) => status !== 'superConnected' && message && this.tellOffline(message, header)),
+    );
+  }
+
+  /** A browser can only tell by its network; on a device the server is asked, at most every 15 seconds. */
+  reachServer(force = false): Observable<boolean> {
+    if (!this.platform.isNative) return of(true);
+    if (Date.now() < this.reachableUntil && !(force && !this.network.value)) return this.networkConnected;
+    this.reachableUntil = Date.now() + reachabilityLasts;
+    return this.http.head(Environment.webHost, { responseType: 'text' }).pipe(
+      map(() => true),
+      catchError(() => of(false)),
+      tap((reachable) => this.network.next(reachable)),
+    );
+  }
+
+  protected write(text: string): void {
+    this.socket.send(text);
+  }
+
+  /** Sets the connection up again, where it is wanted and missing. */
+  private maybeReconnect(): void {
+    const missing = this.connected !== 'isOpenWs' && !this.attempting.value;
+    if (this.wanted && missing && this.network.value) this.socket.connect();
+  }
+
+  /** After a sleep or in another network, a connection that seems open may be dead. */
+  private wake(): void {
+    if (this.connected === 'isOpenWs') void this.checkAlive();
+    else this.maybeReconnect();
+  }
+
+  /** Asks the server whether it is still there, and gives a dead connection up. */
+  protected async checkAlive(): Promise<boolean> {
+    const { uuid } = this;
+    const alive = await this.pingSocket();
+    if (!alive && uuid === this.uuid && this.connected === 'isOpenWs') {
+      void this.toast.presentToast('socketErrors.reconnecting');
+      this.socket.end('noWs');
+    }
+    return alive;
+  }
+
+  protected get silent(): boolean {
+    return Date.now() - this.lastHeard > longestSilence;
+  }
+
+  /** While a ping waits for its answer nothing should be sent: the connection may be dead. */
+  protected get doubtful(): boolean {
+    return !!this.ping;
+  }
+
+  /** After a pause, the connection closes with the last answer. */
+  protected closeWhenQuiet(): void {
+    if (this.wanted && this.background.value && this.platform.isNative && this.quiet) this.leave();
+  }
+
+  private pingSocket(): Promise<boolean> {
+    if (Date.now() - this.lastReconnectionTime < surelyAlive) return Promise.resolve(true);
+    if (this.ping) return this.ping.alive;
+    let answer!: (alive: boolean) => void;
+    const alive = new Promise<boolean>((resolve) => (answer = resolve));
+    const timer = setTimeout(() => answer(false), longestPing);
+    this.ping = { alive, answer };
+    void alive.then(() => {
+      clearTimeout(timer);
+      this.ping = undefined;
+    });
+    this.socket.send(
+      JSON.stringify({
+        author: 'Corvane',
+        message: 'Pinging server',
+        room: '--',
+        appId: 'brivel',
+        userAccountId: this.userAccountId,
+        admin: false,
+        userName: '',
+        currentSportCode: -1,
+        payload: '',
+        ping: true,
+      }),
+    );
+    return alive;
+  }
+
+  private address(uuid: string): { url: string; protocols: string[] } {
+    const query = new URLSearchParams({
+      ci: String(this.connectionInstance++),
+      userId: String(this.qrId ? -1 : this.userAccountId),
+      appId: Environment.APP_ID,
+      ...(this.qrId && { qrId: this.qrId }),
+      uuid,
+    });
+    return {
+      url: `${this.host().replace(/^http/, 'ws')}${socketPath}?${query}`,
+      protocols: socketProtocols(this.qrId ? '' : this.userHash),
+    };
+  }
+
+  protected host(): string {
+    if (this.hosts.isTarnikApp()) return this.hosts.getTarnikHost();
+    if (this.hosts.isTestInstanceApp()) return this.hosts.getTestInstanceHost();
+    return Environment.websocketHost;
+  }
+
+  private opened(): void {
+    this.lastReconnectionTime = this.lastHeard = Date.now();
+    this.network.next(true);
+    this.state.next('isOpenWs');
+    this.attempting.next(false);
+    this.onOpen();
+  }
+
+  private heard(text: string): void {
+    this.lastHeard = Date.now();
+    this.ping?.answer(true);
+    this.onText(text);
+  }
+
+  private ended(end: SocketEnd): void {
+    // Nobody is left to answer the ping, and its question is settled.
+    this.ping?.answer(true);
+    this.state.next(this.network.value ? end : 'noWs');
+    this.attempting.next(false);
+    this.onLost();
+  }
+
+  private leave(): void {
+    this.socket.close();
+    if (this.attempting.value || this.connected === 'isOpenWs') this.ended('noWs');
+  }
+
+  private async networkChanged(connected: boolean): Promise<void> {
+    this.network.next(connected);
+    if (connected && (await firstValueFrom(this.reachServer(true)))) this.wake();
+  }
+
+  private paused(paused: boolean): void {
+    this.background.next(paused);
+    if (paused) this.closeWhenQuiet();
+    else this.wake();
+  }
+
+  private status(withoutSocket: boolean) {
+    return combineLatest([this.networkConnected, this.reachServer(), this.state, this.attempting]).pipe(
+      filter(([network, , , attempting]) => !network || !attempting),
+      map(([network, reachable, state]) => {
+        if (!network) return 'noNet' as const;
+        return reachable && (withoutSocket || state === 'isOpenWs') ? ('superConnected' as const) : state;
+      }),
+      distinctUntilChanged(),
+    );
+  }
+
+  private tellOffline(message: string, header: string): void {
+    if (message) {
+      void this.toast.presentToast(message, header || 'socketErrors.defaultOfflineToastHeader');
+    } else {
+      console.info(
+        'Not connected:',
+        this.network.value ? this.connected : 'no network',
+        this.currentClubCode,
+      );
+    }
+  }
+}

@@ -1,0 +1,111 @@
+import { provideHttpClientTesting } from '@angular/common/http/testing';
+import { TestBed } from '@angular/core/testing';
+import { ToastService } from '@app/platform/data/toast.service';
+import type { Frame } from '@common/wire/wire';
+import { provideTranslateService } from '@ngx-translate/core';
+import { vi } from 'vitest';
+import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
+import { WebsocketService } from './websocket.service';
+
+export type Asked = Frame & { metadata: { uuid: string }; [field: string]: unknown };
+
+/** The far end of the connection in tests: it does a request once, and repeats its answer to one that comes again. */
+export class FakeServer {
+  /** All that arrived, pings aside. */
+  readonly received: Asked[] = [];
+  /** What was done, by the name of the request. */
+  readonly done = new Map<string, Asked>();
+  readonly addresses: string[] = [];
+  socket?: FakeSocket;
+
+  alive = true;
+  refuses = false;
+  /** Milliseconds until an answer leaves; undefined for never. */
+  delay: (asked: Asked) => number | undefined = () => 0;
+  answer: (asked: Asked) => Partial<Frame> = ({ method }) => ({ responseData: { answerTo: method } });
+
+  constructor() {
+    const connect = (url: string) => (this.socket = new FakeSocket(this, url));
+    vi.stubGlobal('WebSocket', function (url: string) {
+      return connect(url);
+    });
+  }
+
+  hear(socket: FakeSocket, text: string): void {
+    if (!this.alive) return;
+    const asked = JSON.parse(text) as Asked;
+    if (asked['ping']) return socket.tell('{"type":"Ping","message":"P"}');
+    this.received.push(asked);
+    const delay = this.delay(asked);
+    this.done.set(asked.metadata.uuid, asked);
+    if (delay === undefined) return;
+    const { method, club, metadata } = asked;
+    setTimeout(
+      () => socket.tell({ method: `r_${method}`, club, metadata, ...this.answer(asked) } as Frame),
+      delay,
+    );
+  }
+
+  names(): string[] {
+    return this.received.map(({ method }) => method);
+  }
+
+  cut(code = 1006): void {
+    this.socket?.breaks(code);
+  }
+}
+
+class FakeSocket {
+  onopen?: () => void;
+  onmessage?: (message: { data: string }) => void;
+  onclose?: (end: { code: number }) => void;
+  private broken = false;
+
+  constructor(
+    private readonly server: FakeServer,
+    url: string,
+  ) {
+    server.addresses.push(url);
+    setTimeout(() => (server.refuses ? this.breaks(1006) : this.broken || this.onopen?.()), 1);
+  }
+
+  send(text: string): void {
+    if (!this.broken) this.server.hear(this, text);
+  }
+
+  tell(frame: Partial<Frame> | string): void {
+    const data = typeof frame === 'string' ? frame : JSON.stringify(frame);
+    if (!this.broken) this.onmessage?.({ data });
+  }
+
+  breaks(code: number): void {
+    if (this.broken) return;
+    this.broken = true;
+    this.onclose?.({ code });
+  }
+
+  close(): void {
+    this.broken = true;
+  }
+}
+
+/** A signed-in connection, with a clock that only the test moves. */
+export async function connect() {
+  vi.useFakeTimers();
+  const server = new FakeServer();
+  const toasts: string[] = [];
+  const toast = async (message: string) => void toasts.push(message);
+  TestBed.configureTestingModule({
+    providers: [
+      provideTranslateService(),
+      provideHttpClientTesting(),
+      { provide: ToastService, useValue: { presentToast: toast, presentToastWithOptions: toast } },
+    ],
+  });
+  await TestBed.inject(StoreWorkerAdapterService).initMasterDB(false);
+  const wss = TestBed.inject(WebsocketService);
+  wss.initSocketWithCredentials({ userAccountId: 7, userHash: 'hash' });
+  wss.setCurrentClubCode('saltmarsh');
+  await vi.advanceTimersByTimeAsync(1);
+  return { server, wss, toasts };
+}

@@ -1,0 +1,121 @@
+import { inject, Injectable } from '@angular/core';
+import { Environment } from '@common/environment';
+import { BehaviorSubject, filter, firstValueFrom } from 'rxjs';
+import type { SocketQueueEntry, SocketRequest } from './request-queue';
+import { StoreCollection } from './store/schema';
+import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
+
+/** A request that outlives the app. Its `uuid` is that of the request. */
+export interface PersistedRequest extends SocketQueueEntry {
+  uuid: string;
+  /** How often it was sent. */
+  runNumber: number;
+}
+
+const collectionName = StoreCollection.PERSISTED_WEB_SOCKETS;
+/** An answer that takes longer isn't waited for: the request is due again. */
+const longestAnswer = 60_000;
+
+/** Requests that must arrive even if the app is closed meanwhile. One leaves at a time, the oldest first. */
+@Injectable({ providedIn: 'root' })
+export class PersistedQueue {
+  private readonly store = inject(StoreWorkerAdapterService);
+  readonly rows = new BehaviorSubject<PersistedRequest[]>([]);
+
+  /** Set while there is a connection. */
+  private send?: (request: SocketRequest) => void;
+  private underWay?: { uuid: string; timer: ReturnType<typeof setTimeout>; sent: boolean };
+  /** The store may still hand out rows that it was told to remove. */
+  private readonly done = new Set<string>();
+  private session = 0;
+
+  constructor() {
+    this.store.rows(collectionName).subscribe((rows = []) => {
+      this.stop();
+      this.publish(rows);
+    });
+  }
+
+  /** The one that was sent and isn't answered yet. */
+  get inFlight(): PersistedRequest | undefined {
+    return this.underWay?.sent ? this.find(this.underWay.uuid) : undefined;
+  }
+
+  async add(wsSendData: SocketRequest): Promise<void> {
+    const { uuid } = wsSendData.metadata;
+    const row = { wsSendData, time: Date.now(), running: -1, uuid, runNumber: 0 };
+    await this.restore([row]);
+  }
+
+  /** Takes rows that a reload of the session would lose with the database. */
+  async restore(rows: PersistedRequest[]): Promise<void> {
+    const { session } = this;
+    await firstValueFrom(this.store.isLoaded.pipe(filter(Boolean)));
+    if (session === this.session) this.publish(await this.store.upsert({ collectionName, row: rows }));
+  }
+
+  /** Another session begins: what still waits for a database was meant for that of the last one. */
+  clear(): void {
+    this.session++;
+  }
+
+  /** There is a connection: the oldest is due after its back-off. */
+  connected(send: (request: SocketRequest) => void): void {
+    this.send = send;
+    this.next();
+  }
+
+  disconnected(): void {
+    this.send = undefined;
+    this.stop();
+  }
+
+  /** An answer removes its request, whatever it says. */
+  async answered(uuids: string[]): Promise<void> {
+    if (this.underWay && uuids.includes(this.underWay.uuid)) this.stop();
+    for (const uuid of uuids) this.done.add(uuid);
+    this.publish(await this.store.removeRows(collectionName, uuids));
+  }
+
+  find(uuid?: string): PersistedRequest | undefined {
+    return this.rows.value.find((row) => row.uuid === uuid);
+  }
+
+  private publish(rows: PersistedRequest[]): void {
+    this.rows.next(rows.filter(({ uuid }) => !this.done.has(uuid)));
+    this.next();
+  }
+
+  private next(): void {
+    const [first, ...others] = this.rows.value;
+    if (!first || !this.send || this.underWay) return;
+    const { uuid, runNumber } = others.reduce(
+      (oldest, row) => (row.time < oldest.time ? row : oldest),
+      first,
+    );
+    const timer = setTimeout(() => this.leave(uuid), runNumber * 1000 * Environment.SOCKET_BACK_OFF);
+    this.underWay = { uuid, timer, sent: false };
+  }
+
+  private leave(uuid: string): void {
+    const row = this.find(uuid);
+    if (!row) {
+      this.stop();
+      return this.next();
+    }
+    const sent = { ...row, runNumber: row.runNumber + 1, running: Date.now() };
+    this.rows.next(this.rows.value.map((other) => (other === row ? sent : other)));
+    const timer = setTimeout(() => {
+      this.stop();
+      this.next();
+    }, longestAnswer);
+    this.underWay = { uuid, timer, sent: true };
+    void this.store.updateStore({ collectionName, row: sent });
+    this.send?.(row.wsSendData);
+  }
+
+  private stop(): void {
+    clearTimeout(this.underWay?.timer);
+    this.underWay = undefined;
+  }
+}

@@ -1,0 +1,88 @@
+import type { SocketMethod } from '@common/wire/socket-method';
+
+const methods = (...names: SocketMethod[]): ReadonlySet<string> => new Set(names);
+
+/** How the queue treats the methods. What stands in no list is sent again until it is answered. */
+export const queueRules = {
+  /** Unanswered for this long, the server is asked whether it is still there. */
+  patience: 10_000,
+  slowPatience: 60_000,
+  /** The same while the server has reasons to be slow. */
+  busyPatience: 300_000,
+  slow: methods(
+    'saveEvent',
+    'publishEvent',
+    'transferInvoicesProduct',
+    'makePayments',
+    'getPaymentsDue',
+    'getMembershipInvoiceReport',
+    'deleteStripeInvoice',
+    'archiveSeason',
+    'getUsersHaveProduct',
+    'unviewedNotifications',
+    'initUser',
+    'clubContacts',
+    'uploadSuccess',
+    'addCardMkII',
+    'savePoll',
+    'getFilteredEvents',
+    'statsScanner',
+    'postInvoiceToXero',
+    'pushLog',
+    'getXeroConnectedAccounts',
+    'scanOverdueStripeInvoices',
+  ),
+
+  /** While one of these is open, or a crowd of others, the server has reasons to be slow. */
+  heavy: methods('syncAddressBook', 'archiveSeason', 'makePayments', 'invoiceReport', 'statsScanner'),
+  crowd: 10,
+  /** With the timestamp -1 these ask for everything: they are heavy, and hold the answer to any other sync. */
+  fullSyncs: methods('syncConversations'),
+
+  /** They write money. Once one has left, it is never sent again: whoever asked has to look what became of it. */
+  sentOnce: methods(
+    'addCardMkII',
+    'clearPaymentData',
+    'confirmFees',
+    'confirmMatchFees',
+    'confirmMembership',
+    'createInvoices',
+    'deleteStripeInvoice',
+    'detachAutoPayInvoices',
+    'editInvoice',
+    'makeDonation',
+    'makePayments',
+    'markCashPayment',
+    'paidByBACS',
+    'paidByPOS',
+    'postInvoiceToXero',
+    'recordPartPayment',
+    'resolveAutoPayStatement',
+    'retryAutoPayStatement',
+    'simulateStripePayment',
+    'transferInvoicesProduct',
+  ),
+
+  /** They wait on the device until they are answered, also over a restart. */
+  persisted: methods(
+    'acknowledgeSelection',
+    'openedConversation',
+    'recordConsent',
+    'respondToEvent',
+    'setViewedNotifications',
+    'viewedMessage',
+  ),
+
+  /** They ask about the person, so they are asked again for the new club. Answers about a club are of no use there. */
+  followTheClub: methods('findUsersTokens', 'initUser', 'syncConversations', 'unviewedNotifications'),
+
+  /** Nobody answers them. */
+  unanswered: methods('pushLog'),
+  /** They say what a person did, so there has to be one. */
+  needPerson: methods('recordAction', 'getUserActions'),
+
+  /** Errors that name one of these aren't worth a line in the console. */
+  quietErrors: ['getSupportContact', 'getFacebookFeed', 'viewedEvent'],
+  /** On these pages much is asked at once, and slow answers are usual: no doubt about the connection there. */
+  patientPages: ['/paymentCenter/memberships', '/manage/membersCenter'],
+};

@@ -1,0 +1,23 @@
+/**
+ * Why it failed:
+ * - `refused`: the server said no, and did nothing
+ * - `club`: the club was changed before the answer came
+ * - `lost`: it had left, never got its answer and may not be sent twice, so it may be done or not
+ * - `late`: the server didn't answer in time
+ * - `signedOut`: the session ended, or there is none
+ */
+export type Failure = 'refused' | 'club' | 'lost' | 'late' | 'signedOut';
+
+/** Why a request brought nothing, in words for the person who waits for it. */
+export class RequestError extends Error {
+  override readonly name = 'RequestError';
+
+  constructor(
+    message?: string,
+    readonly reason: Failure = 'refused',
+    /** What the server sent along with its refusal. */
+    readonly data?: unknown,
+  ) {
+    super(message);
+  }
+}

@@ -1,0 +1,81 @@
+import { closedByServer } from '@common/wire/connection';
+
+/** How a connection ended: it broke, or the server sent us away. */
+export type SocketEnd = 'noWs' | '501';
+
+export interface SocketListener {
+  /** Whether an attempt that nobody asked for makes sense now. */
+  worthTrying(): boolean;
+  connecting(): void;
+  opened(): void;
+  received(text: string): void;
+  ended(end: SocketEnd): void;
+}
+
+/** Milliseconds between two attempts to connect that nobody asked for. */
+const betweenAttempts = 5000;
+/** After which an attempt has failed. */
+const longestAttempt = 10_000;
+
+/** Keeps one websocket open, with a new one whenever it breaks, until it is closed on purpose. */
+export class SocketClient {
+  /** Names the present connection. */
+  uuid = '';
+  private socket?: WebSocket;
+  private timer?: ReturnType<typeof setTimeout>;
+  private lastAttempt = 0;
+
+  constructor(
+    private readonly address: (uuid: string) => { url: string; protocols: string[] },
+    private readonly listener: SocketListener,
+  ) {}
+
+  connect(): void {
+    this.close();
+    this.lastAttempt = Date.now();
+    this.listener.connecting();
+    const uuid = crypto.randomUUID();
+    const { url, protocols } = this.address(uuid);
+    const socket = new WebSocket(url, protocols);
+    this.socket = socket;
+    this.timer = setTimeout(() => this.end('noWs'), longestAttempt);
+    socket.onopen = () => {
+      if (socket !== this.socket) return;
+      clearTimeout(this.timer);
+      this.uuid = uuid;
+      this.listener.opened();
+    };
+    socket.onmessage = ({ data }) => {
+      if (socket === this.socket) this.listener.received(String(data));
+    };
+    socket.onclose = ({ code }) => {
+      if (socket === this.socket) this.end(code === closedByServer ? '501' : 'noWs');
+    };
+  }
+
+  send(text: string): void {
+    this.socket?.send(text);
+  }
+
+  /** Gives the connection up for lost and tries for a new one. */
+  end(end: SocketEnd): void {
+    this.close();
+    this.tryAgain(Math.max(0, this.lastAttempt + betweenAttempts - Date.now()));
+    this.listener.ended(end);
+  }
+
+  /** Closes it without a word to the listener. */
+  close(): void {
+    clearTimeout(this.timer);
+    const { socket } = this;
+    this.socket = undefined;
+    socket?.close();
+  }
+
+  private tryAgain(wait: number): void {
+    this.timer = setTimeout(() => {
+      if (this.listener.worthTrying()) this.connect();
+      else this.tryAgain(betweenAttempts);
+    }, wait);
+  }
+}
