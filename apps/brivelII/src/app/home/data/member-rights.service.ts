@@ -1,6 +1,10 @@
 import { inject, Injectable } from '@angular/core';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { combineLatest, map, type Observable } from 'rxjs';
+import { isLive } from '@common/members';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { combineLatest, map, type Observable, startWith, switchMap } from 'rxjs';
 
 /** What the signed-in person is in the current club, as far as the frame around the pages depends on it. */
 export interface MemberRights {
@@ -10,27 +14,43 @@ export interface MemberRights {
   /** An administrator whose tools are withheld. */
   noClubAdmin: boolean;
   isWebmaster: boolean;
-  /** There is more than one team, so the club has a page of its own. */
+  /** The club has more to show than one team. */
   showClub: boolean;
 }
 
 @Injectable({ providedIn: 'root' })
 export class MemberRightsService {
   private readonly account = inject(UserAccountService);
+  private readonly labels = inject(ContactLabelService);
 
   readonly rights: Observable<MemberRights> = combineLatest([
     this.account.currentUser,
     this.account.clubService.currentClub,
+    this.labels.currentContactLabels.pipe(startWith(undefined)),
   ]).pipe(
-    map(([user]) => ({
-      isManager:
-        !!user.isSupportUser ||
-        !!user.voucherAdministrator ||
-        !!user.addressLabels?.some(({ clubRole }) => clubRole.isManager),
-      canSeeManageClub: !!user.voucherAdministrator,
-      noClubAdmin: !!user.address?.clubAccesses?.access?.noClubAdmin,
-      isWebmaster: !!user.address?.isWebmaster,
-      showClub: true,
-    })),
+    switchMap(([user, club, labels]) =>
+      this.labels.getTeamsIManage(user.addressLabels, true).pipe(
+        startWith([]),
+        map((managed) => rightsOf(user, club, labels, managed.length > 0)),
+      ),
+    ),
   );
+}
+
+function rightsOf(
+  { voucherAdministrator, isSupportUser, address }: CurrentUser,
+  { clientSettings }: ClubRecord,
+  labels: ContactLabel[] | undefined,
+  managesLabels: boolean,
+): MemberRights {
+  const teams = labels?.filter((label) => label.displayTeam && isLive(label));
+  return {
+    isManager: managesLabels || !!voucherAdministrator || !!isSupportUser,
+    canSeeManageClub: !!voucherAdministrator,
+    noClubAdmin: !!address?.clubAccesses?.access?.noClubAdmin,
+    isWebmaster: !!address?.isWebmaster,
+    // Until the teams are known, the tab stands for the club, so that it doesn't jump in most clubs.
+    showClub:
+      !teams?.length || teams.length > 1 || !!clientSettings?.customise?.clubDocuments || !!isSupportUser,
+  };
 }

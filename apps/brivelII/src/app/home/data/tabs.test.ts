@@ -1,0 +1,60 @@
+import { expect, it } from 'vitest';
+import type { MemberRights } from './member-rights.service';
+import { hasPage, phoneTabs, tabOf, wideTabs } from './tabs';
+
+const member: MemberRights = {
+  isManager: false,
+  canSeeManageClub: false,
+  noClubAdmin: false,
+  isWebmaster: false,
+  showClub: true,
+};
+const manager = { ...member, isManager: true };
+const administrator = { ...manager, canSeeManageClub: true };
+
+it.each([
+  [member, {}, 'dashboard chats events fundraising'],
+  [manager, {}, 'dashboard contacts chats events fundraising'],
+  [administrator, {}, 'dashboard contacts chats events manage fundraising club-website'],
+  [administrator, { clubEmail: 'us@club.test' }, 'dashboard contacts chats events manage fundraising'],
+  [{ ...administrator, isWebmaster: true }, {}, 'dashboard contacts chats events manage fundraising website'],
+])('gives each member the tabs of their roles', (rights, sitesData, tabs) => {
+  expect(names(wideTabs(rights, { sitesData }))).toBe(tabs);
+});
+
+it('shows the team in the place of the club where there is only one', () => {
+  const names = (showClub: boolean, sportCodeId: number) =>
+    phoneTabs({ showClub }, { sportCodeId }).map(({ label }) => label)[2];
+  expect([names(true, 1001), names(true, 2902), names(false, 1001)]).toEqual([
+    'tabs.club',
+    'tabs.school',
+    'tabs.team',
+  ]);
+});
+
+it.each([
+  ['/app/dashboard/s/events/open/7', 'dashboard', 'dashboard'],
+  ['/app/events?date=1', 'events', 'events'],
+  ['/app/manage/md/events', undefined, 'manage'],
+  ['/app/contacts/7', undefined, 'contacts'],
+  ['/app/settings', undefined, undefined],
+])('knows whose tab %s is', (address, phone, wide) => {
+  expect([tabOf(address, true), tabOf(address, false)]).toEqual([phone, wide]);
+});
+
+it('finds out whether an area brings a page', () => {
+  const page = { path: '', loadComponent: () => Promise.reject() };
+  const app = [
+    { path: 'events', loadComponent: page.loadComponent },
+    { path: 'club', children: [] },
+    { path: 'manage', children: [page] },
+  ];
+  const there = ['events', 'club', 'manage', 'chats'].filter((name) =>
+    hasPage(name, [{ path: 'app', children: app }]),
+  );
+  expect(there).toEqual(['events', 'manage']);
+});
+
+function names(tabs: { name: string }[]): string {
+  return tabs.map(({ name }) => name).join(' ');
+}
