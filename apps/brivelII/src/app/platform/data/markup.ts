@@ -24,9 +24,48 @@ export function escapeMarkup(text: string): string {
   return text.replace(/[&<>"']/g, (sign) => names[sign] as string);
 }
 
-/** The only door for markup that isn't the app's own template. */
+const remote = DOMPurify(window);
+
+// Formatting that can't lay itself over the app.
+const styles =
+  /^(color|background-color|text-(align|decoration.*)|font-.*|(max-)?(width|height)|(margin|padding)-.*|list-style-type|vertical-align)$/;
+
+remote.addHook('uponSanitizeAttribute', (element, attribute) => {
+  if (attribute.attrName !== 'style') return;
+  const { style } = document.createElement('span');
+  style.cssText = attribute.attrValue;
+  for (const name of Array.from(style)) if (!styles.test(name)) style.removeProperty(name);
+  attribute.attrValue = style.cssText;
+});
+remote.addHook('afterSanitizeAttributes', (element) => {
+  if (!(element instanceof HTMLAnchorElement)) return;
+  const leavesApp = element.protocol.startsWith('http') && element.origin !== location.origin;
+  if (leavesApp && !element.target) element.target = '_blank';
+  if (element.target) element.rel = 'noopener noreferrer';
+});
+
+/**
+ * Cleans markup of people or the server. It keeps formatting, pictures and links with their classes and `data-`
+ * attributes; scripts, forms and what could cover the app go.
+ */
 export function sanitise(text: string): string {
-  return DOMPurify.sanitize(text, { USE_PROFILES: { html: true, svg: true } });
+  return remote.sanitize(text, {
+    USE_PROFILES: { html: true },
+    ADD_ATTR: ['target'],
+    FORBID_TAGS: ['style', 'form', 'input', 'button', 'select', 'textarea', 'option', 'dialog'],
+  });
+}
+
+/** The same as nodes, to change them before they are shown. */
+export function markupNodes(text: string): DocumentFragment {
+  const template = document.createElement('template');
+  template.innerHTML = sanitise(text);
+  return template.content;
+}
+
+/** What libraries write, such as the drawings of icons. */
+function ownMarkup(text: string): string {
+  return DOMPurify.sanitize(text, { USE_PROFILES: { html: true, svg: true }, ADD_ATTR: ['target'] });
 }
 
 /** Workers and scripts come from the app's own files, or from an outside service that is set up. */
@@ -41,6 +80,6 @@ interface TrustedTypes {
 
 // With Trusted Types, every string that becomes markup or a script's address passes this policy.
 (globalThis as { trustedTypes?: TrustedTypes }).trustedTypes?.createPolicy('default', {
-  createHTML: sanitise,
+  createHTML: ownMarkup,
   createScriptURL: knownScript,
 });

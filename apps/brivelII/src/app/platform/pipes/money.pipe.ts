@@ -1,0 +1,12 @@
+import { inject, Pipe, type PipeTransform } from '@angular/core';
+import { MoneyService } from '../data/money.service';
+
+/** `product.cost | money: product.currency`; with `true` after it "£12", not "£12.00". */
+@Pipe({ name: 'money', pure: false })
+export class MoneyPipe implements PipeTransform {
+  private readonly money = inject(MoneyService);
+
+  transform(amount: number | undefined, currency = 'gbp', short = false): string {
+    return amount === undefined ? '' : this.money.format(amount, currency, short);
+  }
+}

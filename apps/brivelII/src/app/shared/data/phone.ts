@@ -1,0 +1,10 @@
+import { type CountryCode, parsePhoneNumberFromString } from 'libphonenumber-js';
+
+/** A number as it is dialled from the country, or with "national" as people at home write it. */
+export function phone(number: string, country = '', form?: string): string {
+  const from = country.toUpperCase() as CountryCode;
+  const read = parsePhoneNumberFromString(number, from);
+  if (!read) return number;
+  if (form === 'national' || read.country === from) return read.formatNational();
+  return read.format('IDD', { fromCountry: from }) || read.formatInternational();
+}

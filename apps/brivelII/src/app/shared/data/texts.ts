@@ -1,0 +1,64 @@
+/** Cuts a long text: limit and what stands for the rest, by default 20 letters and "...". */
+export function truncate(
+  text: string | null | undefined,
+  options?: [limit?: number, trail?: string],
+): string {
+  if (!text) return '';
+  const [limit = 20, trail = '...'] = Array.isArray(options) ? options : [];
+  return text.length > limit ? text.slice(0, limit) + trail : text;
+}
+
+export interface Highlight {
+  length?: number;
+  /** Searched when the text itself has no hit, and then shown in its place. */
+  secondary?: string;
+}
+
+/** Marks what a search found, as markup. A long text is cut to the surroundings of its first hit. */
+export function highlightSearch(text: string, term: string, { length, secondary }: Highlight = {}): string {
+  if (!term) return text;
+  const has = (within: string) => within.toLowerCase().includes(term.toLowerCase());
+  const found = [text, secondary ?? ''].find(has);
+  if (found === undefined) return text;
+
+  let shown = found.replace(/<[^>]*>/g, '');
+  if (length) {
+    const before = length - term.length - 10;
+    if (before > 0 && shown.indexOf(term) > before) shown = `...${shown.slice(before)}`;
+    shown = truncate(shown, [length]);
+  }
+  // A character reference such as "&amp;" is one sign, whatever letters it is written with.
+  const hits = new RegExp(`&#?\\w+;|(${term.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')})`, 'gi');
+  return shown
+    .replace(/</g, '&lt;')
+    .replace(hits, (part, hit?: string) => (hit ? `<span class='highlight'>${hit}</span>` : part));
+}
+
+/** "Club News" becomes "clubNews". */
+export function toAnchorText(value: unknown): string {
+  return String(value)
+    .replace(/[^a-z0-9]/i, '')
+    .replace(/^\w|[A-Z]|\b\w/g, (letter, at: number) => (at ? letter.toUpperCase() : letter.toLowerCase()))
+    .replace(/\s+/g, '');
+}
+
+/** The last part of an address may hold blanks and signs. */
+export function siteMediaFile(address: string): string {
+  const at = address.lastIndexOf('/');
+  return at < 0 ? address : address.slice(0, at + 1) + encodeURIComponent(address.slice(at + 1));
+}
+
+/** "£" for "gbp". A currency without a sign of its own keeps its code. */
+export function currencySymbol(currency: string): string {
+  return { USD: '$', EUR: '€', GBP: '£' }[currency.toUpperCase()] ?? currency;
+}
+
+export function trimWhitespace(text: string): string {
+  return text.trim();
+}
+
+/** Leaves out later entries that have the same value there. */
+export function uniqBy<T>(list: readonly T[], property: keyof T): T[] {
+  const seen = new Set<unknown>();
+  return list.filter((entry) => seen.size !== seen.add(entry[property]).size);
+}

@@ -1,0 +1,40 @@
+import { inject, Pipe, type PipeTransform, SecurityContext } from '@angular/core';
+import { DomSanitizer, type SafeHtml, type SafeResourceUrl } from '@angular/platform-browser';
+import { sanitise } from '@app/platform/data/markup';
+
+/**
+ * Lets checked text into a place that Angular guards: `[innerHTML]="message | safe: 'html'"` for markup of people or
+ * the server, `[src]="film | safe: 'resourceUrl'"` for a frame or player.
+ */
+@Pipe({ name: 'safe' })
+export class SafePipe implements PipeTransform {
+  private readonly sanitizer = inject(DomSanitizer);
+
+  transform(value: string | null | undefined, kind: 'html'): SafeHtml;
+  transform(value: string | null | undefined, kind: 'resourceUrl'): SafeResourceUrl;
+  transform(value: string | null | undefined, kind: 'url' | 'style' | 'script'): string;
+  transform(value: string | null | undefined, kind: string): SafeHtml | string {
+    const text = value ?? '';
+    switch (kind) {
+      case 'html':
+        return this.sanitizer.bypassSecurityTrustHtml(sanitise(text));
+      case 'resourceUrl':
+        return this.sanitizer.bypassSecurityTrustResourceUrl(embeddable(text));
+      case 'url':
+        return this.sanitizer.sanitize(SecurityContext.URL, text) ?? '';
+      case 'style':
+        return this.sanitizer.sanitize(SecurityContext.STYLE, text) ?? '';
+      case 'script':
+        // Angular refuses text here; only a constant of the app's own could pass.
+        return this.sanitizer.sanitize(SecurityContext.SCRIPT, text) ?? '';
+      default:
+        throw new Error(`Invalid safe type specified: ${kind}`);
+    }
+  }
+}
+
+function embeddable(address: string): string {
+  if (!URL.canParse(address, location.href)) return 'about:blank';
+  const { protocol, origin, href } = new URL(address, location.href);
+  return ['https:', 'blob:'].includes(protocol) || origin === location.origin ? href : 'about:blank';
+}
