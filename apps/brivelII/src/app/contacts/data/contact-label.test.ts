@@ -1,0 +1,141 @@
+import { TestBed } from '@angular/core/testing';
+import { firstKnown } from '@common/first-known';
+import type { ContactLabel } from '@common/wire/contacts';
+import { firstValueFrom, type Observable } from 'rxjs';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { signIn } from '../../../../../server/src/testing/device';
+import { AddressBookService } from './address-book.service';
+import { ClubRolesService } from './club-roles.service';
+import { ContactLabelUtilsService } from './contact-label-utils.service';
+import { ContactLabelService } from './contact-label.service';
+import { ContactsListService } from './contacts-list.service';
+
+beforeEach(() => vi.useFakeTimers());
+
+async function open(name: string, options = {}) {
+  const device = await signIn(name, options);
+  const labels = TestBed.inject(ContactLabelService);
+  const roles = TestBed.inject(ClubRolesService);
+  const list = TestBed.inject(ContactsListService);
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(6000);
+  const current = await firstKnown(labels.currentContactLabels);
+  const labelNamed = (wanted: string) => current.find(({ name: known }) => known === wanted) as ContactLabel;
+  return { device, labels, roles, list, labelNamed, current };
+}
+
+const names = async (labels: Observable<ContactLabel[]>) =>
+  (await firstValueFrom(labels)).map(({ name }) => name);
+
+it('keeps the labels on the device, and asks again only once the club has changed', async () => {
+  const { device, labels } = await open('Noor Haddad');
+  expect(device.asked('getContactLabels')).toHaveLength(1);
+  expect((await firstKnown(labels.allContactLabels)).some(({ archiveSeasonId }) => archiveSeasonId)).toBe(
+    true,
+  );
+  const { world, store } = device;
+
+  const again = await open('Noor Haddad', { world, store });
+  expect(again.device.asked('getContactLabels')).toHaveLength(0);
+  expect(again.current.length).toBeGreaterThan(8);
+
+  const administrator = await open('Gwenllian Prys-Abercrombie', { world });
+  const { contactLabelId } = administrator.labelNamed('Veterans');
+  await administrator.labels.updateContactLabel({ contactLabelId, name: 'Masters' });
+  const { labelNamed } = await open('Noor Haddad', { world, store });
+  expect(labelNamed('Masters')).toBeDefined();
+});
+
+it('knows what a member manages, directly and from above', async () => {
+  const { labels, labelNamed, device } = await open('Oluwaseun Adébáyò-Fairweather');
+  const { addressLabels, ...member } = device.user.value;
+  expect(await names(labels.getTeamsIManage(addressLabels))).toEqual(['Under 12 Otters']);
+
+  const juniors = labelNamed('Juniors');
+  const role = { clubRoleId: 2, name: 'Manager', isManager: true, isPlayer: false };
+  const [place] = addressLabels ?? [];
+  const above = place ? [{ ...place, contactLabelId: juniors.contactLabelId, clubRole: role }] : [];
+  const managed = ['Under 12 Otters', 'Under 14 Herons', 'Under 10 Sprats'];
+  expect(await names(labels.getTeamsIManage(above))).toEqual(managed);
+  expect(await names(labels.getTeamsIManage(above, true))).toEqual(['Juniors', ...managed]);
+
+  const herons = labelNamed('Under 14 Herons').contactLabelId;
+  const manages = (places: typeof above | undefined, strict: boolean) =>
+    firstValueFrom(labels.amIManagerOfThis(places, member, undefined, herons, strict));
+  expect(labels.isContactLabelManager(above, [herons], member)).toBe(true);
+  expect(labels.isContactLabelManager(addressLabels, [herons], member)).toBe(false);
+  expect([await manages(above, true), await manages(addressLabels, true)]).toEqual([true, false]);
+  const noDetails = { clubAccesses: { access: { noUserDetails: true } } } as never;
+  const officer = { ...member, voucherAdministrator: true, address: noDetails };
+  expect(await firstValueFrom(labels.amIManagerOfThis([], officer, undefined, herons, true))).toBe(false);
+});
+
+it('shows who waits only to those who may let them in', async () => {
+  const { labels, device } = await open('Oluwaseun Adébáyò-Fairweather');
+  // He manages a team but no section, so he asks for nobody: an empty list would mean everybody.
+  expect(await firstValueFrom(labels.getWaitingRoomUsers(device.user.value))).toEqual([]);
+  expect(device.asked('waitingUsers')).toEqual([]);
+
+  const administrator = await open('Gwenllian Prys-Abercrombie');
+  const asks = () =>
+    firstValueFrom(administrator.labels.getWaitingRoomUsers(administrator.device.user.value));
+  expect((await asks()).map(({ firstName }) => firstName)).toEqual(['Laila', 'Íñigo', 'Priyanka']);
+  await asks();
+  expect(administrator.device.asked('waitingUsers')).toHaveLength(1);
+  const club = administrator.device.world.clubs.get('saltmarsh');
+  const unplaced = club && (await firstValueFrom(administrator.labels.getUnAllocated(club)));
+  expect(unplaced?.map(({ firstName }) => firstName)).toEqual(['Kitty', 'Ravi']);
+});
+
+it('lists teams of one’s own, one’s children’s and the club’s, and the members by last name', async () => {
+  const { labels, current, device, list } = await open('Noor Haddad');
+  const entries = TestBed.inject(ContactLabelUtilsService).buildUserTeamList(
+    labels,
+    current,
+    device.user.value,
+  );
+  const texts = entries.map((entry) =>
+    'label' in entry ? entry.label : `${entry.theContact?.firstName ?? ''} ${entry.contactLabel.name}`.trim(),
+  );
+  expect(texts.slice(0, 4)).toEqual([
+    'teamsPage.myTeams',
+    'Women’s 2nds',
+    'Sami Under 12 Otters',
+    'teamsPage.allTeams',
+  ]);
+
+  const members = await firstKnown(list.viewContacts);
+  const lastNames = members.map(({ lastName }) => lastName);
+  expect(lastNames).toEqual([...lastNames].sort(new Intl.Collator().compare));
+  expect(members.some(({ firstName }) => firstName === 'Laila')).toBe(false);
+  device.enter('tern');
+  expect(await firstValueFrom(list.viewContacts)).toBeUndefined();
+});
+
+it('puts members on teams and takes off the very role that was meant', async () => {
+  const { roles, labelNamed, device } = await open('Gwenllian Prys-Abercrombie');
+  const { userAccountId } = device.world.personNamed('Wren Ito');
+  const { contactLabelId } = labelNamed('Veterans');
+  const book = TestBed.inject(AddressBookService);
+  const placesOf = () =>
+    book
+      .getContactSync(userAccountId)
+      ?.addressLabels.filter((place) => place.contactLabelId === contactLabelId)
+      .map(({ clubRole }) => clubRole.name);
+
+  const place = await roles.addLabel(userAccountId, contactLabelId, -1, { name: 'Kit washer' });
+  expect(placesOf()).toEqual(['Kit washer']);
+  expect(await firstKnown(roles.watchClubRoles())).toContainEqual(
+    expect.objectContaining({ name: 'Kit washer', isPlayer: false }),
+  );
+  const contact = book.getContactSync(userAccountId);
+  if (!place || !contact) throw new Error('Nobody was put on the team');
+  const second = { ...place, addressLabelId: 99_999, clubRole: { ...place.clubRole, name: 'Player' } };
+  await book.updateContact({ ...contact, addressLabels: [second, ...contact.addressLabels] });
+  await roles.unLabelUser(userAccountId, contactLabelId, place.addressLabelId);
+  expect(placesOf()).toEqual(['Player']);
+
+  device.trouble('labelUser', { refuse: 'No' });
+  expect(await roles.addLabel(userAccountId, contactLabelId, 1)).toBe(false);
+  expect(device.toasts).toHaveBeenCalledWith('No');
+});

@@ -1,0 +1,97 @@
+import { TestBed } from '@angular/core/testing';
+import { ageOf, countsAsActive, isAdult, isDeletedMember, isOfAge } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+import { expect, it, vi } from 'vitest';
+import { signIn } from '../../../../../server/src/testing/device';
+import { AddressBookService } from './address-book.service';
+import { ContactLabelService } from './contact-label.service';
+import { ContactUtilsService } from './contact-utils.service';
+import { linkEmails } from './email-links';
+import { mergeContacts } from './merge-contacts';
+
+it('counts years to today, or to the day that decides who is a junior', () => {
+  vi.useFakeTimers({ now: new Date(2026, 5, 15) });
+  const cutOff = new Date(2025, 8, 1).getTime();
+  expect(['15/06/2008', '16/06/2008', '', 'soon', '15/06/2030'].map((dob) => ageOf(dob))).toEqual([
+    18,
+    17,
+    'Unknown',
+    'Unknown',
+    'Unknown',
+  ]);
+  expect([ageOf('15/06/2008', cutOff), ageOf('15/06/2008', 0)]).toEqual([17, 18]);
+  expect([isAdult('Unknown'), isAdult(17), isAdult(18)]).toEqual([true, false, true]);
+  const child = { dob: '', addressBookId: 1, guardians: { 1: { 7: { userAccountId: 7 } } } };
+  expect([isOfAge(child), isOfAge({ ...child, guardians: {} })]).toEqual([false, true]);
+});
+
+it('tells live members from deleted ones, and active ones from those who wait for it', () => {
+  const address = { deleted: -1, inactive: -1 } as Contact['address'];
+  expect(isDeletedMember({ deleted: -1, address })).toBe(false);
+  expect(isDeletedMember({ deleted: 5, address })).toBe(true);
+  expect(isDeletedMember({ deleted: -1, address: { deleted: 0 } })).toBe(true);
+
+  const entered = (days: number) => ({
+    address: {
+      ...address,
+      contactAccount: true,
+      invitationDateTimestamp: -1,
+      inactive: Date.now() - days * 86_400_000,
+    },
+  });
+  expect([entered(10), entered(20)].map((contact) => countsAsActive(contact, true))).toEqual([true, false]);
+  expect(countsAsActive(entered(20), false)).toBe(true);
+});
+
+it('merges by the rules that the worker and the interface share', () => {
+  const row = (userAccountId: number, more: object = {}) => ({ userAccountId, ...more }) as Contact;
+  const stored = [
+    row(1, { portraitSource: 'a', localPortraitSource: 'file', notes: 'old', rowId: 4 }),
+    row(2, { portraitSource: 'b', localPortraitSource: 'file' }),
+    row(3),
+  ];
+  const incoming = [
+    row(2, { portraitSource: 'new' }),
+    row(9, { firstName: 'First' }),
+    row(1, { portraitSource: 'a' }),
+    row(1, { portraitSource: 'late' }),
+  ];
+  expect(mergeContacts(stored, incoming)).toEqual([
+    { userAccountId: 1, portraitSource: 'a', localPortraitSource: 'file', rowId: 4 },
+    { userAccountId: 2, portraitSource: 'new' },
+    { userAccountId: 3 },
+    { userAccountId: 9, firstName: 'First' },
+  ]);
+});
+
+it('names teams and roles as text, whatever people call them', async () => {
+  vi.useFakeTimers();
+  const device = await signIn('Noor Haddad');
+  const book = TestBed.inject(AddressBookService);
+  const labels = TestBed.inject(ContactLabelService);
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(6000);
+  const current = labels
+    .getSeasonContactLabelsById(0)
+    .map((label) => (label.name === 'Women’s 2nds' ? { ...label, name: '<img src=x>' } : label));
+  const utils = TestBed.inject(ContactUtilsService);
+  const [noor] = utils.calcAllTeams(book.getViewAddressBook(), current, book.currentClub.addressBookId);
+  expect(noor?.teams).toBe(
+    '&lt;img src=x&gt;, Under 12 Otters <em>Mother of Sami Haddad and Laila Haddad</em>',
+  );
+});
+
+it('hides members behind their names in published texts, and everybody when it cannot look them up', async () => {
+  const member = { userAccountId: 7, firstName: 'Ann', lastName: '<b>Lee</b>' };
+  const lookUp = async () => new Map([['ann.lee@club.example', member]]);
+  const hide = async (id: number) => `hidden ${id}`;
+  const text =
+    '<p>Write to Ann.Lee@club.example, <a rel="x" href="mailto:ann.lee@club.example">her</a> or <i>bar@pub.technology</i>!</p>';
+  const linked = await linkEmails(text, lookUp, hide);
+  expect(linked).not.toMatch(/ann\.lee@/i);
+  expect(linked.match(/>Message Ann &lt;b&gt;Lee&lt;\/b&gt;</g)).toHaveLength(2);
+  expect(linked).toContain('targetid="hidden 7"');
+  expect(linked).toContain('<i><a href="mailto:bar@pub.technology">bar@pub.technology</a></i>!');
+  const broken = async () => Promise.reject(new Error('offline'));
+  await expect(linkEmails(text, broken, hide)).rejects.toThrow('offline');
+});
