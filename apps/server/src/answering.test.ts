@@ -25,11 +25,17 @@ it.each([
   ['a member of another club', 'Noor Haddad', { club: 'hollowood' }, 'You are not a member of this club'],
   ['who waits to be accepted', 'Priyanka Venkataraghavan', {}, 'The club has to accept you first'],
   ['a wrong hash', 'Noor Haddad', { userHash: 'guess' }, 'Please sign in again'],
-  ['the hash of another', 'Noor Haddad', { userAccountId: 1002 }, 'Please sign in again'],
   ['no hash', 'Noor Haddad', { userHash: undefined }, 'Please sign in'],
 ])('refuses %s', async (_, name, fields, words) => {
   const { ask } = setUp();
   expect(await ask(name, 'syncEvents', fields)).toMatchObject(refused(words));
+});
+
+it('knows who asks by the hash, since a method may name another person', async () => {
+  const { world, answering, ask } = setUp();
+  await ask('Noor Haddad', 'syncEvents', { userAccountId: 1002 });
+  const { userAccountId } = world.personNamed('Noor Haddad');
+  expect(answering.received).toMatchObject([{ userAccountId, fields: { userAccountId: 1002 } }]);
 });
 
 it('does once what is asked again, and answers the same', async () => {

@@ -26,6 +26,12 @@ type Handler = (request: never, session: Session) => unknown;
 /** Some replies are not called as their request. */
 const replyNames = new Map([['sendMessageMkII', 'sendMessage']]);
 
+/** What the app tells of itself with every request. */
+const envelope = new Set([
+  ...['appId', 'realDiskFree', 'memoryUsed', 'mkII', 'isPlatform', 'queueData'],
+  ...['activeWidget', 'apiKey', 'origin', 'wak', 'appVersion', 'deviceUUID'],
+]);
+
 /** How many answers are kept for requests that are sent again. */
 const remembered = 5000;
 
@@ -55,9 +61,16 @@ export class Answering {
     return this.world.accounts.has(id) && userHash === this.world.userHash(id) ? id : 0;
   }
 
+  /** A method may ask about another person by `userAccountId`; the hash is still that of who asks. */
+  private owner(userHash: unknown, asked: Record<string, unknown>, connection?: { userId: number }): number {
+    const people = [asked['userAccountId'], connection?.userId, ...this.world.accounts.keys()];
+    return Number(people.find((id) => this.prove(id, userHash)) ?? 0);
+  }
+
   /** Gives the answer's frame, or nothing when it got lost. */
   async answer(asked: Record<string, unknown>, connection?: { userId: number }): Promise<string | undefined> {
-    const { method, club: named, metadata, userAccountId, userHash, ...fields } = asked;
+    const { method, club: named, metadata, userHash, ...others } = asked;
+    const fields = Object.fromEntries(Object.entries(others).filter(([name]) => !envelope.has(name)));
     const uuid = (metadata as Frame['metadata'])?.uuid;
     const club = typeof named === 'string' ? named : '';
     const reply = (answer: Partial<Frame>) => {
@@ -67,7 +80,7 @@ export class Answering {
     if (typeof method !== 'string') {
       return reply({ responseType: 'error', responseMessage: 'A request names its method' });
     }
-    const userId = userHash ? this.prove(userAccountId, userHash) : (connection?.userId ?? 0);
+    const userId = userHash ? this.owner(userHash, asked, connection) : (connection?.userId ?? 0);
     if (userHash && !userId) {
       return reply({ responseType: 'error', responseMessage: 'Please sign in again' });
     }

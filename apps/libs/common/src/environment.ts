@@ -31,6 +31,10 @@ export const Environment = {
   staticDir: `${origin}/static`,
   tarnikHost: `${origin}/tarnik`,
   testInstanceHost: `${origin}/test-instance`,
+  /** A page on this host name talks to a server on its own host, for work on the app. */
+  developmentHostName: '',
+  /** Draws graphics and videos for the maker of social posts. */
+  renderHost: 'https://api.creatomate.com',
   /** The only page that may be handed a sign-in for the web shop. */
   webShopOrigin: '',
 

@@ -1,5 +1,6 @@
 import { HttpClient, HttpErrorResponse } from '@angular/common/http';
 import { inject, Injectable } from '@angular/core';
+import { Environment } from '@common/environment';
 import { catchError, type Observable, throwError } from 'rxjs';
 
 const form = { 'content-type': 'application/x-www-form-urlencoded' };
@@ -63,7 +64,7 @@ export class HttpService {
 }
 
 function resolve(address: string): string {
-  return new URL(address, location.origin).href;
+  return new URL(address, Environment.webHost).href;
 }
 
 /** A missing file of the club's website is recognised by the text of the failed reply. */

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { LoadingController, type LoadingOptions } from '@ionic/angular';
-import { escapeMarkup } from './markup';
+import { escapeMarkup, type Markup } from './markup';
 import { LanguageService } from './language.service';
 
 /** The work took longer than it was given. It may still end well. */
@@ -16,11 +16,11 @@ export class LoaderService {
   async withLoader<T>(
     work: () => Promise<T>,
     limit = 20_000,
-    { message = '', ...options }: LoadingOptions & { message?: string } = {},
+    { message = '', ...options }: Omit<LoadingOptions, 'message'> & { message?: string | Markup } = {},
   ): Promise<T> {
     const loader = await this.controller.create({
       ...options,
-      message: message && escapeMarkup(this.language.text(message)),
+      message: typeof message === 'string' ? escapeMarkup(this.language.text(message)) : message,
     });
     let timer: ReturnType<typeof setTimeout> | undefined;
     const late = new Promise<never>((_, reject) => {

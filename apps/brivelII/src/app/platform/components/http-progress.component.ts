@@ -1,0 +1,24 @@
+import { Component, inject } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { IonProgressBar } from '@ionic/angular';
+import { debounceTime } from 'rxjs';
+import { HttpProgress } from '../data/http-interceptors';
+
+/** A thin line on top of the window while requests run. Short ones come and go without it. */
+@Component({
+  selector: 'app-http-progress',
+  imports: [IonProgressBar],
+  template: `@if (running()) {
+    <ion-progress-bar type="indeterminate" aria-hidden="true" />
+  }`,
+  styles: `
+    ion-progress-bar {
+      position: fixed;
+      inset: env(safe-area-inset-top) 0 auto;
+      z-index: 1000;
+    }
+  `,
+})
+export class HttpProgressComponent {
+  protected readonly running = toSignal(inject(HttpProgress).running.pipe(debounceTime(200)));
+}

@@ -1,0 +1,62 @@
+import type { HttpInterceptorFn } from '@angular/common/http';
+import { inject, Injectable } from '@angular/core';
+import { Environment } from '@common/environment';
+import { BehaviorSubject, distinctUntilChanged, finalize, map, Observable, TimeoutError } from 'rxjs';
+import { EndpointHostsService } from './endpoint-hosts.service';
+
+export const defaultTimeout = 40_000;
+
+/** Ends a request that isn't finished in time. A caller can set the limit with the header "timeout". */
+export const httpTimeoutInterceptor: HttpInterceptorFn = (request, next) => {
+  const limit = timeLimit(request.url, Number(request.headers.get('timeout')));
+  return new Observable((listener) => {
+    const timer = setTimeout(() => listener.error(new TimeoutError()), limit);
+    listener.add(() => clearTimeout(timer));
+    listener.add(next(request).subscribe(listener));
+  });
+};
+
+function timeLimit(address: string, asked: number): number {
+  if (['brivel/Kestro/Data.do', 'brivel/RegisterMobile.do'].some((path) => address.includes(path)))
+    return 20_000;
+  return under(Environment.renderHost, address) === undefined ? asked || defaultTimeout : 90_000;
+}
+
+/** Sends what is meant for the product's server to that of the deployment. */
+export const urlRewriteInterceptor: HttpInterceptorFn = (request, next) => {
+  const url = localSwitch(request.url, inject(EndpointHostsService));
+  return next(url === request.url ? request : request.clone({ url }));
+};
+
+export function localSwitch(address: string, hosts: EndpointHostsService): string {
+  const onWeb = under(Environment.webHost, address);
+  if (onWeb !== undefined && location.hostname === Environment.developmentHostName) {
+    return `${location.protocol}//${location.hostname}${onWeb}`;
+  }
+  const path = onWeb ?? under(Environment.websocketHost.replace(/^ws/, 'http'), address);
+  if (path === undefined) return address;
+  if (hosts.isTarnikApp()) return hosts.getTarnikHost() + path;
+  return hosts.isTestInstanceApp() ? hosts.getTestInstanceHost() + path : address;
+}
+
+/** What follows the host in an address there. A host that only begins alike is another one. */
+function under(host: string, address: string): string | undefined {
+  const path = host && address.startsWith(host) ? address.slice(host.length) : undefined;
+  return path === undefined || /^([/?#]|$)/.test(path) ? path : undefined;
+}
+
+/** Counts the requests under way. */
+@Injectable({ providedIn: 'root' })
+export class HttpProgress {
+  readonly inFlight = new BehaviorSubject(0);
+  readonly running = this.inFlight.pipe(
+    map((count) => count > 0),
+    distinctUntilChanged(),
+  );
+}
+
+export const httpProgressInterceptor: HttpInterceptorFn = (request, next) => {
+  const { inFlight } = inject(HttpProgress);
+  inFlight.next(inFlight.value + 1);
+  return next(request).pipe(finalize(() => inFlight.next(inFlight.value - 1)));
+};
