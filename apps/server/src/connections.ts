@@ -52,8 +52,6 @@ export class Connections {
       userId: this.answering.prove(query.get('userId'), hash),
       qrId: query.get('qrId') ?? '',
     };
-    // Until the app's own connection proves the person, the address is believed.
-    if (!hash) connection.userId = Number(query.get('userId')) === 1 ? 1005 : Number(query.get('userId'));
     this.open.add(connection);
     socket.on('close', () => this.open.delete(connection));
     socket.on('error', () => socket.terminate());
