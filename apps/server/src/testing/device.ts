@@ -4,6 +4,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { FeedbackService } from '@app/shared/data/feedback.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -66,8 +67,8 @@ export async function signIn(name: string, { world = new World(), store }: Optio
       const text = await answering.answer(asked, { userId: userAccountId });
       if (!text) return new Promise(() => undefined);
       const { responseType, responseMessage, responseData } = JSON.parse(text) as Frame;
-      if (responseType === 'error') throw new RequestError(responseMessage);
-      if (code !== clubs.getCurrentClub().club) throw new RequestError('The club was changed');
+      if (responseType === 'error') throw new RequestError(responseMessage, 'refused', responseData);
+      if (code !== clubs.getCurrentClub().club) throw new RequestError('The club was changed', 'club');
       return responseData;
     },
     pushes: (method: string) =>
@@ -85,6 +86,7 @@ export async function signIn(name: string, { world = new World(), store }: Optio
       { provide: WebsocketService, useValue: connection },
       { provide: ToastService, useValue: { presentToast: toasts, presentToastWithOptions: toasts } },
       { provide: UserActionService, useValue: { record: vi.fn(), recordOnce: vi.fn() } },
+      { provide: FeedbackService, useValue: { sendFeedback: vi.fn() } },
       { provide: TranslateService, useValue: { instant: (key: string) => key, currentLang: () => 'en' } },
     ],
   });

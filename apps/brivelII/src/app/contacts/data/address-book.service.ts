@@ -3,6 +3,7 @@ import { Router } from '@angular/router';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { RequestError } from '@app/session/data/websocket.service';
+import { FeedbackService } from '@app/shared/data/feedback.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { EmailService } from '@app/website/data/email.service';
 import type {
@@ -38,6 +39,7 @@ export class AddressBookService extends AddressBook {
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
   private readonly actions = inject(UserActionService);
+  private readonly feedback = inject(FeedbackService);
   private readonly router = inject(Router);
   private readonly emails = inject(EmailService);
   private readonly activity = this.clubs.hold<Map<number, { at: number; answer: Promise<UserActivity[]> }>>();
@@ -47,7 +49,9 @@ export class AddressBookService extends AddressBook {
     const inactive = !!this.currentClub.registrationSettings?.newMembersInactive;
     const invited = { ...person, address: person.address ?? { inactive } };
     const request = this.wss.request('inviteUser', { ...invited, contactLabelId, clubRoleId });
-    const answer = await told(this.toasts, request);
+    const answer = await told(this.toasts, request, ({ message }) =>
+      this.feedback.sendFeedback('ERROR invite contacts error', message),
+    );
     if (!answer) return false;
     const fullName = `${person.firstName} ${person.lastName}`;
     const { contact, message } = answer;
@@ -238,11 +242,7 @@ export class AddressBookService extends AddressBook {
     return linkEmails(html, lookUp, (id) => this.emails.getEmbedEncryptedId(id));
   }
 
-  private profileRefused({
-    message,
-    reason,
-    data,
-  }: RequestError & { reason?: string; data?: unknown }): ProfileResult {
+  private profileRefused({ message, reason, data }: RequestError): ProfileResult {
     void this.toasts.presentToast(message);
     const { existing, existingUserId } = (data ?? {}) as { existing?: string; existingUserId?: number };
     if (existing) return { existing, existingUserId };
@@ -252,6 +252,10 @@ export class AddressBookService extends AddressBook {
 
   private async offerSignIn(refusal: string): Promise<void> {
     const timedOut = refusal.includes('Requested Address is not owned');
+    this.feedback.sendFeedback(
+      timedOut ? `UPDATE PROFILE ERROR HANDLED : ${refusal}` : `UPDATE PROFILE : ${refusal}`,
+      refusal,
+    );
     const alert = await this.alerts.create({
       header: timedOut ? 'Something went wrong!' : 'Error Updating Profile',
       message: timedOut

@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { FeedbackService } from '@app/shared/data/feedback.service';
 import { isCurrent, isLive, labelsById, relativeIds } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
@@ -18,6 +19,7 @@ export type TeamListEntry = { label: string } | { contactLabel: ContactLabel; th
 export class ContactLabelUtilsService {
   private readonly wss = inject(WebsocketService);
   private readonly toasts = inject(ToastService);
+  private readonly feedback = inject(FeedbackService);
   private readonly book = inject(AddressBookService);
 
   readonly cmpStringsWithNumbers = cmpStringsWithNumbers;
@@ -107,6 +109,7 @@ export class ContactLabelUtilsService {
       if (!(error instanceof RequestError)) throw error;
       const notReady = error.message.includes('Team has no ics file');
       void this.toasts.presentToast(notReady ? 'events.calNotReady' : 'events.UnknownError');
+      if (!notReady) this.feedback.sendFeedback('ERR r_getTeamCalendar', error.message);
       return false;
     }
   }

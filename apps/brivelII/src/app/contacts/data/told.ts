@@ -1,13 +1,18 @@
 import type { ToastService } from '@app/platform/data/toast.service';
 import { RequestError } from '@app/session/data/websocket.service';
 
-/** The answer, or false after a refusal, which the person is told in the server's words. */
-export async function told<T>(toasts: ToastService, answer: Promise<T>): Promise<T | false> {
+/** The answer, or false after a failure, which the person is told of. What the server refused can be reported, too. */
+export async function told<T>(
+  toasts: ToastService,
+  answer: Promise<T>,
+  report?: (error: RequestError) => void,
+): Promise<T | false> {
   try {
     return await answer;
   } catch (error) {
     if (!(error instanceof RequestError)) throw error;
-    void toasts.presentToast(error.message);
+    if (error.reason !== 'signedOut') void toasts.presentToast(error.message);
+    if (error.reason === 'refused') report?.(error);
     return false;
   }
 }
