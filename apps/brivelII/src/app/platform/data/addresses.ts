@@ -20,3 +20,15 @@ export function safeRoute(route: string): string {
   const [path = ''] = route.split(/[?#]/);
   return path.replace(/(\/(doQR|otc|otc-register|login-register|one-time|reg))\/.*/i, '$1');
 }
+
+/**
+ * An address from outside, such as a link or a query, as long as it leads to a page of the app, else undefined.
+ * Open it through the router.
+ */
+export function inAppPath(address: string | null | undefined): string | undefined {
+  const [path = ''] = (address ?? '').split(/[?#]/);
+  // Browsers read a backslash as a slash, and drop tabs and line breaks.
+  return /^\/(?![/\\])[^\\\p{Cc}]*$/u.test(path) && !/^\/+[a-z][a-z0-9+.-]*:/i.test(path)
+    ? (address as string)
+    : undefined;
+}

@@ -2,7 +2,8 @@ import { inject, Pipe, type PipeTransform } from '@angular/core';
 import type { ToRelativeOptions } from 'luxon';
 import { type DatePreset, DateTimeService } from '../data/date-time.service';
 
-type Time = number | undefined;
+/** In a template a missing record's field is null. */
+type Time = number | null | undefined;
 
 /**
  * A time in words, in the club's zone: `event().startDate | dateTime: 'toFormat' : 'd MMM'`.
@@ -24,14 +25,14 @@ export class DateTimePipe implements PipeTransform {
   transform(value: Time, mode?: 'toLocaleString', preset?: DatePreset): string;
   transform(value: Time, mode: TextMode): string;
   transform(value: number, mode: 'diffDays' | 'daysLeft'): number;
-  transform(value: number | string | undefined, mode = 'toLocaleString', argument?: unknown) {
+  transform(value: number | string | null | undefined, mode = 'toLocaleString', argument?: unknown) {
     const now = [value, mode, argument, this.dates.conventions()];
     if (now.some((part, at) => part !== this.seen[at])) {
       this.seen = now;
       const write = this.dates[operations[mode] ?? 'toLocaleString'] as (
         ...needs: unknown[]
       ) => string | number;
-      this.text = value === undefined ? '' : write.call(this.dates, value, argument);
+      this.text = (value ?? undefined) === undefined ? '' : write.call(this.dates, value, argument);
     }
     return this.text;
   }

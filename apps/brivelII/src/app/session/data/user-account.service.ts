@@ -1,9 +1,31 @@
 import { inject, Injectable } from '@angular/core';
+import { Router } from '@angular/router';
+import { inAppPath } from '@app/platform/data/addresses';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { markup } from '@app/platform/data/markup';
+import { ToastService } from '@app/platform/data/toast.service';
+import { Environment } from '@common/environment';
+import type { Branding } from '@common/wire/club';
 import type { Contact } from '@common/wire/contacts';
-import type { ClubRecord, CurrentUser, LoginDetails } from '@common/wire/session';
-import { BehaviorSubject, distinctUntilChanged, type Observable } from 'rxjs';
-import { ClubService } from './club.service';
-import { WebsocketService } from './websocket.service';
+import type { ClubRecord, Consent, CurrentUser, LoginDetails, TwitterProfile } from '@common/wire/session';
+import { AlertController, LoadingController, NavController } from '@ionic/angular';
+import {
+  BehaviorSubject,
+  distinctUntilChanged,
+  distinctUntilKeyChanged,
+  filter,
+  firstValueFrom,
+  type Observable,
+} from 'rxjs';
+import { renewClubRecord } from './club-record';
+import { ClubRecordsService } from './club-records.service';
+import { ClubService, LOGOUT_CLUB } from './club.service';
+import { OfflineCheckService } from './offline-check.service';
+import { StoreCollection, type Stored } from './store/schema';
+import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
+import { StoredLoginService } from './stored-login.service';
+import { RequestError, WebsocketService } from './websocket.service';
 
 /** Published while nobody is signed in, so readers test `userAccountId` and never for undefined. */
 export const noUser: CurrentUser = {
@@ -20,117 +42,398 @@ export const noUser: CurrentUser = {
   hasProfileImage: false,
 };
 
+/** Somebody who has just joined a club and sees only the pages that complete it. */
+export interface JustRegistered {
+  uaId: number;
+  userHash: string;
+  lastClub?: string;
+  from?: 'addRelative' | 'loginAndPay';
+}
+
+/** The pages where people sign in, which they leave once they are in. Making or joining a club goes on. */
+const signInPages = /^\/(welcome(?!\/(create|joinTeam))|doQR)/;
+const notAfterSignIn = /register|registrationForm|login|resetPassword|forgot|accessDenied|resume/;
+const forwards = { replaceUrl: true, animationDirection: 'forward' } as const;
+
 /** The session: who is signed in, in which club, and what the device keeps of it. */
 @Injectable({ providedIn: 'root' })
 export class UserAccountService {
   readonly clubService = inject(ClubService);
+  private readonly alerts = inject(AlertsService);
+  private readonly openAlerts = inject(AlertController);
+  private readonly language = inject(LanguageService);
+  private readonly loaders = inject(LoadingController);
+  private readonly navigation = inject(NavController);
+  private readonly offlineCheck = inject(OfflineCheckService);
+  private readonly records = inject(ClubRecordsService);
+  private readonly router = inject(Router);
   private readonly socket = inject(WebsocketService);
+  private readonly store = inject(StoreWorkerAdapterService);
+  private readonly stored = inject(StoredLoginService);
+  private readonly toast = inject(ToastService);
 
-  private readonly user = new BehaviorSubject(noUser);
+  private readonly user = new BehaviorSubject<Stored<CurrentUser>>(noUser);
   private readonly authenticated = new BehaviorSubject(false);
+  private readonly knowsLogin = new BehaviorSubject(false);
+  private readonly pushRegistration = new BehaviorSubject(false);
+  private readonly developer = new BehaviorSubject(false);
+  /** Counts sign-ins and sign-outs, so that work for an earlier one knows to stop. */
+  private turn = 0;
+  /** Of the present sign-in. */
+  private details: LoginDetails = { userAccountId: 0, userHash: '', lastClubCode: '', noPushTokens: true };
+  private adminQr = false;
 
   readonly currentUser: Observable<CurrentUser> = this.user;
   readonly isAuthenticated = this.authenticated.pipe(distinctUntilChanged());
+  /** True once somebody is signed in or the device knows who will be. */
+  readonly hasLoginDetails = this.knowsLogin.pipe(distinctUntilChanged());
+  readonly nativeStorageReady = this.stored.details.pipe(
+    filter((details) => details !== null),
+    distinctUntilKeyChanged('userAccountId'),
+  );
+  /** True lets the device register for push notifications. */
+  readonly pushNotificationTrigger = this.pushRegistration.pipe(distinctUntilChanged());
+  /** The developer pages are open. */
+  readonly isDeveloper: Observable<boolean> = this.developer;
+
+  /** The person chose to stay signed in on this device. */
   rememberMe = false;
-  /** Days of activity that support staff load. */
+  /** The session was reloaded, so home asks nothing again. */
+  fromReinit = false;
+  didReload = false;
+  /** Set before an administrator signs in as somebody else; the sign-in takes it over. */
+  adminLogin = false;
+  /** An administrator opened this window as another member. */
+  loggedInUsingAssume = false;
+  waitingIsLive = true;
+  /** Days of activity that support asks for with a club's administrators. */
   lastActive = 30;
+  justRegistered?: JustRegistered;
+  /** Signed up, without a club yet. */
+  pendingUser?: CurrentUser;
   /** The frame of the signed-in app, while it is there. Modals that look like a card lie on its element. */
   tabsRouterOutlet?: { nativeEl: HTMLElement };
 
   constructor() {
-    this.clubService.switching.subscribe(({ club }) => this.socket.setCurrentClubCode(club));
-    const stored = localStorage.getItem('loginDetails');
-    // Until the sign-in pages are there, the demo club's first member is let in.
-    void this.login(
-      stored
-        ? JSON.parse(stored)
-        : { userAccountId: 1, userHash: 'demo', lastClubCode: '', noPushTokens: true },
-      false,
-    );
+    // Before anybody hears of another club, requests and rows go to it.
+    this.clubService.switching.subscribe(({ club }) => {
+      this.socket.setCurrentClubCode(club);
+      if (!club) return;
+      void this.store.loadClubDataBase(club);
+      if (this.keepsLogin && club !== LOGOUT_CLUB) void this.stored.setLastClub(club);
+    });
+    this.stored.details.subscribe((details) => {
+      if (details) this.knowsLogin.next(true);
+    });
+    void this.signInFromDevice();
   }
 
   getCurrentUser(): CurrentUser {
     return this.user.value;
   }
 
-  /** Signs in. `forward` leaves a sign-in page for where the person was going. */
-  async login(details: LoginDetails, rememberMe: boolean, forward = true): Promise<void> {
-    void forward;
-    this.rememberMe = rememberMe;
-    if (rememberMe) localStorage.setItem('loginDetails', JSON.stringify(details));
-    this.socket.initSocketWithCredentials(details);
-    const { user, dravoVouchers } = await this.socket.request('initUser', {});
-    this.publish({ ...user, userHash: details.userHash }, dravoVouchers, details.lastClubCode);
-  }
-
-  async logout(clearStored: boolean, toast = true): Promise<void> {
-    void toast;
-    if (clearStored) localStorage.removeItem('loginDetails');
-    this.authenticated.next(false);
-    this.user.next(noUser);
-    this.clubService.clubLogout();
-  }
-
   isSupportUser(): boolean {
     return !!this.user.value.isSupportUser;
   }
 
-  /** Asks the server again for the person and their clubs. */
-  async getFreshUserDetails(): Promise<void> {
-    const { user, dravoVouchers } = await this.socket.request('initUser', {});
-    this.publish({ ...this.user.value, ...user }, dravoVouchers, this.clubService.getCurrentClub().club);
+  setIsDeveloper(isDeveloper: boolean): void {
+    this.developer.next(isDeveloper);
   }
 
-  /** Reloads the session. */
+  /** Null when the device keeps no login details; no value until it was asked. */
+  observeNativeStorage(): Observable<LoginDetails | null> {
+    return this.stored.details;
+  }
+
+  /**
+   * Signs in, and answers once the person's database is open; `isAuthenticated` tells the rest.
+   * `forward` leaves a sign-in page for where the person was going.
+   */
+  async login(details: LoginDetails, rememberMe: boolean, forward = true): Promise<void> {
+    if (handToWebShop(details)) return;
+    const turn = ++this.turn;
+    if (this.user.value.userAccountId) this.leave();
+    this.details = details;
+    this.rememberMe = rememberMe;
+    if (this.keepsLogin && !this.knowsLogin.value) void this.stored.set(details);
+
+    this.socket.clearQueue();
+    this.store.setRememberUser(rememberMe);
+    this.socket.initSocketWithCredentials(details);
+    void this.warnWhenOffline(turn);
+    await this.store.initMasterDB(rememberMe);
+    if (turn === this.turn) void this.enter(forward, turn);
+  }
+
+  /** Signs out and deletes what the device keeps of the person, the login details only if `clearStored`. */
+  async logout(clearStored: boolean, toast = true): Promise<void> {
+    this.turn++;
+    const { firstName } = this.user.value;
+    this.authenticated.next(false);
+    this.socket.clearQueue();
+    this.socket.closeConnection();
+    await this.store.remove(this.clubService.getClubs());
+    if (clearStored) await Promise.race([this.stored.empty(), wait(20_000)]);
+    if (firstName && toast) {
+      void this.toast.presentToast(this.language.text('session.loggedOut', { firstName }));
+    }
+    this.leave();
+    if (!clearStored) this.clubService.nextToLogoutClub();
+    this.socket.clearQueue();
+    this.socket.setCurrentClubCode('');
+  }
+
+  /** Signs out and in again, so that everything comes fresh from the server. */
   async reinit(): Promise<void> {
-    const { userAccountId, userHash } = this.user.value;
-    const lastClubCode = this.clubService.getCurrentClub().club;
-    await this.logout(false, false);
-    await this.login({ userAccountId, userHash, lastClubCode, noPushTokens: false }, this.rememberMe);
-  }
-
-  /** Takes the person's own row from a club's contacts. */
-  processContactIsMe(contacts: Contact[]): void {
-    const own = contacts.find(({ userAccountId }) => userAccountId === this.user.value.userAccountId);
-    if (own) this.updateContactIsMe(own);
-  }
-
-  /** Takes what changed of the person's own contact in the current club. */
-  updateContactIsMe(
-    contact: Omit<CurrentUser, 'userHash'>,
-    portraitChanged = false,
-    hasCheckedProfile?: boolean,
-  ): void {
-    const known = this.user.value;
-    if (contact.userAccountId !== known.userAccountId) return;
-    const samePortrait = !portraitChanged && contact.portraitSource === known.portraitSource;
-    this.user.next({
-      ...contact,
-      userHash: known.userHash,
-      rememberUser: known.rememberUser,
-      hasCheckedProfile: hasCheckedProfile ?? known.hasCheckedProfile,
-      localPortraitSource: samePortrait ? known.localPortraitSource : undefined,
-      brivelSettings: contact.brivelSettings ?? known.brivelSettings,
-      notificationSettings: contact.notificationSettings ?? known.notificationSettings,
+    // Otherwise the device's copy would go, and nothing could take its place.
+    if ((await this.offlineCheck.checkNow()).offline) return;
+    const loader = await this.loaders.create({
+      message: this.language.text('session.reloading'),
+      duration: 10_000,
     });
+    await loader.present();
+    this.fromReinit = true;
+    const { userAccountId, userHash } = this.user.value;
+    const { noPushTokens = true } = this.stored.current ?? {};
+    const details = { userAccountId, userHash, noPushTokens, lastClubCode: this.socket.currentClubCode };
+    try {
+      const unanswered = await this.store.getCollectionData(StoreCollection.PERSISTED_WEB_SOCKETS);
+      await this.logout(false, false);
+      await this.login(details, this.rememberMe, false);
+      void this.store.updateStore({
+        collectionName: StoreCollection.PERSISTED_WEB_SOCKETS,
+        row: unanswered,
+      });
+      await Promise.race([firstValueFrom(this.authenticated.pipe(filter(Boolean))), wait(10_000)]);
+      await this.navigation.navigateRoot('/app/dashboard');
+    } catch (error) {
+      console.error('reinit', error);
+    } finally {
+      await loader.dismiss();
+    }
   }
 
-  /** Puts a newer record of a club in the place of the known one. */
-  updateClub(record: ClubRecord, club: string): void {
-    if (record.club !== club) return;
-    const current = this.clubService.getCurrentClub().club;
-    const clubs = this.clubService.getClubs().map((known) => (known.club === club ? record : known));
-    this.clubService.nextAllClubs(clubs, current);
-  }
-
-  /** Switches the club; answers once the club's database is there. */
+  /** Switches the club. True once its database is open, false when the person isn't in that club. */
   async setCurrentClubByCode(code: string): Promise<boolean> {
-    return this.clubService.nextCurrentClub(code);
+    if (!this.clubService.nextCurrentClub(code)) {
+      await this.getFreshUserDetails();
+      if (!this.clubService.nextCurrentClub(code)) return false;
+    }
+    return firstValueFrom(this.store.clubIsLoaded.pipe(filter(Boolean)));
   }
 
-  private publish(user: CurrentUser, clubs: ClubRecord[], lastClubCode: string): void {
+  /** The club that the next sign-in opens. */
+  setLastClub(code: string): void {
+    void this.stored.setLastClub(code);
+  }
+
+  /** Asks the server again who the person is and in which clubs. */
+  async getFreshUserDetails(): Promise<void> {
+    await this.syncUser(this.clubService.getCurrentClub().club);
+  }
+
+  /** Takes over the person's own record from the club's address book. */
+  updateContactIsMe(contact: Contact, portraitChanged: boolean, hasCheckedProfile?: boolean): void {
+    const known = this.user.value;
+    if (!known.userAccountId || Number(contact.userAccountId) !== Number(known.userAccountId)) return;
+    const user = renewed(known, contact, portraitChanged);
+    this.publish({ ...user, hasCheckedProfile: hasCheckedProfile ?? user.hasCheckedProfile });
+  }
+
+  /** For the club's contacts, when the address book has loaded them. */
+  processContactIsMe(contacts: Contact[]): void {
+    const { userAccountId } = this.user.value;
+    const me = contacts.find((contact) => Number(contact.userAccountId) === Number(userAccountId));
+    if (me) this.updateContactIsMe(me, false);
+  }
+
+  /** The club's record as the server has it now; false when it can't be had. */
+  getLatestDravoVoucher(club: string): Promise<ClubRecord | false> {
+    return this.records.getLatestDravoVoucher(club);
+  }
+
+  /**
+   * Saves the given fields of the current club, a nested record whole, and says how it went.
+   * Answers with the saved record, or with why there is none.
+   */
+  updateClubWS(changes: Partial<ClubRecord>, club: string): Promise<ClubRecord | string> {
+    return this.records.updateClubWS(changes, club);
+  }
+
+  updateClub(record: ClubRecord, club: string): void {
+    this.records.updateClub(record, club);
+  }
+
+  /** Like the consents, false after a failure, of which the person knows already. */
+  setVoucherBranding(branding: Branding): Promise<ClubRecord | false> {
+    return this.records.setVoucherBranding(branding);
+  }
+
+  findConsent(client: string, targetUserAccountId: number): Promise<Consent | false> {
+    return this.records.findConsent(client, targetUserAccountId);
+  }
+
+  recordConsent(client: string, consent: Consent, targetUserAccountId: number): Promise<Consent | false> {
+    return this.records.recordConsent(client, consent, targetUserAccountId);
+  }
+
+  async searchTwitter(handle: string): Promise<TwitterProfile[]> {
+    const { users } = await this.socket.request('searchTwitter', { handle });
+    return users ?? [];
+  }
+
+  /** A page in a frame signs in for itself and leaves the device's login details alone. */
+  private get keepsLogin(): boolean {
+    return this.rememberMe && window.top === window.self;
+  }
+
+  private async signInFromDevice(): Promise<void> {
+    const details = await this.stored.load();
+    if (details && !this.turn) await this.login(details, true);
+  }
+
+  /** Shows at once what the device knows, then what the server says. */
+  private async enter(forward: boolean, turn: number): Promise<void> {
+    try {
+      const known = await this.readStored();
+      if (turn !== this.turn) return;
+      this.adminQr = this.adminLogin || !!this.details.isAdminTest;
+      this.adminLogin = false;
+      if (known) {
+        this.publish(known.user);
+        this.clubService.nextAllClubs(known.clubs, this.details.lastClubCode);
+        this.welcome(forward);
+      }
+      await this.syncUser(known ? this.clubService.getCurrentClub().club : this.details.lastClubCode);
+      if (!known && turn === this.turn) this.welcome(forward);
+    } catch (error) {
+      if (turn !== this.turn) return;
+      if (!(error instanceof RequestError)) throw error;
+      await this.refused(error.message);
+    }
+  }
+
+  private async readStored(): Promise<{ user: CurrentUser; clubs: ClubRecord[] } | undefined> {
+    const [users, clubs] = await Promise.all([
+      this.store.getCollectionData(StoreCollection.USER),
+      this.store.getCollectionData(StoreCollection.CLUBS),
+    ]);
+    const user = users.at(-1);
+    if (user && Number(user.userAccountId) !== Number(this.details.userAccountId)) {
+      // Somebody else was signed in on this device.
+      await this.store.remove(clubs);
+      await this.store.initMasterDB(this.rememberMe);
+      return undefined;
+    }
+    return user && clubs.length ? { user, clubs } : undefined;
+  }
+
+  /** The server doesn't say here what the person is in the current club; that stays as the address book told it. */
+  private async syncUser(lastClubCode: string): Promise<void> {
+    const { turn } = this;
+    const { user, dravoVouchers } = await this.socket.request('initUser', {});
+    if (turn !== this.turn) return;
+    this.publish(renewed(this.user.value, { ...this.user.value, ...user }));
+    const clubs = dravoVouchers.map((sent) =>
+      renewClubRecord(
+        this.clubService.getClubs().find(({ club }) => club === sent.club),
+        sent,
+      ),
+    );
+    this.clubService.nextAllClubs(clubs, lastClubCode);
+    void this.store.updateStore({ collectionName: StoreCollection.CLUBS, row: clubs }, true);
+  }
+
+  private publish(person: CurrentUser): void {
+    const user = {
+      ...person,
+      userHash: person.userHash || this.details.userHash,
+      rememberUser: this.rememberMe,
+      adminQr: this.adminQr,
+    };
+    this.knowsLogin.next(true);
     this.user.next(user);
     this.authenticated.next(true);
-    this.clubService.nextAllClubs(clubs, lastClubCode);
+    void this.store.updateStore({ collectionName: StoreCollection.USER, row: user });
   }
+
+  /** Once somebody is in. */
+  private welcome(forward: boolean): void {
+    const { userAccountId, userHash } = this.user.value;
+    const { noPushTokens } = this.details;
+    const { club } = this.clubService.getCurrentClub();
+    if (this.keepsLogin) void this.stored.set({ userAccountId, userHash, noPushTokens, lastClubCode: club });
+    if (this.rememberMe && !this.adminQr && !noPushTokens) this.pushRegistration.next(true);
+    if (forward && signInPages.test(location.pathname)) void this.goOn();
+  }
+
+  private async goOn(): Promise<void> {
+    const { returnUrl } = this.router.routerState.snapshot.root.queryParams;
+    const target = inAppPath(returnUrl);
+    if (target && !notAfterSignIn.test(target)) await this.navigation.navigateRoot(target, forwards);
+    else if (!this.justRegistered) await this.navigation.navigateRoot('/', forwards);
+  }
+
+  /** The server doesn't take these login details, or not any more. */
+  private async refused(reason: string): Promise<void> {
+    await this.logout(true, false);
+    void this.toast.presentToastWithOptions(reason, 'session.signInRefused');
+    await this.navigation.navigateRoot('/welcome');
+  }
+
+  private leave(): void {
+    this.authenticated.next(false);
+    this.knowsLogin.next(!!this.stored.current);
+    this.pushRegistration.next(false);
+    this.user.next(noUser);
+    this.clubService.clubLogout();
+  }
+
+  private async warnWhenOffline(turn: number): Promise<void> {
+    await wait(5000);
+    if (turn !== this.turn || this.socket.connected === 'isOpenWs') return;
+    if (location.pathname.includes('app/join') || (await this.openAlerts.getTop())) return;
+    if (!(await this.offlineCheck.checkNow()).offline) return;
+    const text = (key: string) => this.language.text(`session.networkProtocolError.${key}`);
+    const alert = await this.alerts.create({
+      header: text('header'),
+      message: markup`${text('message')}<br/><br/>${text('advice')}`,
+      cssClass: 'confirmation-popup grow',
+      buttons: [{ text: 'platform.ok', role: 'outline' }],
+    });
+    await alert.present();
+  }
+}
+
+/** A newer record of the person, with what only this device knows of them. */
+function renewed(
+  known: Stored<CurrentUser>,
+  sent: Omit<CurrentUser, 'userHash'> & { userHash?: string },
+  portraitChanged = false,
+): Stored<CurrentUser> {
+  const { rowId, meta, localPortraitSource, hasCheckedProfile } = known;
+  const samePortrait = !portraitChanged && sent.portraitSource === known.portraitSource;
+  return {
+    ...sent,
+    rowId,
+    meta,
+    hasCheckedProfile,
+    userHash: sent.userHash || known.userHash,
+    isSupportUser: sent.isSupportUser ?? known.isSupportUser,
+    localPortraitSource: samePortrait ? localPortraitSource : undefined,
+    brivelSettings: sent.brivelSettings ?? known.brivelSettings,
+    notificationSettings: sent.notificationSettings ?? known.notificationSettings,
+  };
+}
+
+/** A page of the web shop that frames the app only wants to know who signed in. */
+function handToWebShop(details: LoginDetails): boolean {
+  if (!(window as { webshopLogin?: boolean }).webshopLogin) return false;
+  const { webShopOrigin } = Environment;
+  if (webShopOrigin) window.parent.postMessage(JSON.stringify({ webshop: { details } }), webShopOrigin);
+  return true;
+}
+
+function wait(milliseconds: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, milliseconds));
 }

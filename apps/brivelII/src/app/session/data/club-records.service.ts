@@ -1,0 +1,120 @@
+import { inject, Injectable } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import type { Branding } from '@common/wire/club';
+import type { ClubRecord, Consent } from '@common/wire/session';
+import type { Method, Reply, Request } from '@common/wire/wire';
+import { renewClubRecord } from './club-record';
+import { ClubService } from './club.service';
+import { StoreCollection, SyncTimeKey } from './store/schema';
+import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
+import { RequestError, WebsocketService } from './websocket.service';
+
+/** For so long a club's record counts as fresh. */
+const fresh = 2000;
+
+/** Fetches and saves the records of clubs, and what members agree to. Reach it through `UserAccountService`. */
+@Injectable({ providedIn: 'root' })
+export class ClubRecordsService {
+  private readonly alerts = inject(AlertsService);
+  private readonly clubs = inject(ClubService);
+  private readonly socket = inject(WebsocketService);
+  private readonly store = inject(StoreWorkerAdapterService);
+  private readonly toast = inject(ToastService);
+
+  private readonly latest = new Map<string, { since: number; record: Promise<ClubRecord | false> }>();
+
+  getLatestDravoVoucher(club: string): Promise<ClubRecord | false> {
+    const known = this.latest.get(club);
+    if (known && Date.now() - known.since < fresh) return known.record;
+    const record = this.fetch(club);
+    this.latest.set(club, { since: Date.now(), record });
+    return record;
+  }
+
+  async updateClubWS(changes: Partial<ClubRecord>, club: string): Promise<ClubRecord | string> {
+    if (club !== this.clubs.getCurrentClub().club) return 'Wrong club';
+    try {
+      const { dravoVoucher, changes: changed } = await this.socket.request('updateClub', {
+        dravoVoucher: changes,
+      });
+      const saved = this.updateClub(dravoVoucher, club);
+      void this.toast.presentToast('manageClub.editClubDetails.updateSaved');
+      if (changed?.socialHandles) this.forgetNewsfeed();
+      return saved;
+    } catch (error) {
+      return this.told(error);
+    }
+  }
+
+  /** Takes over a record that the server sent. The current club stays the one that it is. */
+  updateClub(sent: Partial<ClubRecord>, club: string): ClubRecord {
+    const known = this.clubs.getClubs().find((other) => other.club === club);
+    const renewed = renewClubRecord(known, sent);
+    if (renewed.club !== club) return renewed;
+    this.latest.set(club, { since: Date.now(), record: Promise.resolve(renewed) });
+    if (known) {
+      const clubs = this.clubs.getClubs().map((other) => (other === known ? renewed : other));
+      this.clubs.nextAllClubs(clubs, this.clubs.getCurrentClub().club);
+      void this.store.updateStore({ collectionName: StoreCollection.CLUBS, row: clubs });
+    }
+    return renewed;
+  }
+
+  async setVoucherBranding(branding: Branding): Promise<ClubRecord | false> {
+    const answer = await this.ask('setVoucherBranding', { branding });
+    return answer && this.updateClub(answer.dravoVoucher, answer.dravoVoucher.club);
+  }
+
+  async findConsent(client: string, targetUserAccountId: number): Promise<Consent | false> {
+    const answer = await this.ask('findConsent', { client, targetUserAccountId });
+    return answer && answer.consent;
+  }
+
+  async recordConsent(
+    client: string,
+    consentData: Consent,
+    targetUserAccountId: number,
+  ): Promise<Consent | false> {
+    const answer = await this.ask('recordConsent', { client, consentData, targetUserAccountId });
+    return answer && answer.consent;
+  }
+
+  private async fetch(club: string): Promise<ClubRecord | false> {
+    try {
+      const { dravoVoucher } = await this.socket.request('getDravoVoucher', { club }, { club });
+      return this.updateClub(dravoVoucher, club);
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      const alert = await this.alerts.create({
+        header: 'socketErrors.connectionError',
+        message: 'socketErrors.dravoVoucher',
+        buttons: [{ text: 'No', role: 'cancel' }],
+      });
+      await alert.present();
+      return false;
+    }
+  }
+
+  private async ask<M extends Method>(method: M, fields: Request<M>): Promise<Reply<M> | false> {
+    try {
+      return await this.socket.request(method, fields);
+    } catch (error) {
+      this.told(error);
+      return false;
+    }
+  }
+
+  /** Tells the person why the server said no, and gives the words back. */
+  private told(error: unknown): string {
+    if (!(error instanceof RequestError)) throw error;
+    void this.toast.presentToast(error.message);
+    return error.message;
+  }
+
+  /** It holds posts of the accounts that the club had before. */
+  private forgetNewsfeed(): void {
+    void this.store.rmColl(StoreCollection.NEWSFEED);
+    void this.store.setClubSyncTime(SyncTimeKey.newsFeedSyncTime, true);
+  }
+}
