@@ -1,0 +1,21 @@
+import { expect, it } from 'vitest';
+import { pendingPath, rememberAttempt } from './pending-path';
+
+it.each([
+  ['/?logMeIn=/app/events/open/7?day=1', '/app/events/open/7?day=1'],
+  ['/welcome?logMeIn=app/chats', '/app/chats'],
+  ['/?logMeIn=//evil.example/app', undefined],
+  ['/?logMeIn=https://evil.example', undefined],
+  ['/?logMeIn=/\\evil.example', undefined],
+])('takes %s to %s', (address, path) => {
+  expect(pendingPath(address)).toEqual({ path, logMeIn: true });
+  expect(localStorage.getItem('newPath')).toBe(path ?? null);
+});
+
+it('tries an address that led nowhere once more, and not for ever', () => {
+  rememberAttempt('/web/mkII/app/new?team=3');
+  expect(pendingPath('/')).toEqual({ path: '/app/new?team=3', logMeIn: false });
+  rememberAttempt('/web/mkII/app/new?team=3');
+  expect(pendingPath('/')).toEqual({ logMeIn: false });
+  expect(localStorage.length).toBe(0);
+});

@@ -1,0 +1,37 @@
+import { inAppPath } from '@app/platform/data/addresses';
+
+/** Keeps an address that led nowhere for the next start, unless that has just tried it in vain. */
+export function rememberAttempt(address: string): void {
+  try {
+    // One deployment serves the app below this path.
+    const path = address.split('mkII').pop() ?? '';
+    const last = localStorage.getItem('lastAttemptedUrl');
+    if (last && path.includes(last)) {
+      localStorage.removeItem('attemptedUrl');
+      localStorage.removeItem('lastAttemptedUrl');
+    } else {
+      localStorage.setItem('attemptedUrl', path);
+    }
+  } catch {
+    // A browser that keeps nothing has nothing to try again.
+  }
+}
+
+/** The page that a link with "?logMeIn" names after one more sign, or the address that led nowhere before. */
+export function pendingPath(address: string): { path?: string; logMeIn: boolean } {
+  const [, linked] = address.split(/\?logMeIn.?(.*)/s);
+  try {
+    if (linked !== undefined) {
+      const path = inAppPath(linked.startsWith('/') ? linked : `/${linked}`);
+      if (path) localStorage.setItem('newPath', path);
+      return { path, logMeIn: true };
+    }
+    const attempted = localStorage.getItem('attemptedUrl');
+    if (!attempted) return { logMeIn: false };
+    localStorage.removeItem('attemptedUrl');
+    localStorage.setItem('lastAttemptedUrl', attempted);
+    return { path: inAppPath(attempted), logMeIn: false };
+  } catch {
+    return { logMeIn: linked !== undefined };
+  }
+}

@@ -1,0 +1,9 @@
+import type { PlatformService } from '@app/platform/data/platform.service';
+import { Environment } from '@common/environment';
+
+/** Where somebody goes who is signed out, or was on the way to `address`. */
+export function signedOutPage({ isNative, isDebug }: PlatformService, address = ''): string {
+  if (Environment.devApp && (!isNative || isDebug)) return '/not-logged-in';
+  if (isNative || address.includes('?appTesting')) return '/welcome/app';
+  return address.includes('targetUrl') ? '/doQR' : '/welcome';
+}

@@ -1,0 +1,62 @@
+import { inject, Injectable } from '@angular/core';
+import {
+  type ActivatedRouteSnapshot,
+  type CanActivate,
+  Router,
+  type RouterStateSnapshot,
+  type UrlTree,
+} from '@angular/router';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { WidgetTypeService } from '@app/platform/data/widget-type.service';
+import { combineLatest, map, type Observable, take } from 'rxjs';
+import { EventPublishService } from '../data/event-publish.service';
+import { signedOutPage } from '../data/signed-out-page';
+import { UserAccountService } from '../data/user-account.service';
+
+/** For pages that need somebody who is signed in, or about to be. */
+@Injectable({ providedIn: 'root' })
+export class AuthGuard implements CanActivate {
+  /** What somebody may open who has just joined a club. */
+  static readonly allowedRegRoutes = [
+    'registrationForm/membership',
+    'payments',
+    '/app/website/render',
+    'fundraising/forecast',
+    'payments/membership',
+    'welcome/joinTeam',
+  ];
+
+  private readonly eventPublish = inject(EventPublishService);
+  private readonly platform = inject(PlatformService);
+  private readonly router = inject(Router);
+  private readonly userAccount = inject(UserAccountService);
+  private readonly widget = inject(WidgetTypeService);
+
+  canActivate(
+    { queryParams }: ActivatedRouteSnapshot,
+    { url }: RouterStateSnapshot,
+  ): Observable<boolean | UrlTree> {
+    return combineLatest([this.userAccount.isAuthenticated, this.userAccount.observeNativeStorage()]).pipe(
+      take(1),
+      map(([authenticated, stored]) => {
+        if (this.userAccount.justRegistered) return this.completesRegistration(authenticated, url);
+        if (authenticated || stored || this.eventPublish.showPuppet()) return true;
+        if (this.widget.getWidgetType() === 'day-cal-brivel-widget') return this.router.parseUrl('/not-authed');
+        return this.router.createUrlTree([signedOutPage(this.platform, url)], {
+          queryParams: { ...queryParams, returnUrl: url },
+        });
+      }),
+    );
+  }
+
+  private completesRegistration(authenticated: boolean, url: string): boolean {
+    const { uaId, userHash, lastClub = '', from } = this.userAccount.justRegistered!;
+    if (!authenticated) {
+      const details = { userAccountId: uaId, userHash, lastClubCode: lastClub, noPushTokens: false };
+      void this.userAccount.login(details, false);
+      return true;
+    }
+    const [path = ''] = url.split('?');
+    return from === 'addRelative' || AuthGuard.allowedRegRoutes.some((route) => path.includes(route));
+  }
+}

@@ -1,0 +1,41 @@
+import { inject, Injectable } from '@angular/core';
+import { type CanActivate, Router, type UrlTree } from '@angular/router';
+import { isWaiting } from '@common/members';
+import { combineLatest, filter, map, type Observable, of, switchMap, take } from 'rxjs';
+import { EventPublishService } from '../data/event-publish.service';
+import { UserAccountService } from '../data/user-account.service';
+
+/** Holds back members whom the club has not accepted yet. */
+@Injectable({ providedIn: 'root' })
+export class WaitingRoomGuard implements CanActivate {
+  private readonly eventPublish = inject(EventPublishService);
+  private readonly router = inject(Router);
+  private readonly userAccount = inject(UserAccountService);
+
+  canActivate(): Observable<boolean | UrlTree> {
+    const { clubService, currentUser } = this.userAccount;
+    return this.drawsForNobody().pipe(
+      switchMap((free) =>
+        free
+          ? of(true)
+          : combineLatest([currentUser, clubService.currentClub]).pipe(
+              // Until its address book is there, the person's record is that of the club before.
+              filter(([{ address }, club]) => !!address && address.addressBookId === club.addressBookId),
+              map(([user]) => !isWaiting(user) || this.router.parseUrl('/club/waiting')),
+            ),
+      ),
+      take(1),
+    );
+  }
+
+  /** A query that asks for a picture of the page must not let a waiting member in. */
+  private drawsForNobody(): Observable<boolean> {
+    return combineLatest([this.userAccount.isAuthenticated, this.userAccount.observeNativeStorage()]).pipe(
+      take(1),
+      map(
+        ([authenticated, stored]) =>
+          this.eventPublish.showPuppet() && ((!authenticated && !stored) || this.userAccount.openedByPuppet),
+      ),
+    );
+  }
+}
