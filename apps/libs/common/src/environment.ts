@@ -37,6 +37,8 @@ export const Environment = {
   renderHost: 'https://api.creatomate.com',
   /** The only page that may be handed a sign-in for the web shop. */
   webShopOrigin: '',
+  /** Opens the developer pages when an address has it in its query. */
+  developerWord: '',
 
   /** The spreadsheets that reports go to. */
   sheets: {

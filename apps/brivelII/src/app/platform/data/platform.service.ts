@@ -7,4 +7,6 @@ export class PlatformService {
   readonly name = Capacitor.getPlatform() as 'ios' | 'android' | 'web';
   /** Inside the native shell, not in a browser. */
   readonly isNative = Capacitor.isNativePlatform();
+  /** A developer's build of the native shell. */
+  readonly isDebug = this.isNative && !!Capacitor.DEBUG;
 }

@@ -105,6 +105,8 @@ export class UserAccountService {
   adminLogin = false;
   /** An administrator opened this window as another member. */
   loggedInUsingAssume = false;
+  /** An automated browser is signed in to take a picture of a page. */
+  openedByPuppet = false;
   waitingIsLive = true;
   /** Days of activity that support asks for with a club's administrators. */
   lastActive = 30;
@@ -233,7 +235,11 @@ export class UserAccountService {
   }
 
   /** Takes over the person's own record from the club's address book. */
-  updateContactIsMe(contact: Contact, portraitChanged: boolean, hasCheckedProfile?: boolean): void {
+  updateContactIsMe(
+    contact: Omit<CurrentUser, 'userHash'>,
+    portraitChanged = false,
+    hasCheckedProfile?: boolean,
+  ): void {
     const known = this.user.value;
     if (!known.userAccountId || Number(contact.userAccountId) !== Number(known.userAccountId)) return;
     const user = renewed(known, contact, portraitChanged);
@@ -244,7 +250,7 @@ export class UserAccountService {
   processContactIsMe(contacts: Contact[]): void {
     const { userAccountId } = this.user.value;
     const me = contacts.find((contact) => Number(contact.userAccountId) === Number(userAccountId));
-    if (me) this.updateContactIsMe(me, false);
+    if (me) this.updateContactIsMe(me);
   }
 
   /** The club's record as the server has it now; false when it can't be had. */

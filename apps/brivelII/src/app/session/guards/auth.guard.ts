@@ -41,7 +41,8 @@ export class AuthGuard implements CanActivate {
       map(([authenticated, stored]) => {
         if (this.userAccount.justRegistered) return this.completesRegistration(authenticated, url);
         if (authenticated || stored || this.eventPublish.showPuppet()) return true;
-        if (this.widget.getWidgetType() === 'day-cal-brivel-widget') return this.router.parseUrl('/not-authed');
+        if (this.widget.getWidgetType() === 'day-cal-brivel-widget')
+          return this.router.parseUrl('/not-authed');
         return this.router.createUrlTree([signedOutPage(this.platform, url)], {
           queryParams: { ...queryParams, returnUrl: url },
         });
