@@ -61,6 +61,11 @@ export class AlertsService {
     return (await alert.onDidDismiss()).role === 'confirm';
   }
 
+  /** The alert that holds the person up now. */
+  getTop(): Promise<HTMLIonAlertElement | undefined> {
+    return this.controller.getTop();
+  }
+
   dismissAllAlerts(): void {
     for (const alert of this.alerts) void alert.dismiss();
     this.alerts = [];

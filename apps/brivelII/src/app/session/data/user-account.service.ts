@@ -3,13 +3,14 @@ import { Router } from '@angular/router';
 import { inAppPath } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { Environment } from '@common/environment';
 import type { Branding } from '@common/wire/club';
 import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord, Consent, CurrentUser, LoginDetails, TwitterProfile } from '@common/wire/session';
-import { AlertController, LoadingController, NavController } from '@ionic/angular';
+import { NavController } from '@ionic/angular';
 import {
   BehaviorSubject,
   distinctUntilChanged,
@@ -60,9 +61,8 @@ const forwards = { replaceUrl: true, animationDirection: 'forward' } as const;
 export class UserAccountService {
   readonly clubService = inject(ClubService);
   private readonly alerts = inject(AlertsService);
-  private readonly openAlerts = inject(AlertController);
   private readonly language = inject(LanguageService);
-  private readonly loaders = inject(LoadingController);
+  private readonly loader = inject(LoaderService);
   private readonly navigation = inject(NavController);
   private readonly offlineCheck = inject(OfflineCheckService);
   private readonly records = inject(ClubRecordsService);
@@ -189,29 +189,11 @@ export class UserAccountService {
   async reinit(): Promise<void> {
     // Otherwise the device's copy would go, and nothing could take its place.
     if ((await this.offlineCheck.checkNow()).offline) return;
-    const loader = await this.loaders.create({
-      message: this.language.text('session.reloading'),
-      duration: 10_000,
-    });
-    await loader.present();
-    this.fromReinit = true;
-    const { userAccountId, userHash } = this.user.value;
-    const { noPushTokens = true } = this.stored.current ?? {};
-    const details = { userAccountId, userHash, noPushTokens, lastClubCode: this.socket.currentClubCode };
     try {
-      const unanswered = await this.store.getCollectionData(StoreCollection.PERSISTED_WEB_SOCKETS);
-      await this.logout(false, false);
-      await this.login(details, this.rememberMe, false);
-      void this.store.updateStore({
-        collectionName: StoreCollection.PERSISTED_WEB_SOCKETS,
-        row: unanswered,
-      });
-      await Promise.race([firstValueFrom(this.authenticated.pipe(filter(Boolean))), wait(10_000)]);
+      await this.loader.withLoader(() => this.reload(), 10_000, { message: 'session.reloading' });
       await this.navigation.navigateRoot('/app/dashboard');
     } catch (error) {
       console.error('reinit', error);
-    } finally {
-      await loader.dismiss();
     }
   }
 
@@ -296,6 +278,18 @@ export class UserAccountService {
   private async signInFromDevice(): Promise<void> {
     const details = await this.stored.load();
     if (details && !this.turn) await this.login(details, true);
+  }
+
+  private async reload(): Promise<void> {
+    this.fromReinit = true;
+    const { userAccountId, userHash } = this.user.value;
+    const { noPushTokens = true } = this.stored.current ?? {};
+    const details = { userAccountId, userHash, noPushTokens, lastClubCode: this.socket.currentClubCode };
+    const unanswered = await this.store.getCollectionData(StoreCollection.PERSISTED_WEB_SOCKETS);
+    await this.logout(false, false);
+    await this.login(details, this.rememberMe, false);
+    void this.store.updateStore({ collectionName: StoreCollection.PERSISTED_WEB_SOCKETS, row: unanswered });
+    await firstValueFrom(this.authenticated.pipe(filter(Boolean)));
   }
 
   /** Shows at once what the device knows, then what the server says. */
@@ -398,7 +392,7 @@ export class UserAccountService {
   private async warnWhenOffline(turn: number): Promise<void> {
     await wait(5000);
     if (turn !== this.turn || this.socket.connected === 'isOpenWs') return;
-    if (location.pathname.includes('app/join') || (await this.openAlerts.getTop())) return;
+    if (location.pathname.includes('app/join') || (await this.alerts.getTop())) return;
     if (!(await this.offlineCheck.checkNow()).offline) return;
     const text = (key: string) => this.language.text(`session.networkProtocolError.${key}`);
     const alert = await this.alerts.create({
