@@ -27,6 +27,8 @@ export interface AreaSlots {
   start?: Job;
   /** After each sign-in, when home is there. They take turns, so that prompts don't pile up. */
   checks?: Job[];
+  /** Asks a member under 18 for a guardian, in a club where there is none yet. */
+  guardianPrompt?: Job;
   /** By the name of a tab ("chats"): what brings it up to date when a person turns to it. */
   syncs?: Record<string, Job>;
   /** By the name of a tab, or "profile" for what the person owes: how many things it counts. */
@@ -37,8 +39,11 @@ export interface AreaSlots {
   notifications?: Panel;
   /** Opens the chat with the product's support. */
   support?: Job;
-  /** Above every page, in the root: progress, banners, frames. */
+  /** In a line of their own above the pages, while they have something to say. */
+  banners?: Panel[];
+  /** Over every page: progress in a corner, hidden frames. */
   panels?: Panel[];
+  /** In the side menu. */
   menu?: MenuEntry[];
 }
 

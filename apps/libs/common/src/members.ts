@@ -136,3 +136,13 @@ function shownAddress(address: ContactAddress): ContactAddress {
   if (address.waitingData) shown.waitingData = {};
   return shown;
 }
+
+/** Whether a member under 18 has nobody in that club who answers for them. */
+export function lacksGuardian(
+  { dob, guardians }: Partial<Pick<Contact, 'dob' | 'guardians'>>,
+  addressBookId: number,
+): boolean {
+  const age = ageOf(dob);
+  const links = Object.values(guardians?.[addressBookId] ?? {});
+  return age !== 'Unknown' && age < 18 && !links.some((link) => link?.guardian);
+}

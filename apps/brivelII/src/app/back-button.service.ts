@@ -1,0 +1,65 @@
+import { inject, Injectable } from '@angular/core';
+import {
+  ActionSheetController,
+  MenuController,
+  ModalController,
+  Platform,
+  PopoverController,
+} from '@ionic/angular';
+import { firstValueFrom } from 'rxjs';
+import { AlertsService } from './platform/data/alerts.service';
+import { PlatformService } from './platform/data/platform.service';
+import { MobileHomeService } from './shared/data/mobile-home.service';
+
+/** Android's back button: a press undoes one thing, what lies on top first. */
+@Injectable({ providedIn: 'root' })
+export class BackButtonService {
+  private readonly actionSheets = inject(ActionSheetController);
+  private readonly alerts = inject(AlertsService);
+  private readonly home = inject(MobileHomeService);
+  private readonly menu = inject(MenuController);
+  private readonly modals = inject(ModalController);
+  private readonly popovers = inject(PopoverController);
+
+  constructor() {
+    if (inject(PlatformService).name !== 'android') return;
+    inject(Platform).backButton.subscribeWithPriority(101, (next) => void this.press(next));
+  }
+
+  async press(next: () => void): Promise<void> {
+    // An alert is closed as Ionic does it, so that it hears its own answer.
+    if (await this.alerts.getTop()) return next();
+    const steps = {
+      actionSheet: async () => (await this.actionSheets.getTop())?.dismiss(),
+      popover: async () => (await this.popovers.getTop())?.dismiss(),
+      modal: async () => (await this.modals.getTop())?.dismiss(),
+      menu: async () => (await this.menu.isOpen()) && this.menu.close(),
+      stack: () => goBackInPage(),
+      slides: () => this.firstSlide(),
+      history: async () => history.length > 1 && (history.back(), true),
+    };
+    for (const [name, step] of Object.entries(steps)) {
+      try {
+        if (await step()) return;
+      } catch (error) {
+        console.warn('The back button failed at', name, error);
+      }
+    }
+    next();
+  }
+
+  private async firstSlide(): Promise<boolean> {
+    const slides = document.querySelector<HTMLElement>('.homeSlides');
+    if (!slides?.offsetWidth || !(await firstValueFrom(this.home.getMobileSlides()))) return false;
+    this.home.setMobileSlide(0);
+    return true;
+  }
+}
+
+/** A page may hold a stack of its own. */
+async function goBackInPage(): Promise<boolean> {
+  for (const stack of document.querySelectorAll('ion-nav')) {
+    if (stack.offsetWidth && stack.offsetHeight && (await stack.canGoBack())) return stack.pop();
+  }
+  return false;
+}

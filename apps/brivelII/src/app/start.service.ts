@@ -1,0 +1,110 @@
+import { effect, inject, Injectable, Injector, signal } from '@angular/core';
+import { NavigationEnd, Router } from '@angular/router';
+import { lacksGuardian } from '@common/members';
+import { NavController } from '@ionic/angular';
+import { combineLatest, distinctUntilChanged, filter, switchMap, take } from 'rxjs';
+import { AREA_SLOTS, type Job } from './area-slots';
+import { AppNameService } from './platform/data/app-name.service';
+import { LanguageService } from './platform/data/language.service';
+import { SeoService } from './platform/data/seo.service';
+import { SUPPORT_CLUB } from './session/data/club.service';
+import { pendingPath } from './session/data/pending-path';
+import { UserAccountService } from './session/data/user-account.service';
+import { RequestError } from './session/data/websocket.service';
+
+/** What happens when the app starts and when somebody signs in, outside any page. */
+@Injectable({ providedIn: 'root' })
+export class StartService {
+  private readonly injector = inject(Injector);
+  private readonly language = inject(LanguageService);
+  private readonly navigation = inject(NavController);
+  private readonly router = inject(Router);
+  private readonly seo = inject(SeoService);
+  private readonly slots = inject(AREA_SLOTS);
+  private readonly userAccount = inject(UserAccountService);
+  private readonly isVimbly = inject(AppNameService).isVimbly();
+
+  /** When this copy of the app was built, in seconds since the epoch. */
+  readonly versionTimestamp = signal<number | undefined>(undefined);
+
+  constructor() {
+    effect(() => this.showTitle());
+    removeSplash();
+    this.openPendingPath();
+    for (const { start } of this.slots) void this.run(start);
+    this.followSignIns();
+    this.followMinors();
+    void this.readVersion();
+  }
+
+  private showTitle(): void {
+    this.language.current();
+    const text = (key: string) => this.language.text(`seo.${key}`);
+    this.seo
+      .setTitle([this.isVimbly ? 'Vimbly' : text('siteTitle')])
+      .setDescription(this.isVimbly ? 'Or die trying' : text('siteDescription'));
+  }
+
+  /** A link may ask for a page, or the last start ended at an address that led nowhere. */
+  private openPendingPath(): void {
+    const { path } = pendingPath(location.href);
+    if (path) setTimeout(() => void this.navigation.navigateRoot(path), 500);
+  }
+
+  /** Once home is there, the checks of the areas take turns, so that prompts don't pile up. */
+  private followSignIns(): void {
+    const inApp = this.router.events.pipe(
+      filter((event) => event instanceof NavigationEnd && event.urlAfterRedirects.startsWith('/app')),
+      take(1),
+    );
+    this.userAccount.isAuthenticated
+      .pipe(
+        filter(Boolean),
+        switchMap(() => (this.router.url.startsWith('/app') ? [true] : inApp)),
+      )
+      .subscribe(async () => {
+        for (const check of this.slots.flatMap(({ checks }) => checks ?? [])) await this.run(check);
+      });
+  }
+
+  /** In each club, a member under 18 needs a guardian there. */
+  private followMinors(): void {
+    const { clubService, currentUser } = this.userAccount;
+    combineLatest([currentUser, clubService.currentClub])
+      .pipe(
+        // The person's record says what they are in a club once its address book is there.
+        filter(([user, club]) => !!user.address && user.address.addressBookId === club.addressBookId),
+        distinctUntilChanged(([, one], [, other]) => one.club === other.club),
+        filter(([user, club]) => club.club !== SUPPORT_CLUB && lacksGuardian(user, club.addressBookId)),
+      )
+      .subscribe(() => {
+        for (const { guardianPrompt } of this.slots) void this.run(guardianPrompt);
+      });
+  }
+
+  private async run(job: Job | undefined): Promise<void> {
+    try {
+      await job?.(this.injector);
+    } catch (error) {
+      // Without a connection it has to wait for the next time.
+      if (error instanceof RequestError) console.warn(error.message);
+      else console.error(error);
+    }
+  }
+
+  private async readVersion(): Promise<void> {
+    const answer = await fetch(`assets/versionTimestamp?bust=${Date.now()}`).catch(() => undefined);
+    const built = answer?.ok ? Number(await answer.text()) : 0;
+    if (!built) return console.log('No versionTimestamp');
+    this.versionTimestamp.set(built);
+    console.log('This build time is', new Date(built * 1000));
+  }
+}
+
+/** The page draws it until the app can. */
+function removeSplash(): void {
+  const splash = document.getElementById('splash-screen');
+  if (!splash) return;
+  splash.style.opacity = '0';
+  setTimeout(() => splash.remove(), 300);
+}
