@@ -5,6 +5,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
+import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { Environment } from '@common/environment';
 import type { Branding } from '@common/wire/club';
@@ -23,6 +24,8 @@ import { renewClubRecord } from './club-record';
 import { ClubRecordsService } from './club-records.service';
 import { ClubService, LOGOUT_CLUB } from './club.service';
 import { OfflineCheckService } from './offline-check.service';
+import { PersistedQueue } from './persisted-queue';
+import { signedOutPage } from './signed-out-page';
 import { StoreCollection, type Stored } from './store/schema';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 import { StoredLoginService } from './stored-login.service';
@@ -65,6 +68,8 @@ export class UserAccountService {
   private readonly loader = inject(LoaderService);
   private readonly navigation = inject(NavController);
   private readonly offlineCheck = inject(OfflineCheckService);
+  private readonly persistedQueue = inject(PersistedQueue);
+  private readonly platform = inject(PlatformService);
   private readonly records = inject(ClubRecordsService);
   private readonly router = inject(Router);
   private readonly socket = inject(WebsocketService);
@@ -223,7 +228,7 @@ export class UserAccountService {
     hasCheckedProfile?: boolean,
   ): void {
     const known = this.user.value;
-    if (!known.userAccountId || Number(contact.userAccountId) !== Number(known.userAccountId)) return;
+    if (!this.authenticated.value || Number(contact.userAccountId) !== Number(known.userAccountId)) return;
     const user = renewed(known, contact, portraitChanged);
     this.publish({ ...user, hasCheckedProfile: hasCheckedProfile ?? user.hasCheckedProfile });
   }
@@ -285,31 +290,30 @@ export class UserAccountService {
     const { userAccountId, userHash } = this.user.value;
     const { noPushTokens = true } = this.stored.current ?? {};
     const details = { userAccountId, userHash, noPushTokens, lastClubCode: this.socket.currentClubCode };
-    const unanswered = await this.store.getCollectionData(StoreCollection.PERSISTED_WEB_SOCKETS);
+    const unanswered = this.persistedQueue.rows.value;
     await this.logout(false, false);
     await this.login(details, this.rememberMe, false);
-    void this.store.updateStore({ collectionName: StoreCollection.PERSISTED_WEB_SOCKETS, row: unanswered });
+    void this.persistedQueue.restore(unanswered);
     await firstValueFrom(this.authenticated.pipe(filter(Boolean)));
   }
 
   /** Shows at once what the device knows, then what the server says. */
   private async enter(forward: boolean, turn: number): Promise<void> {
+    const known = await this.readStored();
+    if (turn !== this.turn) return;
+    this.adminQr = this.adminLogin || !!this.details.isAdminTest;
+    this.adminLogin = false;
+    if (known) {
+      this.publish(known.user);
+      this.clubService.nextAllClubs(known.clubs, this.details.lastClubCode);
+      this.welcome(forward);
+    }
     try {
-      const known = await this.readStored();
-      if (turn !== this.turn) return;
-      this.adminQr = this.adminLogin || !!this.details.isAdminTest;
-      this.adminLogin = false;
-      if (known) {
-        this.publish(known.user);
-        this.clubService.nextAllClubs(known.clubs, this.details.lastClubCode);
-        this.welcome(forward);
-      }
       await this.syncUser(known ? this.clubService.getCurrentClub().club : this.details.lastClubCode);
       if (!known && turn === this.turn) this.welcome(forward);
     } catch (error) {
-      if (turn !== this.turn) return;
       if (!(error instanceof RequestError)) throw error;
-      await this.refused(error.message);
+      if (turn === this.turn) await this.refused(error, !!known);
     }
   }
 
@@ -374,11 +378,17 @@ export class UserAccountService {
     else if (!this.justRegistered) await this.navigation.navigateRoot('/', forwards);
   }
 
-  /** The server doesn't take these login details, or not any more. */
-  private async refused(reason: string): Promise<void> {
+  /** The server doesn't take the login details, or not any more. Who is in already loses nothing unasked. */
+  private async refused({ message, reason }: RequestError, isIn: boolean): Promise<void> {
+    if (isIn) {
+      const again = 'session.signInAgain';
+      if (reason !== 'refused' || !(await this.alerts.confirm(`${again}.header`, message, `${again}.yes`)))
+        return;
+    } else {
+      void this.toast.presentToastWithOptions(message, 'session.signInRefused');
+    }
     await this.logout(true, false);
-    void this.toast.presentToastWithOptions(reason, 'session.signInRefused');
-    await this.navigation.navigateRoot('/welcome');
+    await this.navigation.navigateRoot(signedOutPage(this.platform));
   }
 
   private leave(): void {
