@@ -18,6 +18,7 @@ export function builtFiles(watch: boolean) {
 function app(name: string, watch: boolean) {
   const folder = `dist/${watch ? 'watch/' : ''}${name}`;
   const policy = contentPolicy(watch);
+  const notBuilt = `${name} is not built yet: npm ${watch ? 'run watch' : 'start'}`;
   return sirv(folder, {
     single: true,
     // Otherwise it reads the folder once, now.
@@ -35,7 +36,7 @@ function app(name: string, watch: boolean) {
     },
     onNoMatch: (request, response) => {
       response.statusCode = 404;
-      response.end(existsSync(`${folder}/index.html`) ? 'There is no such file' : `${name} is not built yet`);
+      response.end(existsSync(`${folder}/index.html`) ? 'There is no such file' : notBuilt);
     },
   });
 }

@@ -88,6 +88,7 @@ export class World {
   deliver: (push: Delivery) => void = () => undefined;
 
   private readonly key: string;
+  private readonly hashes = new Map<number, string>();
   private readonly memberships = new Map<string, Map<number, Member>>();
   private readonly lastIds = new Map<string, number>();
   /** One-time codes, those that were used or are too old included. */
@@ -125,6 +126,9 @@ export class World {
       ...person,
     };
     this.accounts.set(userAccountId, account);
+    // With the address in it, nobody who signed up before a restart becomes another who then gets the same id.
+    const credential = createHmac('sha256', this.key).update(`${userAccountId} ${account.email}`);
+    this.hashes.set(userAccountId, credential.digest('hex'));
     return account;
   }
 
@@ -139,7 +143,7 @@ export class World {
 
   /** The credential of an account. Only its owner may get it, so it isn't a field that could slip out. */
   userHash(userAccountId: number): string {
-    return createHmac('sha256', this.key).update(`account ${userAccountId}`).digest('hex');
+    return this.hashes.get(userAccountId) ?? '';
   }
 
   addTeam(team: Omit<Team, 'teamId' | 'orderIndex'>): Team {
