@@ -35,7 +35,8 @@ export function answerPaths(world: World, answering: Answering) {
       const fields = fieldsOf(request.headers['content-type'] ?? '', body);
       const who = { ...Object.fromEntries(query), ...fields };
       const userId = answering.prove(who['userAccountId'], who['userHash']);
-      await answerPath(response, path, { query, fields, body, userId, rest: path.rest });
+      const origin = `http://${request.headers.host}`;
+      await answerPath(response, path, { query, fields, body, userId, origin, rest: path.rest });
     }
     return true;
   };

@@ -16,7 +16,7 @@ const wrongTriesAMinute = 20;
 export function oneTimeCodePaths(world: World): Paths {
   let wrongTries: number[] = [];
 
-  const send = ({ fields }: PathRequest, action: string, known: boolean): OneTimeAnswer => {
+  const send = ({ fields, origin }: PathRequest, action: string, known: boolean): OneTimeAnswer => {
     insist(fields['recaptchaToken'] === humanToken(action), 'This does not look like a person');
     const email = addressOf(fields['email']);
     insist(email, 'No address');
@@ -25,11 +25,11 @@ export function oneTimeCodePaths(world: World): Paths {
     }
     const code = world.issueCode({ email } satisfies Proof, { digits: 5 });
     const { targetPage = '' } = JSON.parse(fields['dataMap'] || '{}') as { targetPage?: string };
-    const link = targetPage && `\n\nOr open it here: ${targetPage}/${code}`;
+    const link = targetPage.startsWith('/welcome/') && `\n\nOr open it here: ${origin}${targetPage}/${code}`;
     world.outbox.mail(
       email,
       `${code} is your Brivel code`,
-      `Your one-time code is ${code}. It works once, for a quarter of an hour.${link}`,
+      `Your one-time code is ${code}. It works once, for a quarter of an hour.${link || ''}`,
     );
     return { result: 'sent_email' };
   };

@@ -1,0 +1,132 @@
+import {
+  Component,
+  computed,
+  ElementRef,
+  input,
+  linkedSignal,
+  output,
+  signal,
+  viewChildren,
+} from '@angular/core';
+import { TranslatePipe } from '@ngx-translate/core';
+import { ShirtComponent } from './shirt.component';
+
+/** How long a code that the device filled in can be read before it is checked. */
+const reading = 800;
+
+/**
+ * Takes a code, one shirt a character. It can be typed, pasted from anywhere, or filled in by the device, and
+ * is handed on as soon as it is whole.
+ */
+@Component({
+  selector: 'app-code-boxes',
+  imports: [ShirtComponent, TranslatePipe],
+  templateUrl: './code-boxes.component.html',
+  styleUrl: './code-boxes.component.css',
+})
+export class CodeBoxesComponent {
+  readonly length = input(5);
+  /** What one box may hold. */
+  readonly pattern = input(/[0-9]/);
+  readonly invalid = input(false);
+  /** The code is being checked: it can't be changed, and the shirts do the wave. */
+  readonly checking = input(false);
+  readonly whole = output<string>();
+
+  protected readonly parts = linkedSignal(() => Array<string>(this.length()).fill(''));
+  protected readonly focused = signal(-1);
+  readonly code = computed(() => this.parts().join(''));
+  readonly ready = computed(() => this.parts().every(Boolean));
+
+  private readonly boxes = viewChildren<ElementRef<HTMLInputElement>>('box');
+  private touched = false;
+  private timer?: ReturnType<typeof setTimeout>;
+
+  /** Puts the cursor where the next character goes. */
+  focus(): void {
+    this.moveTo(Math.max(0, this.parts().indexOf('')));
+  }
+
+  clear(): void {
+    this.parts.set(this.parts().map(() => ''));
+    this.focus();
+  }
+
+  protected typed(event: Event, index: number): void {
+    const box = event.target as HTMLInputElement;
+    const characters = this.fitting(box.value);
+    if (characters.length >= this.length()) {
+      this.fill(characters, reading);
+    } else if (characters.length) {
+      this.put(characters, index);
+    } else {
+      this.set(index, '');
+    }
+    // The signal may be what it was, and then nobody takes the surplus out of the box.
+    box.value = this.parts()[index] ?? '';
+  }
+
+  protected pasted(event: ClipboardEvent): void {
+    event.preventDefault();
+    const characters = this.fitting(event.clipboardData?.getData('text') ?? '');
+    if (characters.length === this.length()) this.fill(characters);
+  }
+
+  protected pressed(event: KeyboardEvent, index: number): void {
+    const box = event.target as HTMLInputElement;
+    if (event.key === 'Backspace' && !box.value && index) {
+      event.preventDefault();
+      this.set(index - 1, '');
+      this.moveTo(index - 1);
+    }
+    if (event.key === 'ArrowLeft' && index) this.moveTo(index - 1);
+    if (event.key === 'ArrowRight' && index < this.length() - 1) this.moveTo(index + 1);
+    if (event.key.startsWith('Arrow')) event.preventDefault();
+  }
+
+  /** A tap on a shirt takes its character away; a tap beyond the first gap leads to the gap. */
+  protected entered(index: number): void {
+    this.focused.set(index);
+    const gap = this.parts().indexOf('');
+    if (this.touched && this.parts()[index]) this.set(index, '');
+    else if (gap !== -1 && gap < index) this.moveTo(gap);
+    else this.boxes()[index]?.nativeElement.select();
+    this.touched = false;
+  }
+
+  protected touch(index: number): void {
+    this.touched = this.focused() !== index && !this.checking();
+  }
+
+  private fitting(text: string): string[] {
+    return [...text.toLowerCase()].filter((character) => this.pattern().test(character));
+  }
+
+  private put(characters: string[], index: number): void {
+    const parts = [...this.parts()];
+    parts.splice(index, characters.length, ...characters);
+    this.parts.set(parts.slice(0, this.length()));
+    if (this.ready()) this.hand();
+    else this.moveTo(parts.indexOf('', index) === -1 ? parts.indexOf('') : parts.indexOf('', index));
+  }
+
+  private fill(characters: string[], delay = 0): void {
+    this.parts.set(characters.slice(0, this.length()));
+    this.hand(delay);
+  }
+
+  private hand(delay = 0): void {
+    this.boxes()[this.focused()]?.nativeElement.blur();
+    clearTimeout(this.timer);
+    if (delay) this.timer = setTimeout(() => this.whole.emit(this.code()), delay);
+    else this.whole.emit(this.code());
+  }
+
+  private set(index: number, part: string): void {
+    this.parts.set(this.parts().map((other, at) => (at === index ? part : other)));
+  }
+
+  private moveTo(index: number): void {
+    this.boxes()[index]?.nativeElement.focus();
+  }
+}

@@ -1,0 +1,21 @@
+import { Component, input } from '@angular/core';
+import { IonIcon } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { checkmark, checkmarkDone, close, help } from 'ionicons/icons';
+import { ShirtComponent } from '@app/shared/components/shirt.component';
+
+/** One thing that the app does for a club, shown with the parts that do it. */
+@Component({
+  selector: 'app-intro-slide',
+  imports: [IonIcon, ShirtComponent, TranslatePipe],
+  templateUrl: './intro-slide.component.html',
+  styleUrl: './intro-slide.component.css',
+})
+export class IntroSlideComponent {
+  readonly about = input.required<'availability' | 'chat' | 'fees'>();
+
+  constructor() {
+    addIcons({ checkmark, checkmarkDone, close, help });
+  }
+}

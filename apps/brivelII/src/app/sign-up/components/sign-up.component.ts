@@ -1,0 +1,186 @@
+import {
+  Component,
+  computed,
+  type ElementRef,
+  inject,
+  input,
+  output,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { FormsModule } from '@angular/forms';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { Task } from '@app/shared/task';
+import {
+  IonButton,
+  IonButtons,
+  IonCheckbox,
+  IonContent,
+  IonHeader,
+  IonIcon,
+  IonInput,
+  IonSpinner,
+  IonToolbar,
+  NavController,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronBack } from 'ionicons/icons';
+import { type CodeFor, OneTimeCodeService } from '../data/one-time-code.service';
+
+/** The way in for a person who is not signed in: back into the app, to a club, or to a club of their own. */
+@Component({
+  selector: 'app-sign-up',
+  imports: [
+    FormsModule,
+    IonButton,
+    IonButtons,
+    IonCheckbox,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonInput,
+    IonSpinner,
+    IonToolbar,
+    TranslatePipe,
+  ],
+  templateUrl: './sign-up.component.html',
+  styleUrl: './sign-up.component.css',
+})
+export class SignUpComponent {
+  private readonly alerts = inject(AlertsService);
+  private readonly codes = inject(OneTimeCodeService);
+  private readonly navigation = inject(NavController);
+  private readonly session = inject(UserAccountService);
+  private readonly resolution = inject(ResolutionService);
+
+  readonly freeFolderCode = input('');
+  readonly sqpTypeRef = input('');
+  readonly referrer = input('');
+
+  /** The step that shows; nothing when the person left for the landing panel. */
+  readonly updateStep = output<number | undefined>();
+  readonly toSignUp = output<true>();
+  readonly loginState = output<boolean>();
+
+  readonly signUpStep = signal(0);
+  readonly isLogin = signal(false);
+  /** The person said that their team is here already. */
+  readonly alreadyOnBrivel = signal(false);
+  /** A web shop frames the app to sign its customers in. */
+  protected readonly webshop = !!(globalThis as { webshopLogin?: boolean }).webshopLogin;
+  protected readonly isMobile = toSignal(this.resolution.isMobileResolutionObs, { requireSync: true });
+
+  private readonly title = viewChild.required<ElementRef<HTMLElement>>('title');
+  private readonly emailField = viewChild.required<IonInput>('emailField');
+
+  protected readonly view = computed(() => (this.isLogin() || this.webshop ? 'login' : 'start'));
+
+  protected readonly email = signal(this.codes.sent()?.email ?? '');
+  protected readonly emailValid = computed(() => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(this.email().trim()));
+  /** Nobody is told off while still typing for the first time. */
+  protected readonly emailLeft = signal(false);
+  protected readonly emailWrong = computed(() => this.emailLeft() && !this.emailValid());
+
+  protected readonly alwaysRemembered = inject(PlatformService).isNative;
+  protected readonly rememberMe = signal(this.codes.sent()?.remember ?? true);
+
+  protected readonly oneTimeLogin = new Task(async (email: string) => {
+    if (!email) return;
+    const result = await this.send('login', email);
+    if (result !== 'please_use_register') return;
+    await this.tell('grow brivel', 'signUp.unknownEmail', 'signUp.unknownEmailHelp', [
+      { text: 'signUp.joinTeam', role: 'outline', handler: () => this.jointTeam() },
+      { text: 'signUp.toSignUp', role: 'go', handler: () => this.goToSignUp() },
+    ]);
+  });
+
+  protected readonly oneTimeRegister = new Task(async (email: string) => {
+    if (!email) return;
+    const result = await this.send('register', email);
+    if (result === 'please_use_login') await this.tell('grow', 'signUp.knownEmail', 'signUp.useLogin');
+  });
+
+  constructor() {
+    addIcons({ chevronBack });
+  }
+
+  /** For who reads by ear or goes by keyboard. On a phone the field itself would call up the keyboard over the rest. */
+  focus(): void {
+    if (this.isMobile()) this.title().nativeElement.focus();
+    else void this.emailField().setFocus();
+  }
+
+  toggleLogin(on: boolean): void {
+    this.isLogin.set(on);
+    this.loginState.emit(on);
+  }
+
+  changeStep(step: number): void {
+    this.isLogin.set(false);
+    this.signUpStep.set(step);
+    this.updateStep.emit(step);
+  }
+
+  async back(target: number): Promise<void> {
+    const signedIn = !!this.session.getCurrentUser().userAccountId;
+    if (target) {
+      if (target === 1 && signedIn) await this.navigation.navigateBack('/app/dashboard');
+      else this.changeStep(target);
+    } else if (signedIn) {
+      await this.navigation.navigateRoot('/app/dashboard');
+    } else {
+      if (this.isMobile() && !this.isLogin()) this.changeStep(0);
+      this.updateStep.emit(undefined);
+      await this.navigation.navigateBack('/welcome');
+    }
+  }
+
+  /** Looks for the team that the person wants to join. */
+  jointTeam(): void {
+    this.alreadyOnBrivel.set(true);
+  }
+
+  protected submit(): void {
+    if (!this.emailValid()) this.emailLeft.set(true);
+    else if (this.view() === 'login') void this.oneTimeLogin.run(this.email());
+    else void this.oneTimeRegister.run(this.email());
+  }
+
+  private goToSignUp(): void {
+    this.toggleLogin(false);
+    this.toSignUp.emit(true);
+  }
+
+  private async send(purpose: CodeFor, email: string) {
+    const look = purpose === 'login' ? 'grow brivel' : 'grow';
+    const result = await this.codes.send({
+      email: email.trim(),
+      purpose,
+      remember: this.alwaysRemembered || this.rememberMe(),
+    });
+    if (result === 'unreadable') await this.tell(look, 'signUp.contactSupport');
+    if (result === 'sent_email') {
+      await this.tell(look, 'signUp.codeSent');
+      await this.navigation.navigateForward(
+        purpose === 'login' ? '/welcome/login/otc' : '/welcome/login/otc-register',
+      );
+    }
+    return result;
+  }
+
+  private async tell(
+    look: string,
+    header: string,
+    message?: string,
+    buttons: { text: string; role: string; handler?: () => void }[] = [{ text: 'Ok', role: 'go' }],
+  ): Promise<void> {
+    const cssClass = `confirmation-popup ${look}`;
+    const alert = await this.alerts.create({ header, message, buttons, cssClass });
+    await alert.present();
+  }
+}

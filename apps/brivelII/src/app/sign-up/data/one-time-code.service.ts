@@ -1,0 +1,101 @@
+import { inject, Injectable, signal } from '@angular/core';
+import { HttpService } from '@app/platform/data/http.service';
+import { HumanVerificationService } from '@app/platform/data/human-verification.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import type { OneTimeAnswer, OneTimeCheck } from '@common/wire/sign-up';
+import { firstValueFrom, type Observable } from 'rxjs';
+
+/** Whether the code lets a member back in, or starts a new account. */
+export type CodeFor = 'login' | 'register';
+
+/** A code that is on its way. */
+export interface SentCode {
+  email: string;
+  purpose: CodeFor;
+  /** The person's choice to stay signed in. */
+  remember: boolean;
+}
+
+export type SendResult = OneTimeAnswer['result'] | 'unreadable';
+
+const requests = {
+  login: { action: 'SendOneTimeLogin', targetPage: '/welcome/login/otc', flags: false },
+  register: { action: 'SendOneTimeRegister', targetPage: '/welcome/login/otc-register', flags: true },
+};
+const storageKey = 'sentCode';
+
+/** Signs a person in with nothing but an e-mail address and the code that it gets. */
+@Injectable({ providedIn: 'root' })
+export class OneTimeCodeService {
+  private readonly http = inject(HttpService);
+  private readonly human = inject(HumanVerificationService);
+  private readonly language = inject(LanguageService);
+  private readonly session = inject(UserAccountService);
+
+  /** Outlives a reload: phones often drop the page while the person looks into the mail. */
+  readonly sent = signal<SentCode | undefined>(
+    JSON.parse(sessionStorage.getItem(storageKey) ?? 'null') ?? undefined,
+  );
+
+  async send(code: SentCode, targetPage?: string): Promise<SendResult> {
+    const request = requests[code.purpose];
+    const text = await this.answer(async () =>
+      this.http.brivelPostEscape(`/brivel/Login/${request.action}.do?dec=none`, {
+        email: code.email,
+        recaptchaToken: await this.human.execute(request.action),
+        dravoVoucherId: 0,
+        dataMap: JSON.stringify({ targetPage: targetPage ?? request.targetPage }),
+        ...(code.purpose === 'register' && { firstName: '', familyName: '' }),
+        syncCm: request.flags,
+        preClub: request.flags,
+      }),
+    );
+    const result = read(text);
+    if (result === 'sent_email') this.keep(code);
+    return result;
+  }
+
+  /** Gives the code's owner and clubs, or fails with the reason in words. */
+  async check(code: string): Promise<Required<Pick<OneTimeCheck, 'user' | 'clubs'>>> {
+    const otc = encodeURIComponent(code);
+    const { user, clubs, refused } = await this.answer(async () =>
+      this.http.post<OneTimeCheck>(`/brivel/Login/CheckOneTimeLogin.do?otc=${otc}&dec=none`),
+    );
+    if (user?.userHash && clubs) return { user, clubs };
+    throw new RequestError(this.language.text(`signUp.code.refused.${refused ?? 'wrong'}`));
+  }
+
+  /** Checks the code and signs its owner in. Answers whether that person has a club. */
+  async signIn(code: string, remember: boolean): Promise<boolean> {
+    const { user, clubs } = await this.check(code);
+    const { userAccountId, userHash } = user;
+    const details = { userAccountId, userHash, lastClubCode: '', noPushTokens: false };
+    this.keep(undefined);
+    await this.session.login(details, remember, clubs.length > 0);
+    return clubs.length > 0;
+  }
+
+  private keep(code: SentCode | undefined): void {
+    this.sent.set(code);
+    if (code) sessionStorage.setItem(storageKey, JSON.stringify(code));
+    else sessionStorage.removeItem(storageKey);
+  }
+
+  private async answer<T>(ask: () => Promise<Observable<T>>): Promise<T> {
+    try {
+      return await firstValueFrom(await ask());
+    } catch {
+      throw new RequestError(this.language.text('signUp.noAnswer'));
+    }
+  }
+}
+
+function read(text: string): SendResult {
+  try {
+    return (JSON.parse(text) as OneTimeAnswer).result;
+  } catch {
+    return 'unreadable';
+  }
+}

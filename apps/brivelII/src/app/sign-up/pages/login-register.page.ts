@@ -1,0 +1,36 @@
+import { Component, inject, input, type OnInit } from '@angular/core';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ShirtComponent } from '@app/shared/components/shirt.component';
+import { Task } from '@app/shared/task';
+import { IonButton, IonContent, NavController } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { OneTimeCodeService } from '../data/one-time-code.service';
+
+/** Where the link in the mail leads: signs its owner in, and whoever was signed in out. */
+@Component({
+  selector: 'app-login-register',
+  imports: [IonButton, IonContent, ShirtComponent, TranslatePipe],
+  templateUrl: './login-register.page.html',
+  styleUrl: './login-register.page.css',
+})
+export class LoginRegisterPage implements OnInit {
+  private readonly codes = inject(OneTimeCodeService);
+  private readonly navigation = inject(NavController);
+  private readonly session = inject(UserAccountService);
+
+  readonly otc = input('');
+
+  protected readonly signIn = new Task(async () => {
+    await this.session.logout(true, false);
+    const hasClub = await this.codes.signIn(this.otc(), true);
+    if (!hasClub) await this.navigation.navigateRoot('/welcome/create');
+  });
+
+  ngOnInit(): void {
+    void this.signIn.run();
+  }
+
+  protected async startAgain(): Promise<void> {
+    await this.navigation.navigateRoot('/welcome');
+  }
+}

@@ -1,0 +1,16 @@
+import { Component } from '@angular/core';
+import { IonCard, IonContent } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** Shown in the calendar that other sites embed, when nobody is signed in there. */
+@Component({
+  selector: 'app-not-authed',
+  imports: [IonCard, IonContent, TranslatePipe],
+  templateUrl: './not-authed.page.html',
+  styleUrl: './not-authed.page.css',
+})
+export class NotAuthedPage {
+  refresh(): void {
+    location.reload();
+  }
+}

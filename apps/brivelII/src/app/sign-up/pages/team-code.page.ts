@@ -1,0 +1,81 @@
+import { Component, computed, inject, viewChild } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { CodeBoxesComponent } from '@app/shared/components/code-boxes.component';
+import { Task } from '@app/shared/task';
+import {
+  IonButton,
+  IonButtons,
+  IonContent,
+  IonFooter,
+  IonHeader,
+  IonIcon,
+  IonSpinner,
+  IonToolbar,
+  NavController,
+  type ViewDidEnter,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronBack } from 'ionicons/icons';
+import { OneTimeCodeService } from '../data/one-time-code.service';
+
+/** Here a person types the code that came by e-mail. */
+@Component({
+  selector: 'app-team-code',
+  imports: [
+    CodeBoxesComponent,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonSpinner,
+    IonToolbar,
+    TranslatePipe,
+  ],
+  templateUrl: './team-code.page.html',
+  styleUrl: './team-code.page.css',
+})
+export class TeamCodePage implements ViewDidEnter {
+  private readonly alerts = inject(AlertsService);
+  private readonly codes = inject(OneTimeCodeService);
+  private readonly navigation = inject(NavController);
+  private readonly toast = inject(ToastService);
+
+  private readonly boxes = viewChild.required(CodeBoxesComponent);
+
+  protected readonly CODE_PART_PATTERN = /[0-9]/;
+  protected readonly sent = this.codes.sent;
+  protected readonly codeReady = computed(() => this.boxes().ready());
+  protected readonly invalidCode = computed(() => !!this.submmitTeamCode.error());
+
+  protected readonly submmitTeamCode = new Task(async () => {
+    const hasClub = await this.codes.signIn(this.boxes().code(), this.sent()?.remember ?? false);
+    if (!hasClub) await this.navigation.navigateRoot('/welcome/create');
+  });
+
+  protected readonly sendAgain = new Task(async () => {
+    const sent = this.sent();
+    if (!sent) return this.goBack();
+    await this.codes.send(sent);
+    this.submmitTeamCode.error.set('');
+    this.boxes().clear();
+    await this.toast.presentToast('signUp.code.sentAgain');
+  });
+
+  constructor() {
+    addIcons({ chevronBack });
+  }
+
+  async ionViewDidEnter(): Promise<void> {
+    // The alert about the mail stands over this page and keeps the cursor until it is closed.
+    await (await this.alerts.getTop())?.onDidDismiss();
+    this.boxes().focus();
+  }
+
+  protected async goBack(): Promise<void> {
+    await this.navigation.navigateBack('/welcome');
+  }
+}

@@ -1,0 +1,133 @@
+import type { Page } from '@playwright/test';
+import type { World } from '../../apps/server/src/world';
+import { expect, test } from '../journey';
+
+const noor = 'noor@club.example';
+
+test('a member signs in with the code from the mail', async ({ page, server }) => {
+  await askForCode(page, noor);
+  const code = codeTo(server, noor);
+  const wrong = code === '12345' ? '12346' : '12345';
+
+  await page.keyboard.type(wrong);
+  await expect(page.getByRole('alert')).toHaveText(
+    'That’s not the code. Compare it with the one in your mail.',
+  );
+  await expect(page.getByLabel('Character 5')).toHaveValue(wrong.at(-1) as string);
+
+  await page.getByLabel('Character 1').click();
+  await paste(page, `Your one-time code is ${code.slice(0, 2)} ${code.slice(2)}.`);
+  await expect(page).toHaveURL(/\/app\//);
+});
+
+test('a newcomer signs up and goes on to a club of their own', async ({ page, server }) => {
+  await page.goto('/welcome');
+  await page.getByRole('button', { name: 'Create a club' }).first().click();
+  await page.getByLabel('E-mail').fill(noor);
+  await page.getByRole('button', { name: 'Sign Up' }).click();
+  await expect(page.getByRole('alertdialog')).toContainText('Email already registered');
+  await page.getByRole('button', { name: 'Ok' }).click();
+
+  await page.getByLabel('E-mail').fill('new+person@people.example');
+  await page.getByRole('button', { name: 'Sign Up' }).click();
+  await page.getByRole('button', { name: 'Ok' }).click();
+  await expect(page.getByText('new+person@people.example')).toBeVisible();
+  await page.keyboard.type(codeTo(server, 'new+person@people.example'));
+  await expect(page).toHaveURL(/\/welcome\/create$/);
+});
+
+test('an unknown address is led to signing up, with what was typed', async ({ page }) => {
+  await page.goto('/welcome');
+  await page.getByRole('button', { name: 'Log in' }).first().click();
+  await page.getByLabel('E-mail').fill('who@people.example');
+  await page.keyboard.press('Enter');
+  await expect(page.getByRole('alertdialog')).toContainText('Please join a team or sign up to start');
+  await page.getByRole('button', { name: 'Sign up' }).click();
+  await expect(page.getByRole('button', { name: 'Sign Up' })).toBeVisible();
+  await expect(page.getByLabel('E-mail')).toHaveValue('who@people.example');
+});
+
+test('an old and a used code say so, and a new one is a tap away', async ({ page, server }) => {
+  await askForCode(page, noor);
+  const old = codeTo(server, noor);
+  for (const code of server.world.codes.values()) code.until = 0;
+  await page.keyboard.type(old);
+  await expect(page.getByRole('alert')).toHaveText('This code is too old. Send a new one.');
+
+  await page.getByRole('button', { name: 'Send a new code' }).click();
+  await expect(page.getByText('A new code is on its way')).toBeVisible();
+  await expect(page.getByLabel('Character 1')).toBeFocused();
+  for (const code of server.world.codes.values()) code.used = true;
+  await page.keyboard.type(codeTo(server, noor));
+  await expect(page.getByRole('alert')).toHaveText('This code was used already. Send a new one.');
+});
+
+test('a lost answer leaves the person where they are', async ({ page, server, announced }) => {
+  announced.push(/Failed to load resource/);
+  await page.route('**/SendOneTimeLogin.do*', (route) => route.abort(), { times: 1 });
+  await page.goto('/welcome');
+  await page.getByRole('button', { name: 'Log in' }).first().click();
+  await page.getByLabel('E-mail').fill(noor);
+  await page.getByRole('button', { name: 'Log in with email' }).click();
+  await expect(page.getByRole('alert')).toHaveText(
+    'There was no answer. Check your connection and try again.',
+  );
+  await page.getByRole('button', { name: 'Log in with email' }).click();
+  await page.getByRole('button', { name: 'Ok' }).click();
+
+  await page.route('**/CheckOneTimeLogin.do*', (route) => route.abort(), { times: 1 });
+  await page.keyboard.type(codeTo(server, noor));
+  await expect(page.getByRole('alert')).toContainText('There was no answer');
+  await page.getByRole('button', { name: 'Next' }).click();
+  await expect(page).toHaveURL(/\/app\//);
+});
+
+test('the link in the mail signs its reader in, once', async ({ page, server }) => {
+  await askForCode(page, noor);
+  const link = `/welcome/login/otc/${codeTo(server, noor)}`;
+  await page.goto(link);
+  await expect(page).toHaveURL(/\/app\//);
+
+  await page.goto(link);
+  await expect(page.getByRole('alert')).toHaveText('This code was used already. Send a new one.');
+  await page.goto('/app/events');
+  await expect(page).toHaveURL(/\/welcome/);
+});
+
+test.describe('in Spanish', () => {
+  test.use({ locale: 'es-ES' });
+
+  test('a member signs in', async ({ page, server }) => {
+    await page.goto('/welcome');
+    await page.getByRole('button', { name: 'Entrar' }).first().click();
+    await page.getByLabel('Correo electrónico').fill(noor);
+    await page.getByRole('button', { name: 'Entrar con el correo' }).click();
+    await page.getByRole('button', { name: 'Vale' }).click();
+    await expect(page.getByRole('heading', { name: 'Escribe tu código' })).toBeVisible();
+    await page.keyboard.type(codeTo(server, noor));
+    await expect(page).toHaveURL(/\/app\//);
+  });
+});
+
+async function askForCode(page: Page, email: string) {
+  await page.goto('/welcome');
+  await page.getByRole('button', { name: 'Log in' }).first().click();
+  await page.getByLabel('E-mail').fill(email);
+  await page.getByRole('button', { name: 'Log in with email' }).click();
+  await page.getByRole('button', { name: 'Ok' }).click();
+  await expect(page.getByLabel('Character 1')).toBeFocused();
+}
+
+function codeTo({ world }: { world: World }, email: string): string {
+  const letter = world.outbox.letters.filter(({ to }) => to === email).at(-1);
+  return /\d{5}/.exec(letter?.text ?? '')?.[0] ?? 'no code';
+}
+
+async function paste(page: Page, text: string) {
+  await page.evaluate((copied) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text', copied);
+    const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+    document.activeElement?.dispatchEvent(event);
+  }, text);
+}
