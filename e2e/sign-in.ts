@@ -15,6 +15,5 @@ export async function rememberLogin(context: BrowserContext, world: World, name:
     if (!location.protocol.startsWith('http') || sessionStorage.getItem('journey')) return;
     sessionStorage.setItem('journey', 'started');
     for (const [key, value] of Object.entries(kept)) localStorage.setItem(`brivel.${key}`, String(value));
-    localStorage.setItem('loginDetails', JSON.stringify(kept));
   }, details);
 }
