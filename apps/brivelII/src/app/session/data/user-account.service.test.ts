@@ -1,0 +1,171 @@
+import { provideHttpClientTesting } from '@angular/common/http/testing';
+import { TestBed } from '@angular/core/testing';
+import { provideRouter, Router } from '@angular/router';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import type { EventFixture } from '@common/wire/events';
+import type { LoginDetails } from '@common/wire/session';
+import { NavController } from '@ionic/angular';
+import { provideTranslateService } from '@ngx-translate/core';
+import { expect, it, vi } from 'vitest';
+import { noClub } from './club.service';
+import { type Asked, FakeServer } from './fake-server';
+import { StoreCollection } from './store/schema';
+import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
+import { UserAccountService } from './user-account.service';
+import { WebsocketService } from './websocket.service';
+
+const clubs = ['saltmarsh', 'tern'].map((club, index) => ({
+  ...noClub,
+  club,
+  dravoVoucherId: index + 1,
+  addressBookId: index + 1,
+}));
+const login = (userAccountId: number, lastClubCode = ''): LoginDetails => ({
+  userAccountId,
+  userHash: `hash${userAccountId}`,
+  lastClubCode,
+  noPushTokens: true,
+});
+const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+
+/** The app as it starts on a device, which may know somebody from an earlier start. */
+async function start(address = '/') {
+  vi.useFakeTimers();
+  TestBed.resetTestingModule();
+  const server = new FakeServer();
+  server.answer = answer;
+  const navigateRoot = vi.fn(async () => true);
+  const presentToast = vi.fn(async () => undefined);
+  TestBed.configureTestingModule({
+    providers: [
+      provideHttpClientTesting(),
+      provideRouter([{ path: '**', children: [] }]),
+      provideTranslateService(),
+      { provide: AlertsService, useValue: { getTop: async () => undefined } },
+      { provide: LoaderService, useValue: { withLoader: (work: () => Promise<unknown>) => work() } },
+      { provide: NavController, useValue: { navigateRoot } },
+      { provide: ToastService, useValue: { presentToast, presentToastWithOptions: presentToast } },
+    ],
+  });
+  history.replaceState(null, '', address);
+  await TestBed.inject(Router).navigateByUrl(address);
+  const account = TestBed.inject(UserAccountService);
+  await wait(100);
+  return { account, server, navigateRoot, presentToast };
+}
+
+function answer({ method, userAccountId, club }: Asked) {
+  if (method === 'initUser') {
+    const user = { userAccountId, firstName: `Person ${String(userAccountId)}` };
+    return { responseData: { user, dravoVouchers: clubs } };
+  }
+  return { responseData: { eventFixtures: [{ eventFixtureId: 1, title: club }] } };
+}
+
+it('keeps nothing of who did not want to be remembered, also after a refresh', async () => {
+  const { account } = await start('/welcome');
+  await account.login(login(7), false);
+  await wait(100);
+  expect(account.getCurrentUser().firstName).toBe('Person 7');
+
+  void account.reinit();
+  await wait(5000);
+  expect(account.getCurrentUser().firstName).toBe('Person 7');
+  expect([localStorage.length, await indexedDB.databases()]).toEqual([0, []]);
+  expect((await start()).account.getCurrentUser().userAccountId).toBe(0);
+});
+
+it('starts with who was remembered, in their last club', async () => {
+  const { account } = await start('/welcome');
+  await account.login(login(7), true);
+  await wait(100);
+  const switched = ['tern', 'elsewhere'].map((club) => account.setCurrentClubByCode(club));
+  await wait(3000);
+  expect(await Promise.all(switched)).toEqual([true, false]);
+
+  const next = await start();
+  expect(next.account.getCurrentUser().firstName).toBe('Person 7');
+  expect(next.account.clubService.getCurrentClub().club).toBe('tern');
+
+  void next.account.logout(true);
+  await wait(100);
+  expect(localStorage.length).toBe(0);
+  expect(next.account.clubService.getCurrentClub().club).toBe('');
+  expect((await start()).account.getCurrentUser().userAccountId).toBe(0);
+});
+
+it('lets nobody see what another person left on the device', async () => {
+  const first = await start('/welcome');
+  await first.account.login(login(7), true);
+  await wait(100);
+  const store = TestBed.inject(StoreWorkerAdapterService);
+  void store.updateStore({ collectionName: StoreCollection.CONTACTS, row: { userAccountId: 70 } as never });
+  await wait(3000);
+
+  localStorage.clear();
+  const second = await start('/welcome');
+  await second.account.login(login(8), true);
+  await wait(100);
+  expect(second.account.getCurrentUser().firstName).toBe('Person 8');
+  const left = TestBed.inject(StoreWorkerAdapterService).getCollectionData(StoreCollection.CONTACTS);
+  await wait(100);
+  expect(await left).toEqual([]);
+});
+
+it('tells who is refused, and keeps nothing of them', async () => {
+  const { account, server, navigateRoot, presentToast } = await start('/welcome');
+  server.answer = () => ({ responseType: 'error', responseMessage: 'Please sign in again' });
+  await account.login(login(7), true);
+  await wait(100);
+  expect(presentToast).toHaveBeenCalledWith('Please sign in again', 'session.signInRefused');
+  expect(navigateRoot).toHaveBeenCalledWith('/welcome');
+  expect(localStorage.length).toBe(0);
+});
+
+it.each([
+  ['/welcome?returnUrl=%2Fapp%2Fevents%2Fopen%2F7%3Fday%3D1', '/app/events/open/7?day=1'],
+  ['/welcome/login/otc?returnUrl=%2Fwelcome%2Flogin', '/'],
+  ['/welcome?returnUrl=%2F%2Fevil.example', '/'],
+  ['/welcome?returnUrl=https:%2F%2Fevil.example', '/'],
+  ['/welcome/create', undefined],
+  ['/app/events', undefined],
+])('after signing in at %s goes on to %s', async (address, target) => {
+  const { account, navigateRoot } = await start(address);
+  await account.login(login(7), false);
+  await wait(100);
+  expect(navigateRoot.mock.calls.map(([path]: unknown[]) => path)).toEqual(target ? [target] : []);
+});
+
+it('never puts the rows of one club into the database of another', async () => {
+  const { account, server } = await start();
+  await account.login(login(7), false);
+  await wait(100);
+  const store = TestBed.inject(StoreWorkerAdapterService);
+  const socket = TestBed.inject(WebsocketService);
+  let milliseconds = 7;
+  server.delay = () => (milliseconds = (milliseconds * 31) % 97);
+  const sync = async () => {
+    const { eventFixtures } = await socket.request('syncEvents', {});
+    const known = await store.getCollectionData(StoreCollection.EVENT_FIXTURES);
+    await store.updateStore({
+      collectionName: StoreCollection.EVENT_FIXTURES,
+      row: [...known, ...eventFixtures.map((event) => ({ ...event, eventFixtureId: known.length + 1 }))],
+    });
+  };
+
+  for (let turn = 0; turn < 60; turn++) {
+    void account.setCurrentClubByCode(turn % 2 ? 'saltmarsh' : 'tern');
+    sync().catch(() => undefined);
+    await wait((turn * 37) % 113);
+  }
+  await wait(1000);
+  for (const club of ['saltmarsh', 'tern']) {
+    void account.setCurrentClubByCode(club);
+    await wait(10);
+    const rows = store.getCollectionData(StoreCollection.EVENT_FIXTURES) as Promise<EventFixture[]>;
+    await wait(10);
+    expect(new Set((await rows).map(({ title }) => title))).toEqual(new Set([club]));
+  }
+});
