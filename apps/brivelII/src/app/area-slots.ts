@@ -18,6 +18,19 @@ export interface MenuEntry {
   shown?: Job<Observable<boolean>>;
 }
 
+/** The parts of the first page, from top to bottom. Each draws its own shape while it loads. */
+export interface HomeSlots {
+  /** The next events of the person and their family. */
+  events?: Panel;
+  /** Rows and cards for who they concern: a form that is due, an offer to invite more members. */
+  prompts?: Panel[];
+  newsfeed?: Panel;
+  /** The club's own page, which stands beside all that on a wide window. */
+  club?: Panel;
+  /** A button over the page. */
+  button?: Panel;
+}
+
 /**
  * What an area adds to the shell around the pages. Name it as `slots` in `<area>.routes.ts`;
  * the shell reads all of them with `inject(AREA_SLOTS)`.
@@ -37,6 +50,8 @@ export interface AreaSlots {
   tools?: Panel[];
   /** What the bell in that strip opens. */
   notifications?: Panel;
+  /** What the area shows on the first page. */
+  home?: HomeSlots;
   /** Opens the chat with the product's support. */
   support?: Job;
   /** In a line of their own above the pages, while they have something to say. */

@@ -1,0 +1,43 @@
+import { booleanAttribute, Component, inject, input } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ModalService } from '@app/shared/modal.service';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import { IonBadge, IonButton, IonIcon, IonItem, IonLabel, IonList, MenuController } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { swapHorizontal } from 'ionicons/icons';
+import { map } from 'rxjs';
+import { OtherClubsService } from '../data/other-clubs.service';
+import { changeClub } from '../home.screens';
+
+/** For who is in several clubs: leads to the others, and counts what is new there. */
+@Component({
+  selector: 'app-change-club-button',
+  imports: [IonBadge, IonButton, IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  templateUrl: './change-club-button.component.html',
+})
+export class ChangeClubButtonComponent {
+  private readonly actions = inject(UserActionService);
+  private readonly menu = inject(MenuController);
+  private readonly modals = inject(ModalService);
+
+  /** Instead of the button a row that explains it, until it was used once. */
+  readonly prompt = input(false, { transform: booleanAttribute });
+
+  protected readonly clubs = toSignal(inject(OtherClubsService).state, { requireSync: true });
+  protected readonly notSeenSwitchPrompt = toSignal(
+    this.actions.hasAction('seenSwitchClubPrompt').pipe(map((seen) => seen === false)),
+    { initialValue: false },
+  );
+
+  constructor() {
+    addIcons({ swapHorizontal });
+  }
+
+  protected async changeClub(event: Event): Promise<void> {
+    event.stopPropagation();
+    if (this.notSeenSwitchPrompt()) this.actions.record('seenSwitchClubPrompt');
+    await this.menu.close();
+    await this.modals.open(changeClub, {});
+  }
+}

@@ -1,0 +1,76 @@
+import { NgComponentOutlet } from '@angular/common';
+import { Component, inject, input, signal, type Type } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AREA_SLOTS, type Panel } from '@app/area-slots';
+import { MobileHeaderComponent } from '@app/shared/components/mobile-header.component';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import {
+  IonContent,
+  IonItem,
+  IonLabel,
+  IonList,
+  IonRefresher,
+  IonRefresherContent,
+  NavController,
+  type RefresherCustomEvent,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { DashboardService } from '../data/dashboard.service';
+import { FamilyService } from '../data/family.service';
+import { ChangeClubButtonComponent } from './change-club-button.component';
+import { NoTeamsConnectedComponent } from './no-teams-connected.component';
+
+/** What is next for a person and their family, what asks for them, and the club's news. */
+@Component({
+  selector: 'app-dashboard',
+  imports: [
+    ChangeClubButtonComponent,
+    IonContent,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonRefresher,
+    IonRefresherContent,
+    MobileHeaderComponent,
+    NgComponentOutlet,
+    NoTeamsConnectedComponent,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './dashboard.component.html',
+  host: { class: 'ion-page' },
+})
+export class DashboardComponent {
+  private readonly dashboard = inject(DashboardService);
+  private readonly navigation = inject(NavController);
+  private readonly family = inject(FamilyService);
+  private readonly slots = inject(AREA_SLOTS).flatMap(({ home }) => home ?? []);
+
+  readonly currentClub = input.required<ClubRecord>();
+  readonly currentUser = input.required<CurrentUser>();
+  /** Opens with the club's band: on a phone, where no strip says the club's name. */
+  readonly showHeader = input(false);
+
+  protected readonly noTeams = toSignal(this.family.noTeams);
+  protected readonly dependantsInWaitingRoom = toSignal(this.family.inWaitingRoom, { initialValue: [] });
+  protected readonly events = this.load(this.slots.flatMap(({ events }) => events ?? []));
+  protected readonly prompts = this.load(this.slots.flatMap(({ prompts }) => prompts ?? []));
+  protected readonly newsfeed = this.load(this.slots.flatMap(({ newsfeed }) => newsfeed ?? []));
+
+  protected async doRefresh({ target }: RefresherCustomEvent): Promise<void> {
+    // Who pulled sees within a second that it was felt; the parts show by themselves when they have more.
+    setTimeout(() => void target.complete(), 1000);
+    await this.dashboard.refresh();
+  }
+
+  protected async goToWaitingRoom(): Promise<void> {
+    await this.navigation.navigateRoot('/club/waiting');
+  }
+
+  private load(panels: Panel[]) {
+    const components = signal<Type<unknown>[]>([]);
+    void Promise.all(panels.map((panel) => panel())).then((loaded) => components.set(loaded));
+    return components.asReadonly();
+  }
+}

@@ -1,0 +1,33 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { IonButton, IonCard, NavController } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { clubText } from '../data/club-text';
+
+/** For a member whom nobody has put into a team yet. The club may have a text of its own for them. */
+@Component({
+  selector: 'app-no-teams-connected',
+  imports: [IonButton, IonCard, TranslatePipe],
+  template: `
+    <ion-card class="empty" [style]="own()?.style">
+      @if (own(); as own) {
+        <div [innerHTML]="own.markup"></div>
+      } @else {
+        <h2>{{ 'home.noTeamsConnected.title' | translate }}</h2>
+        <p>{{ 'home.noTeamsConnected.text' | translate }}</p>
+      }
+      <ion-button (click)="contactManager()">
+        {{ 'home.noTeamsConnected.contactManager' | translate }}
+      </ion-button>
+    </ion-card>
+  `,
+})
+export class NoTeamsConnectedComponent {
+  private readonly navigation = inject(NavController);
+
+  readonly text = input('');
+  protected readonly own = computed(() => clubText(this.text()));
+
+  protected async contactManager(): Promise<void> {
+    await this.navigation.navigateForward('/app/contacts');
+  }
+}

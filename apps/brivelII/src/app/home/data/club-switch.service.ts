@@ -1,0 +1,78 @@
+import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ChangeClubService } from '@app/shared/data/change-club.service';
+import type { ClubRecord } from '@common/wire/session';
+import { NavController } from '@ionic/angular';
+
+export type ClubTarget = 'chats' | 'alerts' | 'home' | { eventFixtureId: number };
+
+/** Leaves one club for another. The pages of the first are gone before the second is there. */
+@Injectable({ providedIn: 'root' })
+export class ClubSwitchService {
+  private readonly account = inject(UserAccountService);
+  private readonly book = inject(AddressBookService);
+  private readonly handOver = inject(ChangeClubService);
+  private readonly loader = inject(LoaderService);
+  private readonly navigation = inject(NavController);
+  private readonly isLarge = inject(ResolutionService).isLarge;
+  private readonly toast = inject(ToastService);
+
+  async switchTo(club: ClubRecord, target: ClubTarget): Promise<void> {
+    this.handOver.clubSwitchName = club.club;
+    this.handOver.switchClubEventID = typeof target === 'object' ? target.eventFixtureId : 0;
+    await this.navigation.navigateRoot('/resume', { replaceUrl: true, animated: false });
+    try {
+      const changed = await this.loader.withLoader(
+        async () => {
+          await gone('page-tabs');
+          return this.account.setCurrentClubByCode(club.club);
+        },
+        20_000,
+        { spinner: 'bubbles' },
+      );
+      if (!changed) throw new Error(`${club.title} could not be opened`);
+    } catch (error) {
+      console.warn(error);
+      await this.toast.presentToast('changeClub.failed');
+      await this.navigation.navigateRoot('/app/dashboard');
+      return;
+    }
+    await this.navigation.navigateRoot(this.address(target));
+    await this.remember(club);
+  }
+
+  private address(target: ClubTarget): string {
+    if (target === 'chats') return '/app/chats';
+    return target === 'alerts' && !this.isLarge.value ? '/app/notifications' : '/app/dashboard';
+  }
+
+  /** The server opens this club at the next sign-in, on whatever device. */
+  private async remember({ dravoVoucherId }: ClubRecord): Promise<void> {
+    const { address, userAccountId } = this.account.getCurrentUser();
+    if (!address || !dravoVoucherId) return;
+    await this.book.updateProfileFields({
+      addressId: address.addressId,
+      addressBookId: address.addressBookId,
+      targetUserAccountId: userAccountId,
+      updateFields: { lastDravoVoucherId: dravoVoucherId },
+    });
+  }
+}
+
+/** Answers once no such element is left in the page. */
+function gone(name: string): Promise<void> {
+  return new Promise((resolve) => {
+    const look = () => {
+      if (document.querySelector(name)) return;
+      observer.disconnect();
+      resolve();
+    };
+    const observer = new MutationObserver(look);
+    observer.observe(document.body, { childList: true, subtree: true });
+    look();
+  });
+}
