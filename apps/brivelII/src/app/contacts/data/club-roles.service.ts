@@ -1,4 +1,6 @@
 import { inject, Injectable } from '@angular/core';
+import { Router } from '@angular/router';
+import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
@@ -33,6 +35,8 @@ export class ClubRolesService {
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly clubs = inject(ClubService);
   private readonly toasts = inject(ToastService);
+  private readonly loader = inject(LoaderService);
+  private readonly router = inject(Router);
   private readonly book = inject(AddressBookService);
   private readonly labels = inject(ContactLabelService);
 
@@ -106,13 +110,15 @@ export class ClubRolesService {
   }
 
   /**
-   * Puts a member who was asked to join on the label, and their guardians beside them. False when the club has no
-   * role for players or the server refused; then nobody was put anywhere.
+   * Puts a member who was asked to join on the label, and their guardians beside them; then shows what is to pay,
+   * unless the person is to `stay`. False when the club has no role for players or the server refused: then nobody
+   * was put anywhere.
    */
   async assignRole(
     member: Contact,
     label: ContactLabel,
     club: ClubRecord,
+    stay = false,
     conversationMessageId?: number,
   ): Promise<boolean> {
     const roles = await firstKnown(this.held.pipe(filter((known) => !!known?.length)));
@@ -131,16 +137,22 @@ export class ClubRolesService {
       ));
     if (!joined) return false;
 
-    const guardian = roles.find(
-      ({ isPlayer, isManager, name }) => !isPlayer && !isManager && name === 'Guardian',
-    );
-    if (!guardian) return true;
-    const beside = this.labelForGuardians(label, club);
-    const known = relativeIds(guardians, addressBookId).filter((id) => this.book.getContactSync(id));
-    await Promise.all(
-      known.map((id) => this.addLabel(id, beside, guardian.clubRoleId, {}, true, conversationMessageId)),
-    );
+    const guardian = roles.find((role) => !role.isPlayer && !role.isManager && role.name === 'Guardian');
+    if (guardian) {
+      const beside = this.labelForGuardians(label, club);
+      const known = relativeIds(guardians, addressBookId).filter((id) => this.book.getContactSync(id));
+      await Promise.all(
+        known.map((id) => this.addLabel(id, beside, guardian.clubRoleId, {}, true, conversationMessageId)),
+      );
+    }
+    if (!stay) void this.showPayments();
     return true;
+  }
+
+  private async showPayments(): Promise<void> {
+    const soon = () => new Promise((later) => setTimeout(later, 1000));
+    await this.loader.withLoader(soon, 2000, { spinner: 'bubbles' });
+    await this.router.navigateByUrl('/app/payments');
   }
 
   private labelForGuardians(label: ContactLabel, { club }: ClubRecord): number {

@@ -2,13 +2,14 @@ import { inject, Injectable } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { FeedbackService } from '@app/shared/data/feedback.service';
-import { isCurrent, isLive, labelsById, relativeIds } from '@common/members';
+import { isCurrent, isDeletedMember, isLive, labelsById, relativeIds } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import type { Reply, Request } from '@common/wire/wire';
 import { AddressBookService } from './address-book.service';
 import type { ContactLabelService } from './contact-label.service';
 import { flatten } from './label-tree';
+import { MembersService } from './members.service';
 import { cmpStringsWithNumbers } from './natural-order';
 
 /** A heading (the key of its text), a label, or the label of one of the member's dependants. */
@@ -20,6 +21,7 @@ export class ContactLabelUtilsService {
   private readonly wss = inject(WebsocketService);
   private readonly toasts = inject(ToastService);
   private readonly feedback = inject(FeedbackService);
+  private readonly members = inject(MembersService);
   private readonly book = inject(AddressBookService);
 
   readonly cmpStringsWithNumbers = cmpStringsWithNumbers;
@@ -88,17 +90,21 @@ export class ContactLabelUtilsService {
     ];
   }
 
-  /** Of all the club's members, those who would be on no label without this one. */
-  checkEmpty(contactLabelId: number, labels: ContactLabel[], members: Contact[]): Contact[] {
+  /** The members who would be on no label without this one. False when that could not be asked. */
+  async checkEmpty(contactLabelId: number, labels: ContactLabel[]): Promise<Contact[] | false> {
     const current = labelsById(labels.filter((label) => isLive(label) && isCurrent(label)));
-    return members.filter(({ deleted, addressLabels }) => {
-      const places = addressLabels.filter(isLive);
-      return (
-        deleted === -1 &&
-        places.some((place) => place.contactLabelId === contactLabelId) &&
-        places.filter((place) => current.has(place.contactLabelId)).length === 1
-      );
-    });
+    const members = await this.members.getMembers();
+    return (
+      members &&
+      members.filter((member) => {
+        const places = member.addressLabels.filter(isLive);
+        return (
+          !isDeletedMember(member) &&
+          places.some((place) => place.contactLabelId === contactLabelId) &&
+          places.filter((place) => current.has(place.contactLabelId)).length === 1
+        );
+      })
+    );
   }
 
   /** The address under which calendars can follow a team, or false. */

@@ -112,6 +112,15 @@ it('lists teams of one’s own, one’s children’s and the club’s, and the m
   expect(await firstValueFrom(list.viewContacts)).toBeUndefined();
 });
 
+it('knows who would be on no team without one', async () => {
+  const { current, labelNamed } = await open('Gwenllian Prys-Abercrombie');
+  const utils = TestBed.inject(ContactLabelUtilsService);
+  const alone = await utils.checkEmpty(labelNamed('Veterans').contactLabelId, current);
+  const names = alone && alone.map(({ firstName }) => firstName);
+  expect(names).not.toContain('Mateusz');
+  expect(names && names.length).toBeGreaterThan(3);
+});
+
 it('puts members on teams and takes off the very role that was meant', async () => {
   const { roles, labelNamed, device } = await open('Gwenllian Prys-Abercrombie');
   const { userAccountId } = device.world.personNamed('Wren Ito');
