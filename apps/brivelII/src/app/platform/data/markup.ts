@@ -1,6 +1,6 @@
 import { outsideHosts } from '@common/outside-hosts';
 import { IonicSafeString } from '@ionic/angular';
-import DOMPurify from 'dompurify';
+import DOMPurify, { type Config } from 'dompurify';
 
 /** Markup that the app itself wrote, with every inserted value escaped. Made with the tag `markup`. */
 export type Markup = IonicSafeString;
@@ -24,21 +24,28 @@ export function escapeMarkup(text: string): string {
   return text.replace(/[&<>"']/g, (sign) => names[sign] as string);
 }
 
-const remote = DOMPurify(window);
+/** For markup from outside: no forms, and nothing that could lie over the app. */
+const outside: Config = {
+  USE_PROFILES: { html: true },
+  ADD_ATTR: ['target'],
+  FORBID_TAGS: ['style', 'form', 'input', 'button', 'select', 'textarea', 'option', 'dialog'],
+};
+const isOutside = (config: Config) => !!config.FORBID_TAGS?.length;
 
 // Formatting that can't lay itself over the app.
 const styles =
   /^(color|background-color|text-(align|decoration.*)|font-.*|(max-)?(width|height)|(margin|padding)-.*|list-style-type|vertical-align)$/;
 
-remote.addHook('uponSanitizeAttribute', (element, attribute) => {
-  if (attribute.attrName !== 'style') return;
+// All share one sanitiser: a second would not be allowed its policy.
+DOMPurify.addHook('uponSanitizeAttribute', (_, attribute, config) => {
+  if (attribute.attrName !== 'style' || !isOutside(config)) return;
   const { style } = document.createElement('span');
   style.cssText = attribute.attrValue;
   for (const name of Array.from(style)) if (!styles.test(name)) style.removeProperty(name);
   attribute.attrValue = style.cssText;
 });
-remote.addHook('afterSanitizeAttributes', (element) => {
-  if (!(element instanceof HTMLAnchorElement)) return;
+DOMPurify.addHook('afterSanitizeAttributes', (element, _, config) => {
+  if (!(element instanceof HTMLAnchorElement) || !isOutside(config)) return;
   const leavesApp = element.protocol.startsWith('http') && element.origin !== location.origin;
   if (leavesApp && !element.target) element.target = '_blank';
   if (element.target) element.rel = 'noopener noreferrer';
@@ -49,11 +56,7 @@ remote.addHook('afterSanitizeAttributes', (element) => {
  * attributes; scripts, forms and what could cover the app go.
  */
 export function sanitise(text: string): string {
-  return remote.sanitize(text, {
-    USE_PROFILES: { html: true },
-    ADD_ATTR: ['target'],
-    FORBID_TAGS: ['style', 'form', 'input', 'button', 'select', 'textarea', 'option', 'dialog'],
-  });
+  return DOMPurify.sanitize(text, outside);
 }
 
 /** The same as nodes, to change them before they are shown. */

@@ -1,0 +1,52 @@
+import { Component, inject, input } from '@angular/core';
+import { IonButton, IonIcon, PopoverController } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close } from 'ionicons/icons';
+import { SafePipe } from '../pipes/safe.pipe';
+
+/** A short explanation beside what it explains. Open it with `MoreInfoService`. */
+@Component({
+  selector: 'app-info-box',
+  imports: [IonButton, IonIcon, SafePipe, TranslatePipe],
+  template: `
+    <header>
+      <h2>{{ heading() }}</h2>
+      <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="closeInfoBox()">
+        <ion-icon slot="icon-only" name="close" />
+      </ion-button>
+    </header>
+    <div [innerHTML]="message() | safe: 'html'"></div>
+  `,
+  styles: `
+    :host {
+      display: block;
+      padding: var(--space-2) var(--space-4) var(--space-4);
+      font: var(--text-small);
+    }
+    header {
+      display: flex;
+      align-items: center;
+      margin-inline-end: calc(-1 * var(--space-2));
+    }
+    h2 {
+      flex: 1;
+      font: var(--kit-title);
+    }
+  `,
+})
+export class InfoBoxComponent {
+  private readonly popovers = inject(PopoverController);
+
+  readonly heading = input('Brivel Heading');
+  /** May carry formatting. */
+  readonly message = input('Loading...');
+
+  constructor() {
+    addIcons({ close });
+  }
+
+  protected async closeInfoBox(): Promise<void> {
+    await this.popovers.dismiss();
+  }
+}

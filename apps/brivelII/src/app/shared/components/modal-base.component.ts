@@ -1,0 +1,13 @@
+import { Component, input, type Type } from '@angular/core';
+import { IonNav } from '@ionic/angular';
+
+/** A stack of pages within a modal. `ModalService` opens it for a screen with the look `stack`. */
+@Component({
+  selector: 'app-modal-base',
+  imports: [IonNav],
+  template: '<ion-nav class="modalBase" [root]="rootPage()" [rootParams]="rootParams()" />',
+})
+export class ModalBaseComponent {
+  readonly rootPage = input.required<Type<unknown>>();
+  readonly rootParams = input<object>({});
+}

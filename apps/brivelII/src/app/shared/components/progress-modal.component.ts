@@ -1,0 +1,47 @@
+import { Component, computed, input } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { IonProgressBar, IonSpinner } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { type Observable, switchMap } from 'rxjs';
+import { ModalScreen } from '../modal.service';
+
+/** How far a loop of requests has come. Run the loop with `ProgressService`. */
+@Component({
+  selector: 'app-progress-modal',
+  imports: [IonProgressBar, IonSpinner, TranslatePipe],
+  template: `
+    <h2>{{ heading() }}</h2>
+    <p aria-live="polite">
+      @if (index(); as index) {
+        {{ index }} {{ 'of' | translate }} {{ total() }}
+      } @else {
+        <ion-spinner />
+      }
+    </p>
+    <ion-progress-bar [value]="index() / total()" [attr.aria-label]="heading()" />
+  `,
+  styles: `
+    :host {
+      display: grid;
+      gap: var(--space-3);
+      padding: var(--space-5);
+      text-align: center;
+    }
+    h2 {
+      font: var(--kit-title);
+    }
+    p {
+      min-block-size: 28px;
+    }
+  `,
+})
+export class ProgressModalComponent extends ModalScreen<void> {
+  readonly heading = input.required<string>();
+  readonly progressIndexBehaviour = input.required<Observable<number>>();
+  readonly total = input.required<number>();
+
+  private readonly latest = toSignal(
+    toObservable(this.progressIndexBehaviour).pipe(switchMap((steps) => steps)),
+  );
+  protected readonly index = computed(() => this.latest() ?? 0);
+}

@@ -1,0 +1,68 @@
+import { Component, inject, input } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { Router } from '@angular/router';
+import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import {
+  IonButton,
+  IonButtons,
+  IonIcon,
+  IonMenuButton,
+  IonNav,
+  IonTitle,
+  IonToolbar,
+  NavController,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronBack } from 'ionicons/icons';
+import { SafePipe } from '../pipes/safe.pipe';
+import { ProfileMenuButtonComponent } from './profile-menu-button.component';
+
+/** The top of a page, for an `ion-header`: the way back, its title, and the buttons that stand inside. */
+@Component({
+  selector: 'app-standard-header',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonIcon,
+    IonMenuButton,
+    IonTitle,
+    IonToolbar,
+    ProfileMenuButtonComponent,
+    SafePipe,
+    TranslatePipe,
+  ],
+  templateUrl: './standard-header.component.html',
+})
+export class StandardHeaderComponent {
+  private readonly navigation = inject(NavController);
+  private readonly router = inject(Router);
+  private readonly stack = inject(IonNav, { optional: true });
+
+  /** May carry formatting. */
+  readonly title = input('');
+  readonly backButton = input(false);
+  readonly neverBackButton = input(false);
+  readonly showProfile = input(false);
+  /** Where "back" leads when no page was open before this one. */
+  readonly defaultHref = input<string>();
+
+  protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
+
+  constructor() {
+    addIcons({ chevronBack });
+  }
+
+  /** Back in the modal's own pages, else to the page before, else up to the tab that this page stands beside. */
+  async universalBack(): Promise<void> {
+    if (await this.stack?.canGoBack()) {
+      await this.stack?.pop();
+      return;
+    }
+    const before = this.router.url;
+    await this.navigation.pop().catch(() => undefined);
+    if (this.router.url !== before) return;
+    const tab = before.includes('/s') ? before.slice(0, before.indexOf('/s')) : '';
+    await this.navigation.navigateRoot(this.defaultHref() ?? tab);
+  }
+}

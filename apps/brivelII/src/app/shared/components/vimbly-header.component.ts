@@ -1,0 +1,72 @@
+import { Component, computed, inject, input, output } from '@angular/core';
+import {
+  IonButton,
+  IonButtons,
+  IonHeader,
+  IonIcon,
+  IonTitle,
+  IonToolbar,
+  ModalController,
+  PopoverController,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close } from 'ionicons/icons';
+import type { BehaviorSubject } from 'rxjs';
+
+const logos: Record<string, { file: string; name: string }> = {
+  BrivelRewards: { file: 'brivel-rewards.svg', name: 'Brivel Rewards' },
+  BrivelFundraising: { file: 'brivel-fundraising.svg', name: 'Brivel Fundraising' },
+  Vimbly: { file: 'VimblyLogoSm.png', name: 'Vimbly' },
+};
+
+/** The top of a modal: what it is, and the way out. What stands inside comes before its buttons. */
+@Component({
+  selector: 'app-vimbly-header',
+  imports: [IonButton, IonButtons, IonHeader, IonIcon, IonTitle, IonToolbar, TranslatePipe],
+  templateUrl: './vimbly-header.component.html',
+  styleUrl: './vimbly-header.component.css',
+})
+export class VimblyHeaderComponent {
+  private readonly modals = inject(ModalController);
+  private readonly popovers = inject(PopoverController);
+
+  /** One of the section's own headings, or the name of a logo. An element marked `content` takes its place. */
+  readonly titleString = input<string>();
+  /** Any other title. */
+  readonly otherTitle = input<string>();
+  readonly hasDone = input(false);
+  readonly noClose = input(false);
+  readonly swipeClose = input(true);
+  /** On a desktop: the section that is open, which "done" closes. */
+  readonly desktopSection = input<BehaviorSubject<string>>();
+  readonly unsavedChanges = input(false);
+  /** The person wants to leave, but there are unsaved changes: ask, and close then. */
+  readonly checkForClose = output<true>();
+
+  protected readonly logo = computed(() => logos[this.titleString() ?? '']);
+
+  constructor() {
+    addIcons({ close });
+  }
+
+  protected async done(): Promise<void> {
+    const section = this.desktopSection();
+    if (section?.value) section.next('');
+    else await this.dismissTop();
+  }
+
+  protected async close(): Promise<void> {
+    if (this.unsavedChanges()) this.checkForClose.emit(true);
+    else await this.dismissTop();
+  }
+
+  protected async toggleHeight(): Promise<void> {
+    (await this.modals.getTop())?.classList.toggle('fullHeight');
+  }
+
+  private async dismissTop(): Promise<void> {
+    const top = (await this.modals.getTop()) ?? (await this.popovers.getTop());
+    await top?.dismiss();
+  }
+}
