@@ -40,7 +40,7 @@ export class PiecesPage {
   private readonly toast = inject(ToastService);
 
   protected readonly people: Person[] = [
-    person(7, 'Noor Haddad', { portraitSource: '/media/portraits/7.svg', hasProfileImage: true }),
+    person(7, 'Noor Haddad', { portraitSource: '/media/portraits/1.svg', hasProfileImage: true }),
     person(12, 'Jó Baptista'),
     person(13, 'Íñigo Etxeberria'),
     person(14, 'Mateusz Łuczak'),
@@ -71,7 +71,7 @@ export class PiecesPage {
     imagePreview: () =>
       this.modals.open(
         imagePreview,
-        { imageSource: '/media/portraits/7.svg', description: 'Noor' },
+        { imageSource: '/media/portraits/1.svg', description: 'Noor' },
         { cssClass: 'image-preview-modal' },
       ),
     progress: () =>
