@@ -32,14 +32,15 @@ const envelope = new Set([
   ...['activeWidget', 'apiKey', 'origin', 'wak', 'appVersion', 'deviceUUID'],
 ]);
 
-/** How many answers are kept for requests that are sent again. */
-const remembered = 5000;
+/** How many characters of answers are kept for requests that are sent again. */
+const memory = 50_000_000;
 
 /** Answers requests, however they arrive. */
 export class Answering {
   readonly received: Received[] = [];
   private readonly handlers = new Map<string, Handler>();
   private readonly answers = new Map<string, Promise<string>>();
+  private remembered = 0;
   private readonly troubles = new Map<string, Trouble[]>();
 
   constructor(private readonly world: World) {
@@ -93,18 +94,23 @@ export class Answering {
 
     // The app sends again what stays unanswered. That may not do it twice.
     const key = `${userId} ${method} ${uuid}`;
-    const answer =
-      (uuid && this.answers.get(key)) ||
-      this.handle(method, fields, new Session(this.world, userId, club, connection)).then(reply);
-    if (uuid) this.remember(key, answer);
+    let answer = uuid ? this.answers.get(key) : undefined;
+    if (!answer) {
+      answer = this.handle(method, fields, new Session(this.world, userId, club, connection)).then(reply);
+      if (uuid) void this.remember(key, answer);
+    }
     const text = await answer;
     return trouble?.drop ? undefined : text;
   }
 
-  private remember(key: string, answer: Promise<string>) {
+  private async remember(key: string, answer: Promise<string>) {
     this.answers.set(key, answer);
-    const [oldest] = this.answers.keys();
-    if (this.answers.size > remembered && oldest) this.answers.delete(oldest);
+    this.remembered += (await answer).length;
+    for (const [oldest, old] of this.answers) {
+      if (this.remembered <= memory || oldest === key) break;
+      this.answers.delete(oldest);
+      this.remembered -= (await old).length;
+    }
   }
 
   private async handle(method: string, fields: unknown, session: Session): Promise<Partial<Frame>> {
