@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
-import { inAppPath } from '@app/platform/data/addresses';
+import { inAppPath, safeRoute } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -282,7 +282,9 @@ export class UserAccountService {
 
   private async signInFromDevice(): Promise<void> {
     const details = await this.stored.load();
-    if (details && !this.turn) await this.login(details, true);
+    // A link that signs somebody in decides itself where to go on.
+    const { pathname } = location;
+    if (details && !this.turn) await this.login(details, true, safeRoute(pathname) === pathname);
   }
 
   private async reload(): Promise<void> {
