@@ -29,6 +29,7 @@ export type ConnectionState = 'noWsStart' | 'isOpenWs' | SocketEnd;
 /** After an open, a ping would only ask what is known. */
 const surelyAlive = 10_000;
 const longestPing = 5000;
+const justNow = 1000;
 const longestSilence = 60_000;
 const reachabilityLasts = 15_000;
 
@@ -61,13 +62,18 @@ export abstract class Connection implements OnDestroy {
     connecting: () => this.attempting.next(true),
     opened: () => this.opened(),
     received: (text) => this.heard(text),
-    ended: (end) => this.ended(end),
+    ended: (end) => {
+      this.ended(end);
+      // That the network is back may be known before the break that it caused.
+      if (Date.now() - this.lastWake < justNow) this.maybeReconnect();
+    },
   });
   private connectionInstance = 0;
   private wanted = false;
   private lastReconnectionTime = 0;
   private lastHeard = 0;
   private reachableUntil = 0;
+  private lastWake = 0;
   private ping?: { alive: Promise<boolean>; answer: (alive: boolean) => void };
 
   constructor() {
@@ -176,6 +182,7 @@ export abstract class Connection implements OnDestroy {
 
   /** After a sleep or in another network, a connection that seems open may be dead. */
   private wake(): void {
+    this.lastWake = Date.now();
     if (this.connected === 'isOpenWs') void this.checkAlive();
     else this.maybeReconnect();
   }

@@ -14,6 +14,8 @@ export interface SocketListener {
 
 /** Milliseconds between two attempts to connect that nobody asked for. */
 const betweenAttempts = 5000;
+/** A connection that lasted this long is replaced at once. */
+const goodConnection = 1000;
 /** After which an attempt has failed. */
 const longestAttempt = 10_000;
 
@@ -23,7 +25,7 @@ export class SocketClient {
   uuid = '';
   private socket?: WebSocket;
   private timer?: ReturnType<typeof setTimeout>;
-  private lastAttempt = 0;
+  private openSince = Infinity;
 
   constructor(
     private readonly address: (uuid: string) => { url: string; protocols: string[] },
@@ -32,7 +34,6 @@ export class SocketClient {
 
   connect(): void {
     this.close();
-    this.lastAttempt = Date.now();
     this.listener.connecting();
     const uuid = crypto.randomUUID();
     const { url, protocols } = this.address(uuid);
@@ -43,6 +44,7 @@ export class SocketClient {
       if (socket !== this.socket) return;
       clearTimeout(this.timer);
       this.uuid = uuid;
+      this.openSince = Date.now();
       this.listener.opened();
     };
     socket.onmessage = ({ data }) => {
@@ -59,8 +61,9 @@ export class SocketClient {
 
   /** Gives the connection up for lost and tries for a new one. */
   end(end: SocketEnd): void {
+    const broke = end === 'noWs' && Date.now() - this.openSince >= goodConnection;
     this.close();
-    this.tryAgain(Math.max(0, this.lastAttempt + betweenAttempts - Date.now()));
+    this.tryAgain(broke ? 0 : betweenAttempts);
     this.listener.ended(end);
   }
 
@@ -69,6 +72,7 @@ export class SocketClient {
     clearTimeout(this.timer);
     const { socket } = this;
     this.socket = undefined;
+    this.openSince = Infinity;
     socket?.close();
   }
 
