@@ -1,5 +1,5 @@
 // How quick the built app is in a club of 5,000 members, on a phone's screen: npm run bench
-import { type BrowserContext, chromium, type Page } from '@playwright/test';
+import { type BrowserContext, chromium, expect, type Page } from '@playwright/test';
 import { serve } from '../apps/server/src/serve';
 import { rememberLogin } from '../e2e/sign-in';
 import config from '../playwright.config';
@@ -29,9 +29,7 @@ try {
   await rememberLogin(member, server.world, 'Gwenllian Prys-Abercrombie', 'saltmarsh');
   await member.addInitScript(watchPage, club);
   const page = await member.newPage();
-  await page.goto('/app/dashboard');
-  await synced(page);
-  add('longest task while the address book syncs', await page.evaluate(() => window.longest), 'ms', '50');
+  add('longest task while the address book syncs', await longestTaskOfSync(page), 'ms', '50');
 
   const reloads: number[] = [];
   for (let run = 0; run < 5; run++) {
@@ -77,13 +75,16 @@ async function firstDownload(context: BrowserContext): Promise<number> {
   return size / 1000;
 }
 
-/** Waits until the address book was asked for and the page has calmed down after it. */
-async function synced(page: Page): Promise<void> {
+/** The members arrive once the page has started and calmed down, so that only their own work counts. */
+async function longestTaskOfSync(page: Page): Promise<number> {
+  server.trouble('syncAddressBook', { delay: 4000 });
+  await page.goto('/app/dashboard');
   await page.waitForFunction(() => window.usable);
-  for (let waited = 0; waited < 50 && !server.received('syncAddressBook').length; waited++) {
-    await page.waitForTimeout(100);
-  }
-  await page.waitForTimeout(5000);
+  await expect.poll(() => server.received('syncAddressBook').length, { timeout: 60_000 }).toBe(1);
+  await page.waitForTimeout(3000);
+  await page.evaluate(() => (window.longest = 0));
+  await page.waitForTimeout(8000);
+  return page.evaluate(() => window.longest);
 }
 
 function median(values: number[]): number {
