@@ -10,6 +10,12 @@ import { combineLatest, map, type Observable, startWith, switchMap } from 'rxjs'
 export interface MemberRights {
   /** Looks after at least one team or group, or runs the club. */
   isManager: boolean;
+  /** Looks after at least one team or group. */
+  isTeamManager: boolean;
+  isTreasurer: boolean;
+  /** An administrator of the check-in at the club's venues, and of nothing else. */
+  kestroOnly: boolean;
+  noPayments: boolean;
   canSeeManageClub: boolean;
   /** An administrator whose tools are withheld. */
   noClubAdmin: boolean;
@@ -43,11 +49,16 @@ function rightsOf(
   labels: ContactLabel[] | undefined,
   managesLabels: boolean,
 ): MemberRights {
+  const access = address?.clubAccesses?.access ?? {};
   const teams = labels?.filter((label) => label.displayTeam && isLive(label));
   return {
     isManager: managesLabels || !!voucherAdministrator || !!isSupportUser,
+    isTeamManager: managesLabels,
+    isTreasurer: !!access.isTreasurer,
+    kestroOnly: !!access.kestroOnly,
+    noPayments: !!access.noPayments,
     canSeeManageClub: !!voucherAdministrator,
-    noClubAdmin: !!address?.clubAccesses?.access?.noClubAdmin,
+    noClubAdmin: !!access.noClubAdmin,
     isWebmaster: !!address?.isWebmaster,
     // Until the teams are known, the tab stands for the club, so that it doesn't jump in most clubs.
     showClub:

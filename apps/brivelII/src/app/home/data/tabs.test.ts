@@ -4,6 +4,10 @@ import { hasPage, phoneTabs, tabOf, wideTabs } from './tabs';
 
 const member: MemberRights = {
   isManager: false,
+  isTeamManager: false,
+  isTreasurer: false,
+  kestroOnly: false,
+  noPayments: false,
   canSeeManageClub: false,
   noClubAdmin: false,
   isWebmaster: false,

@@ -6,11 +6,12 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { menu } from 'ionicons/icons';
 import { BadgesService } from '../data/badges.service';
+import { UserImageComponent } from './user-image.component';
 
 /** The person's portrait: the way into the side menu. Its badge counts what the person owes. */
 @Component({
   selector: 'app-profile-menu-button',
-  imports: [IonBadge, IonButton, IonIcon, TranslatePipe],
+  imports: [IonBadge, IonButton, IonIcon, TranslatePipe, UserImageComponent],
   templateUrl: './profile-menu-button.component.html',
   styleUrl: './profile-menu-button.component.css',
 })

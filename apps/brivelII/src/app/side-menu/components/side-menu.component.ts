@@ -1,38 +1,116 @@
-import { Component, inject, Injector, output } from '@angular/core';
+import { Component, computed, inject, Injector, output, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { Router } from '@angular/router';
 import { AREA_SLOTS, type MenuEntry } from '@app/area-slots';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { MemberRightsService } from '@app/home/data/member-rights.service';
+import { hasPage } from '@app/home/data/tabs';
+import { membershipCards } from '@app/payments/invoices/invoices.screens';
+import { LanguageService } from '@app/platform/data/language.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import { ModalService } from '@app/shared/modal.service';
+import { strivo } from '@app/team/team.screens';
+import { isLive } from '@common/members';
+import type { ContactLabel } from '@common/wire/contacts';
 import {
+  IonBadge,
   IonContent,
   IonIcon,
   IonItem,
   IonLabel,
   IonList,
   MenuController,
+  ModalController,
   NavController,
 } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { logOutOutline, refreshOutline } from 'ionicons/icons';
+import {
+  cardOutline,
+  chevronDown,
+  chevronUp,
+  cloudDownloadOutline,
+  fitnessOutline,
+  globeOutline,
+  idCardOutline,
+  languageOutline,
+  logOutOutline,
+  pulseOutline,
+  refreshOutline,
+  shieldOutline,
+} from 'ionicons/icons';
 import { combineLatest, from, map, type Observable, of, startWith, switchMap } from 'rxjs';
+import { AppVersionService } from '../data/app-version.service';
 
 /** The member's own menu. Areas add to it through their slots. */
 @Component({
   selector: 'app-side-menu',
-  imports: [IonContent, IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  imports: [IonBadge, IonContent, IonIcon, IonItem, IonLabel, IonList, TranslatePipe, UserImageComponent],
   templateUrl: './side-menu.component.html',
   styleUrl: './side-menu.component.css',
 })
 export class SideMenuComponent {
+  private readonly actions = inject(UserActionService);
   private readonly injector = inject(Injector);
+  private readonly language = inject(LanguageService);
   private readonly menu = inject(MenuController);
+  private readonly modals = inject(ModalService);
+  private readonly overlays = inject(ModalController);
   private readonly navigation = inject(NavController);
   private readonly userAccount = inject(UserAccountService);
+  private readonly version = inject(AppVersionService);
+  private readonly routes = inject(Router).config;
 
   readonly logoutClicked = output();
 
   protected readonly user = toSignal(this.userAccount.currentUser, { requireSync: true });
   protected readonly club = toSignal(this.userAccount.clubService.currentClub, { requireSync: true });
+  protected readonly rights = toSignal(inject(MemberRightsService).rights, { requireSync: true });
+  private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
+  protected readonly hasUpdate = toSignal(this.version.hasUpdate, { initialValue: false });
+
+  protected readonly strivoOptionsOpen = signal(false);
+  protected readonly refreshing = signal(false);
+  protected readonly otherLanguage = computed(() => (this.language.current() === 'en' ? 'es' : 'en'));
+
+  protected readonly cardNumber = computed(() => {
+    const number = this.user().address?.clubData?.clubMembership?.number;
+    return membershipCards && number && number !== '-1' ? number : '';
+  });
+
+  /** The member's teams that play in the fitness league. */
+  protected readonly strivoTeams = computed(() => {
+    const own = new Set(
+      this.user()
+        .addressLabels?.filter(isLive)
+        .map(({ contactLabelId }) => contactLabelId),
+    );
+    return strivo
+      ? (this.labels() ?? []).filter(
+          (label) => (label.fitnessLeague ?? 0) > 1 && own.has(label.contactLabelId),
+        )
+      : [];
+  });
+  protected readonly inStrivo = computed(() => {
+    const { fitnessLeagueOptIn = 0, fitnessLeagueOptOut = 0 } = this.user().address ?? {};
+    return fitnessLeagueOptIn >= 1 && fitnessLeagueOptOut <= 1;
+  });
+
+  protected readonly showManage = computed(() => {
+    const { isTreasurer, kestroOnly, isManager } = this.rights();
+    return hasPage('manage', this.routes) && (isTreasurer || kestroOnly || isManager);
+  });
+  protected readonly showTeamPayments = computed(() => {
+    const { isManager, noPayments, isTeamManager } = this.rights();
+    return hasPage('teamPayments', this.routes) && ((isManager && !noPayments) || isTeamManager);
+  });
+  protected readonly website = computed(() => {
+    const domain = this.club().websiteDomain;
+    return domain && domain !== 'null' ? domain.replace(/^(https?:\/\/)?/, 'https://') : '';
+  });
+
   protected readonly entries = toSignal(
     combineLatest(
       inject(AREA_SLOTS).flatMap(({ menu }) => menu?.map((entry) => this.whileShown(entry)) ?? []),
@@ -41,7 +119,26 @@ export class SideMenuComponent {
   );
 
   constructor() {
-    addIcons({ logOutOutline, refreshOutline });
+    addIcons({
+      cardOutline,
+      chevronDown,
+      chevronUp,
+      cloudDownloadOutline,
+      fitnessOutline,
+      globeOutline,
+      idCardOutline,
+      languageOutline,
+      logOutOutline,
+      pulseOutline,
+      refreshOutline,
+      shieldOutline,
+    });
+    void this.version.look();
+  }
+
+  /** The root calls it when the menu is about to open. */
+  onWillOpen(): void {
+    void this.version.look();
   }
 
   private whileShown(entry: MenuEntry): Observable<MenuEntry | undefined> {
@@ -55,19 +152,63 @@ export class SideMenuComponent {
     );
   }
 
-  protected async open({ open }: MenuEntry): Promise<void> {
+  protected async open({ open }: Pick<MenuEntry, 'open'>): Promise<void> {
     await this.menu.close();
     if (typeof open === 'string') await this.navigation.navigateRoot(open);
     else await open(this.injector);
   }
 
-  protected async refresh(): Promise<void> {
+  protected async seeMoreStrivo(contactLabel?: ContactLabel): Promise<void> {
+    const user = this.user();
     await this.menu.close();
-    await this.userAccount.reinit();
+    if (strivo)
+      await this.modals.open(strivo, { contact: user, currentUser: user, contactLabel }, this.card());
+  }
+
+  protected async membershipCards(): Promise<void> {
+    await this.menu.close();
+    const inputs = { currentClub: this.club(), currentUser: this.user() };
+    if (membershipCards) await this.modals.open(membershipCards, inputs, this.card());
+  }
+
+  protected async changeLanguage(): Promise<void> {
+    await this.language.choose(this.otherLanguage());
+  }
+
+  /** Everything comes fresh from the server. The pages are gone meanwhile, so that none shows what was. */
+  protected async refresh(): Promise<void> {
+    if (this.refreshing()) return;
+    this.refreshing.set(true);
+    try {
+      await this.menu.close();
+      this.actions.record('BrivelRefreshed');
+      await this.navigation.navigateRoot('/resume');
+      const { ResumeSplashComponent } = await import('@app/session/components/resume-splash.component');
+      const splash = await this.overlays.create({
+        component: ResumeSplashComponent,
+        cssClass: 'modal-fullscreen',
+      });
+      await splash.present();
+      const moment = new Promise((over) => setTimeout(over, 1500));
+      await Promise.all([this.userAccount.reinit(), moment]);
+      await this.navigation.navigateRoot('/app/dashboard');
+      await splash.dismiss();
+    } finally {
+      this.refreshing.set(false);
+    }
+  }
+
+  protected getUpdate(): void {
+    location.reload();
   }
 
   protected async logout(): Promise<void> {
     await this.menu.close();
     this.logoutClicked.emit();
+  }
+
+  /** Lies over the pages like a card, and can be swiped away. */
+  private card() {
+    return { presentingElement: this.userAccount.tabsRouterOutlet?.nativeEl, canDismiss: true };
   }
 }

@@ -1,0 +1,18 @@
+import { expect, test } from '../journey';
+
+test.use({ as: 'Wren Ito', club: 'saltmarsh' });
+
+test('a member reads the app in Spanish, and gets all of it fresh', async ({ page }) => {
+  await page.goto('/app/dashboard');
+  await page.getByRole('button', { name: 'Your profile and menu' }).click();
+  await page.getByRole('button', { name: 'Español' }).click();
+  await page.getByRole('button', { name: 'Actualizar' }).click();
+
+  await expect(page).toHaveURL(/resume$/);
+  await expect(page).toHaveURL(/dashboard$/);
+  await expect(page.locator('.band').getByText('Saltmarsh Athletic')).toBeVisible();
+  await expect(page.locator('ion-modal')).toHaveCount(0);
+
+  await page.reload();
+  await expect(page.getByText('Calendario')).toBeVisible();
+});
