@@ -90,8 +90,10 @@ test('the link in the mail signs its reader in, once', async ({ page, server }) 
 
   await page.goto(link);
   await expect(page.getByRole('alert')).toHaveText('This code was used already. Send a new one.');
-  await page.goto('/app/events');
-  await expect(page).toHaveURL(/\/welcome/);
+  await page.getByRole('button', { name: 'Send a new code' }).click();
+  await page.waitForURL(/welcome$/);
+  await page.reload();
+  await expect(page.getByRole('heading', { name: 'Connecting you to your club' }).first()).toBeVisible();
 });
 
 test.describe('in Spanish', () => {

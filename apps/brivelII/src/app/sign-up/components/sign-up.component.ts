@@ -14,7 +14,10 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { TeamDataService } from '@app/shared/data/team-data.service';
 import { Task } from '@app/shared/task';
+import { Environment } from '@common/environment';
+import type { FoundClub } from '@common/wire/sign-up';
 import {
   IonButton,
   IonButtons,
@@ -31,11 +34,13 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { chevronBack } from 'ionicons/icons';
 import { type CodeFor, OneTimeCodeService } from '../data/one-time-code.service';
+import { FindClubToJoinComponent } from './find-club-to-join.component';
 
 /** The way in for a person who is not signed in: back into the app, to a club, or to a club of their own. */
 @Component({
   selector: 'app-sign-up',
   imports: [
+    FindClubToJoinComponent,
     FormsModule,
     IonButton,
     IonButtons,
@@ -55,6 +60,7 @@ export class SignUpComponent {
   private readonly alerts = inject(AlertsService);
   private readonly codes = inject(OneTimeCodeService);
   private readonly navigation = inject(NavController);
+  private readonly teams = inject(TeamDataService);
   private readonly session = inject(UserAccountService);
   private readonly resolution = inject(ResolutionService);
 
@@ -69,6 +75,7 @@ export class SignUpComponent {
 
   readonly signUpStep = signal(0);
   readonly isLogin = signal(false);
+  readonly isFindClub = signal(false);
   /** The person said that their team is here already. */
   readonly alreadyOnBrivel = signal(false);
   /** A web shop frames the app to sign its customers in. */
@@ -76,9 +83,12 @@ export class SignUpComponent {
   protected readonly isMobile = toSignal(this.resolution.isMobileResolutionObs, { requireSync: true });
 
   private readonly title = viewChild.required<ElementRef<HTMLElement>>('title');
-  private readonly emailField = viewChild.required<IonInput>('emailField');
+  private readonly emailField = viewChild<IonInput>('emailField');
 
-  protected readonly view = computed(() => (this.isLogin() || this.webshop ? 'login' : 'start'));
+  protected readonly view = computed(() => {
+    if (this.isFindClub()) return 'find';
+    return this.isLogin() || this.webshop ? 'login' : 'start';
+  });
 
   protected readonly email = signal(this.codes.sent()?.email ?? '');
   protected readonly emailValid = computed(() => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(this.email().trim()));
@@ -111,8 +121,9 @@ export class SignUpComponent {
 
   /** For who reads by ear or goes by keyboard. On a phone the field itself would call up the keyboard over the rest. */
   focus(): void {
-    if (this.isMobile()) this.title().nativeElement.focus();
-    else void this.emailField().setFocus();
+    const field = this.isMobile() ? undefined : this.emailField();
+    if (field) void field.setFocus();
+    else this.title().nativeElement.focus();
   }
 
   toggleLogin(on: boolean): void {
@@ -143,6 +154,45 @@ export class SignUpComponent {
   /** Looks for the team that the person wants to join. */
   jointTeam(): void {
     this.alreadyOnBrivel.set(true);
+    this.isFindClub.set(true);
+  }
+
+  /** What the arrow of each view does. */
+  protected leave(): void {
+    if (this.view() === 'find') this.leaveFinder();
+    else if (this.view() === 'login') this.toggleLogin(false);
+    else void this.back(0);
+  }
+
+  private leaveFinder(): void {
+    this.alreadyOnBrivel.set(false);
+    this.isFindClub.set(false);
+  }
+
+  /** Goes to where people join an existing club. */
+  protected async selectClub(club: FoundClub): Promise<void> {
+    const alert = await this.alerts.create({
+      header: 'joinClub',
+      subHeader: club.title,
+      message: 'joinClubExplain',
+      cssClass: 'confirmation-popup grow',
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'continueButton', role: 'go' },
+      ],
+    });
+    await alert.present();
+    if ((await alert.onDidDismiss()).role !== 'go') return;
+    if (this.alwaysRemembered) {
+      this.teams.teamData = {
+        dravoVoucher: { ...club, groupIcon: club.branding.logo ?? '' },
+        members: [],
+        membersCount: 0,
+      };
+      await this.navigation.navigateRoot(`/welcome/joinTeam/${encodeURIComponent(club.club)}`);
+    } else {
+      location.assign(`${Environment.webHost}/club/register/${encodeURIComponent(club.club)}`);
+    }
   }
 
   protected submit(): void {

@@ -1,0 +1,71 @@
+import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
+import { Component, computed, inject, output, signal } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import { ShirtComponent } from '@app/shared/components/shirt.component';
+import type { FoundClub } from '@common/wire/sign-up';
+import { IonIcon, IonSearchbar, IonSkeletonText } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronForward, searchOutline } from 'ionicons/icons';
+import { catchError, of, startWith, switchMap, timer } from 'rxjs';
+import { ClubSearchService } from '../data/club-search.service';
+
+type Found = FoundClub[] | 'hint' | 'waiting' | 'failed';
+const few = 2;
+
+/** Finds a club by a part of its name. */
+@Component({
+  selector: 'app-find-club-to-join',
+  imports: [
+    CdkFixedSizeVirtualScroll,
+    CdkVirtualForOf,
+    CdkVirtualScrollViewport,
+    ClubCrestComponent,
+    IonIcon,
+    IonSearchbar,
+    IonSkeletonText,
+    ShirtComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './find-club-to-join.component.html',
+  styleUrl: './find-club-to-join.component.css',
+})
+export class FindClubToJoinComponent {
+  private readonly search = inject(ClubSearchService);
+
+  readonly selected = output<FoundClub>();
+
+  protected readonly name = signal('');
+  private readonly found = toSignal(
+    toObservable(this.name).pipe(
+      switchMap((name) =>
+        name.trim().length < few
+          ? of<Found>('hint')
+          : timer(250).pipe(
+              switchMap(() => this.search.named(name.trim())),
+              startWith<Found>('waiting'),
+              catchError(() => of<Found>('failed')),
+            ),
+      ),
+    ),
+    { initialValue: 'hint' as Found },
+  );
+  protected readonly clubData = computed(() => {
+    const found = this.found();
+    return typeof found === 'string' ? [] : found;
+  });
+  protected readonly state = computed(() => {
+    const found = this.found();
+    if (typeof found === 'string') return found;
+    return found.length ? 'clubs' : 'none';
+  });
+
+  constructor() {
+    addIcons({ chevronForward, searchOutline });
+  }
+
+  protected selectClub(club: FoundClub): void {
+    this.selected.emit(club);
+  }
+}

@@ -1,0 +1,35 @@
+import type { FoundClub } from '@common/wire/sign-up';
+import { insist, type Paths } from '../handlers';
+import type { World } from '../world';
+
+const most = 50;
+
+/** Clubs by a part of their name, for people who are not signed in. */
+export const clubPaths = (world: World): Paths => ({
+  'GET /brivel/Club/Find.do': ({ query }): FoundClub[] => {
+    const wanted = plain(query.get('name') ?? '');
+    insist(wanted.length > 1, 'Too short');
+    const rank = ({ title }: FoundClub) => (plain(title).startsWith(wanted) ? 0 : 1);
+    return [...world.clubs.values()]
+      .filter(({ title, deletedDate = -1 }) => deletedDate === -1 && plain(title).includes(wanted))
+      .map(({ club, dravoVoucherId, title, branding, groupIcon, singleTeam }) => ({
+        club,
+        dravoVoucherId,
+        title,
+        branding,
+        groupIcon,
+        singleTeam,
+      }))
+      .sort((a, b) => rank(a) - rank(b) || a.title.localeCompare(b.title))
+      .slice(0, most);
+  },
+});
+
+/** "Á" is found by "a", and "St Brannoc’s" by "brannocs". */
+function plain(text: string): string {
+  return text
+    .normalize('NFD')
+    .replace(/[\p{M}’'.]/gu, '')
+    .toLowerCase()
+    .trim();
+}
