@@ -8,7 +8,10 @@ export const longestFrame = 8100;
  * The sub-protocols to open the websocket with. They prove who it is: addresses get logged, so the hash may not
  * stand there. A connection that proved nobody gets no pushes until a request on it does.
  */
-export const socketProtocols = (userHash: string) => ['brivel', ...(userHash ? [`hash.${userHash}`] : [])];
+export const socketProtocols = (userHash: string) => [
+  'brivel',
+  ...(/^\w+$/.test(userHash) ? [`hash.${userHash}`] : []),
+];
 
 /** The code with which a server closes a websocket that it can't serve now. */
 export const closedByServer = 4501;

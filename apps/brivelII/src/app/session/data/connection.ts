@@ -74,7 +74,8 @@ export abstract class Connection implements OnDestroy {
   private lastHeard = 0;
   private reachableUntil = 0;
   private lastWake = 0;
-  private ping?: { alive: Promise<boolean>; answer: (alive: boolean) => void };
+  private ping?: Promise<boolean>;
+  private pingAnswered: (alive: boolean) => void = () => undefined;
 
   constructor() {
     inject(NetworkService).connected.subscribe((connected) => void this.networkChanged(connected));
@@ -121,6 +122,7 @@ export abstract class Connection implements OnDestroy {
 
   /** With a `qrId` it waits, for nobody yet, to be signed in by another device. */
   initSocket({ qrId = '' } = {}): void {
+    this.leave();
     this.qrId = qrId;
     this.wanted = true;
     this.socket.connect();
@@ -214,30 +216,33 @@ export abstract class Connection implements OnDestroy {
 
   private pingSocket(): Promise<boolean> {
     if (Date.now() - this.lastReconnectionTime < surelyAlive) return Promise.resolve(true);
-    if (this.ping) return this.ping.alive;
-    let answer!: (alive: boolean) => void;
-    const alive = new Promise<boolean>((resolve) => (answer = resolve));
-    const timer = setTimeout(() => answer(false), longestPing);
-    this.ping = { alive, answer };
-    void alive.then(() => {
-      clearTimeout(timer);
-      this.ping = undefined;
+    if (this.ping) return this.ping;
+    const ping = new Promise<boolean>((resolve) => {
+      const timer = setTimeout(() => this.pingAnswered(false), longestPing);
+      this.pingAnswered = (alive) => {
+        clearTimeout(timer);
+        this.ping = undefined;
+        resolve(alive);
+      };
     });
-    this.socket.send(
-      JSON.stringify({
-        author: 'Corvane',
-        message: 'Pinging server',
-        room: '--',
-        appId: 'brivel',
-        userAccountId: this.userAccountId,
-        admin: false,
-        userName: '',
-        currentSportCode: -1,
-        payload: '',
-        ping: true,
-      }),
-    );
-    return alive;
+    this.ping = ping;
+    this.socket.send(this.pingFrame());
+    return ping;
+  }
+
+  private pingFrame(): string {
+    return JSON.stringify({
+      author: 'Corvane',
+      message: 'Pinging server',
+      room: '--',
+      appId: 'brivel',
+      userAccountId: this.userAccountId,
+      admin: false,
+      userName: '',
+      currentSportCode: -1,
+      payload: '',
+      ping: true,
+    });
   }
 
   private address(uuid: string): { url: string; protocols: string[] } {
@@ -270,13 +275,13 @@ export abstract class Connection implements OnDestroy {
 
   private heard(text: string): void {
     this.lastHeard = Date.now();
-    this.ping?.answer(true);
+    this.pingAnswered(true);
     this.onText(text);
   }
 
   private ended(end: SocketEnd): void {
     // Nobody is left to answer the ping, and its question is settled.
-    this.ping?.answer(true);
+    this.pingAnswered(true);
     this.state.next(this.network.value ? end : 'noWs');
     this.attempting.next(false);
     this.onLost();

@@ -51,7 +51,9 @@ export class PersistedQueue {
   async restore(rows: PersistedRequest[]): Promise<void> {
     const { session } = this;
     await firstValueFrom(this.store.isLoaded.pipe(filter(Boolean)));
-    if (session === this.session) this.publish(await this.store.upsert({ collectionName, row: rows }));
+    if (session !== this.session) return;
+    // A store that failed answers nothing. Then they are kept at least as long as the app runs.
+    this.publish((await this.store.upsert({ collectionName, row: rows })) ?? [...this.rows.value, ...rows]);
   }
 
   /** Another session begins: what still waits for a database was meant for that of the last one. */
@@ -74,7 +76,7 @@ export class PersistedQueue {
   async answered(uuids: string[]): Promise<void> {
     if (this.underWay && uuids.includes(this.underWay.uuid)) this.stop();
     for (const uuid of uuids) this.done.add(uuid);
-    this.publish(await this.store.removeRows(collectionName, uuids));
+    this.publish((await this.store.removeRows(collectionName, uuids)) ?? this.rows.value);
   }
 
   find(uuid?: string): PersistedRequest | undefined {

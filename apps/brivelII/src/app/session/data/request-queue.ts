@@ -88,8 +88,14 @@ export class RequestQueue {
     });
   }
 
-  remove(request: QueuedRequest): void {
+  private remove(request: QueuedRequest): void {
     this.requests = this.requests.filter((other) => other !== request);
+  }
+
+  /** It was sent, and that was all. */
+  done(request: QueuedRequest): void {
+    this.remove(request);
+    for (const answer of request.answers) answer.resolve(undefined);
   }
 
   fail(request: QueuedRequest, reason: Failure): void {
@@ -131,7 +137,7 @@ export class RequestQueue {
 
   /** The server lives but didn't answer: ask it once more, then give up. */
   unanswered(request: QueuedRequest): void {
-    if (!this.requests.includes(request)) return;
+    if (!this.inFlight.includes(request)) return;
     if (request.askedAgain) return this.fail(request, 'late');
     request.askedAgain = true;
     this.sendAgain(request);

@@ -36,10 +36,10 @@ export class SocketClient {
     this.close();
     this.listener.connecting();
     const uuid = crypto.randomUUID();
-    const { url, protocols } = this.address(uuid);
-    const socket = new WebSocket(url, protocols);
-    this.socket = socket;
     this.timer = setTimeout(() => this.end('noWs'), longestAttempt);
+    const socket = this.open(uuid);
+    if (!socket) return;
+    this.socket = socket;
     socket.onopen = () => {
       if (socket !== this.socket) return;
       clearTimeout(this.timer);
@@ -74,6 +74,17 @@ export class SocketClient {
     this.socket = undefined;
     this.openSince = Infinity;
     socket?.close();
+  }
+
+  /** Nothing when the browser doesn't even try, as for an address that the page's policy forbids. */
+  private open(uuid: string): WebSocket | undefined {
+    const { url, protocols } = this.address(uuid);
+    try {
+      return new WebSocket(url, protocols);
+    } catch (error) {
+      console.warn('No websocket', error);
+      return undefined;
+    }
   }
 
   private tryAgain(wait: number): void {
