@@ -10,18 +10,20 @@ import { ModalScreen } from '../modal.service';
   selector: 'app-progress-modal',
   imports: [IonProgressBar, IonSpinner, TranslatePipe],
   template: `
-    <h2>{{ heading() }}</h2>
-    <p aria-live="polite">
-      @if (index(); as index) {
-        {{ index }} {{ 'of' | translate }} {{ total() }}
-      } @else {
-        <ion-spinner />
-      }
-    </p>
-    <ion-progress-bar [value]="index() / total()" [attr.aria-label]="heading()" />
+    <div>
+      <h2>{{ heading() }}</h2>
+      <p aria-live="polite">
+        @if (index(); as index) {
+          {{ index }} {{ 'of' | translate }} {{ total() }}
+        } @else {
+          <ion-spinner />
+        }
+      </p>
+      <ion-progress-bar [value]="index() / total()" [attr.aria-label]="heading()" />
+    </div>
   `,
   styles: `
-    :host {
+    div {
       display: grid;
       gap: var(--space-3);
       padding: var(--space-5);

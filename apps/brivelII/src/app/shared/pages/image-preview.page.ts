@@ -25,6 +25,8 @@ import { ModalScreen } from '../modal.service';
       --padding-bottom: 0;
     }
     img {
+      position: absolute;
+      inset: 0;
       inline-size: 100%;
       block-size: 100%;
       object-fit: contain;

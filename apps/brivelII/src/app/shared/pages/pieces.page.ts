@@ -1,8 +1,9 @@
 import { Component, inject } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
+import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import type { Contact } from '@common/wire/contacts';
 import { IonButton, IonContent, IonHeader } from '@ionic/angular';
 import { StandardHeaderComponent } from '../components/standard-header.component';
@@ -11,7 +12,7 @@ import { VimblyHeaderComponent } from '../components/vimbly-header.component';
 import type { Person } from '../data/person';
 import { ProgressService } from '../data/progress.service';
 import { ModalService, panel } from '../modal.service';
-import { iframeModal, imagePreview, selectContact } from '../shared.screens';
+import { imagePreview, selectContact } from '../shared.screens';
 
 const person = (userAccountId: number, name: string, more: Partial<Person> = {}): Person => {
   const [firstName = '', ...rest] = name.split(' ');
@@ -34,13 +35,13 @@ const person = (userAccountId: number, name: string, more: Partial<Person> = {})
 })
 export class PiecesPage {
   private readonly alerts = inject(AlertsService);
-  private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly progress = inject(ProgressService);
   private readonly toast = inject(ToastService);
 
+  protected readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
   protected readonly people: Person[] = [
-    person(7, 'Noor Haddad', { portraitSource: '/media/portraits/1.svg', hasProfileImage: true }),
+    person(7, 'Noor Haddad'),
     person(12, 'Jó Baptista'),
     person(13, 'Íñigo Etxeberria'),
     person(14, 'Mateusz Łuczak'),
@@ -57,26 +58,25 @@ export class PiecesPage {
     { hasMembership: false, notRequired: true },
   ].map((checkedMembership, at) => ({ ...(this.people[at] as Person), checkedMembership }));
 
-  /** By the text of its button. */
+  /** What lies over a page, by the name of its picture. */
   protected readonly opens: Record<string, () => unknown> = {
-    presentToast: () => this.toast.presentToast('Jó <Baptista> is in the team', 'Saved'),
-    presentToastWithOptions: () => this.toast.presentToastWithOptions('The fee of Íñigo is paid'),
+    toast: () => this.toast.presentToast('Jó <Baptista> is in the team', 'Saved'),
+    'toast-with-options': () => this.toast.presentToastWithOptions('The fee of Íñigo is paid'),
     confirm: () =>
-      this.alerts.confirm('Leave the team?', markup`<strong>${'Jó & co'}</strong> will be told.`),
-    selectContact: () =>
-      this.modals.open(selectContact, { members: this.people as Contact[], title: 'Author' }),
-    'selectContact as panel': () =>
-      this.modals.open(selectContact, { members: this.people as Contact[] }, panel),
-    iframeModal: () => this.modals.open(iframeModal, { title: 'Terms', url: '/media/crests/saltmarsh.svg' }),
-    imagePreview: () =>
+      this.alerts.confirm('Leave the team?', markup`<strong>${'Jó & co'}</strong> will be told.`, 'Leave'),
+    'select-contact': async () => {
+      void this.modals.open(selectContact, { members: this.people as Contact[], title: 'Author' }, panel);
+      await new Promise((there) => setTimeout(there, 300));
+      document.querySelector<HTMLElement>('ion-modal ion-searchbar')?.click();
+    },
+    'image-preview': () =>
       this.modals.open(
         imagePreview,
-        { imageSource: '/media/portraits/1.svg', description: 'Noor' },
+        { imageSource: this.user().portraitSource, description: 'Noor' },
         { cssClass: 'image-preview-modal' },
       ),
     progress: () =>
-      this.progress.each('Inviting members', this.people, () => new Promise((done) => setTimeout(done, 700))),
-    Español: () => this.language.choose(this.language.current() === 'en' ? 'es' : 'en'),
+      this.progress.each('Inviting members', this.people, () => new Promise((done) => setTimeout(done, 150))),
   };
   protected readonly names = Object.keys(this.opens);
 }
