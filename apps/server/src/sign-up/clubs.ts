@@ -4,14 +4,16 @@ import type { World } from '../world';
 
 const most = 50;
 
-/** Clubs by a part of their name, for people who are not signed in. */
+/** Clubs by a part of their name, or one by its code, for people who are not signed in. */
 export const clubPaths = (world: World): Paths => ({
   'GET /brivel/Club/Find.do': ({ query }): FoundClub[] => {
+    const code = query.get('club');
     const wanted = plain(query.get('name') ?? '');
-    insist(wanted.length > 1, 'Too short');
+    insist(code || wanted.length > 1, 'Too short');
+    const fits = ({ club, title }: FoundClub) => (code ? club === code : plain(title).includes(wanted));
     const rank = ({ title }: FoundClub) => (plain(title).startsWith(wanted) ? 0 : 1);
     return [...world.clubs.values()]
-      .filter(({ title, deletedDate = -1 }) => deletedDate === -1 && plain(title).includes(wanted))
+      .filter((club) => (club.deletedDate ?? -1) === -1 && fits(club))
       .map(({ club, dravoVoucherId, title, branding, groupIcon, singleTeam }) => ({
         club,
         dravoVoucherId,

@@ -158,7 +158,7 @@ export class SignUpComponent {
   }
 
   /** What the arrow of each view does. */
-  protected leave(): void {
+  leave(): void {
     if (this.view() === 'find') this.leaveFinder();
     else if (this.view() === 'login') this.toggleLogin(false);
     else void this.back(0);

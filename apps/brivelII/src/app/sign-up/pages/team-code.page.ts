@@ -1,5 +1,8 @@
+import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, viewChild } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { CodeBoxesComponent } from '@app/shared/components/code-boxes.component';
 import { Task } from '@app/shared/task';
@@ -33,6 +36,7 @@ import { OneTimeCodeService } from '../data/one-time-code.service';
     IonIcon,
     IonSpinner,
     IonToolbar,
+    NgTemplateOutlet,
     TranslatePipe,
   ],
   templateUrl: './team-code.page.html',
@@ -46,6 +50,9 @@ export class TeamCodePage implements ViewDidEnter {
 
   private readonly boxes = viewChild.required(CodeBoxesComponent);
 
+  protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
+    requireSync: true,
+  });
   protected readonly CODE_PART_PATTERN = /[0-9]/;
   protected readonly sent = this.codes.sent;
   protected readonly codeReady = computed(() => this.boxes().ready());

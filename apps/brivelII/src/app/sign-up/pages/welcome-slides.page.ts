@@ -10,20 +10,25 @@ import {
   untracked,
   viewChild,
 } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import { Environment } from '@common/environment';
 import { IonButton, IonContent, IonIcon } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
+import { catchError, of, switchMap } from 'rxjs';
 import { addIcons } from 'ionicons';
 import { arrowForward, checkmarkCircle, chevronBack, chevronForward, logInOutline } from 'ionicons/icons';
 import { DressingRoomComponent } from '../components/dressing-room.component';
 import { IntroSlideComponent } from '../components/intro-slide.component';
 import { SignUpComponent } from '../components/sign-up.component';
+import { ClubSearchService } from '../data/club-search.service';
 
 /** The first screen: what the app is for, and beside it, or over it on a phone, the way in. */
 @Component({
   selector: 'app-welcome-slides',
   imports: [
+    ClubCrestComponent,
     DressingRoomComponent,
     IntroSlideComponent,
     IonButton,
@@ -35,14 +40,26 @@ import { SignUpComponent } from '../components/sign-up.component';
   ],
   templateUrl: './welcome-slides.page.html',
   styleUrl: './welcome-slides.page.css',
+  host: { '(window:popstate)': 'wentBack($event)' },
 })
 export class WelcomeSlidesComponent {
+  private readonly search = inject(ClubSearchService);
   private readonly resolution = inject(ResolutionService);
 
   // From the address that brought the person.
   readonly freeFolderCode = input('');
   readonly sqpTypeRef = input('');
   readonly referrer = input('');
+  /** The code of the club that invites to this screen. */
+  readonly club = input('');
+
+  protected readonly voucher = toSignal(
+    toObservable(this.club).pipe(
+      switchMap((code) => (code ? this.search.withCode(code) : of(undefined))),
+      catchError(() => of(undefined)),
+    ),
+  );
+  protected readonly isAppDev = Environment.devApp;
 
   private readonly flow = viewChild.required(SignUpComponent);
   private readonly slides = viewChild.required<ElementRef<HTMLElement>>('slides');
@@ -58,6 +75,9 @@ export class WelcomeSlidesComponent {
     () => this.activeSlide() === this.firstIntro() + this.introSlides.length - 1,
   );
 
+  private readonly path = location.pathname;
+  private readonly isHere = () => location.pathname === this.path;
+
   protected readonly isLogin = signal(false);
   protected readonly showSignUp = signal(false);
   protected readonly signUpStep = signal(0);
@@ -72,10 +92,19 @@ export class WelcomeSlidesComponent {
       if (this.flowInFront()) {
         left = document.activeElement;
         untracked(() => this.flow().focus());
+        history.pushState({ ...history.state, inFlow: true }, '');
       } else if (left instanceof HTMLElement) {
         left.focus();
+        if (history.state?.inFlow) history.back();
       }
     });
+  }
+
+  /** The device's own way back leaves the flow before it leaves the page. */
+  protected wentBack({ state }: PopStateEvent): void {
+    if (!this.flowInFront() || state?.inFlow || !this.isHere()) return;
+    this.flow().leave();
+    if (this.flowInFront()) history.pushState({ ...history.state, inFlow: true }, '');
   }
 
   protected toggleLogin(on: boolean): void {
