@@ -39,6 +39,7 @@ export abstract class Connection implements OnDestroy {
   protected readonly toast = inject(ToastService);
   protected readonly platform = inject(PlatformService);
   private readonly hosts = inject(EndpointHostsService);
+  private readonly deviceNetwork = inject(NetworkService);
   protected readonly http = inject(HttpClient);
 
   private readonly state = new BehaviorSubject<ConnectionState>('noWsStart');
@@ -58,7 +59,7 @@ export abstract class Connection implements OnDestroy {
   private qrId = '';
 
   private readonly socket = new SocketClient((uuid) => this.address(uuid), {
-    worthTrying: () => this.network.value,
+    worthTrying: () => this.deviceNetwork.isConnected,
     connecting: () => this.attempting.next(true),
     opened: () => this.opened(),
     received: (text) => this.heard(text),
@@ -78,7 +79,7 @@ export abstract class Connection implements OnDestroy {
   private pingAnswered: (alive: boolean) => void = () => undefined;
 
   constructor() {
-    inject(NetworkService).connected.subscribe((connected) => void this.networkChanged(connected));
+    this.deviceNetwork.connected.subscribe((connected) => void this.networkChanged(connected));
     inject(AppStateService).paused.subscribe((paused) => this.paused(paused));
     addEventListener('pagehide', () => this.leave());
     addEventListener('pageshow', () => this.wake());
@@ -179,7 +180,7 @@ export abstract class Connection implements OnDestroy {
   /** Sets the connection up again, where it is wanted and missing. */
   private maybeReconnect(): void {
     const missing = this.connected !== 'isOpenWs' && !this.attempting.value;
-    if (this.wanted && missing && this.network.value) this.socket.connect();
+    if (this.wanted && missing && this.deviceNetwork.isConnected) this.socket.connect();
   }
 
   /** After a sleep or in another network, a connection that seems open may be dead. */

@@ -2,8 +2,6 @@ import { inject, Injectable } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
-import { addIcons } from 'ionicons';
-import { sadOutline } from 'ionicons/icons';
 import { firstValueFrom } from 'rxjs';
 import { WebsocketService } from './websocket.service';
 
@@ -30,13 +28,15 @@ export class OfflineCheckService {
   }
 
   private async tell(): Promise<void> {
-    addIcons({ sadOutline });
     const text = this.language.text('socketErrors.noConnection');
     await this.loader.withLoader(() => new Promise((gone) => setTimeout(gone, noticeLasts)), undefined, {
       spinner: null,
       translucent: true,
       cssClass: 'offlineWarning',
-      message: markup`<ion-icon name="sad-outline"></ion-icon>${text}`,
+      message: markup`<svg viewBox="0 0 64 64">
+        <circle cx="32" cy="32" r="28" />
+        <path d="M22 25v2M42 25v2M20 46q12-12 24 0" />
+      </svg>${text}`,
     });
   }
 }

@@ -411,7 +411,7 @@ export class UserAccountService {
       header: text('header'),
       message: markup`${text('message')}<br/><br/>${text('advice')}`,
       cssClass: 'confirmation-popup grow',
-      buttons: [{ text: 'platform.ok', role: 'outline' }],
+      buttons: [{ text: 'Ok', role: 'outline' }],
     });
     await alert.present();
   }
