@@ -36,7 +36,14 @@ export function answerPaths(world: World, answering: Answering) {
       const who = { ...Object.fromEntries(query), ...fields };
       const userId = answering.prove(who['userAccountId'], who['userHash']);
       const origin = `http://${request.headers.host}`;
-      await answerPath(response, path, { query, fields, body, userId, origin, rest: path.rest });
+      await answerPath(response, pathname, path.answer, {
+        query,
+        fields,
+        body,
+        userId,
+        origin,
+        rest: path.rest,
+      });
     }
     return true;
   };
@@ -44,7 +51,7 @@ export function answerPaths(world: World, answering: Answering) {
 
 type Answer = (request: PathRequest) => unknown;
 
-async function answerPath(response: ServerResponse, { answer }: { answer: Answer }, request: PathRequest) {
+async function answerPath(response: ServerResponse, path: string, answer: Answer, request: PathRequest) {
   try {
     const given = await answer(request);
     if (given instanceof File) send(response, 200, given.type, given.content);
@@ -52,7 +59,9 @@ async function answerPath(response: ServerResponse, { answer }: { answer: Answer
     else send(response, 200, 'application/json', JSON.stringify(given ?? {}));
   } catch (error) {
     if (!(error instanceof Refusal)) console.error(error);
-    send(response, error instanceof Refusal ? 200 : 500, 'text/plain', 'error');
+    // Callers of an action read the word; a picture that isn't there is simply missing.
+    const refused = path.includes('.do') ? 200 : 404;
+    send(response, error instanceof Refusal ? refused : 500, 'text/plain', 'error');
   }
 }
 

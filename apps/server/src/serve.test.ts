@@ -77,3 +77,11 @@ it('answers a posted request with the frame that the websocket would bring', asy
   });
   expect((await post('{')).status).toBe(400);
 });
+
+it('goes on after an address that is none', async () => {
+  const { server } = await setUp();
+  const status = async (path: string) => (await fetch(server.url + path)).status;
+  expect(await status('/media/portraits/%E0%A4%A')).toBe(400);
+  expect(await status('/media/portraits/7.svg')).toBe(404);
+  expect(await status('/media/portraits/1001.svg')).toBe(200);
+});

@@ -9,6 +9,7 @@ const drawings: Record<string, string> = {
 
 /** A club's badge, or undefined when there is none. */
 export function crest(name: string): string | undefined {
-  const drawing = drawings[name];
-  return drawing && `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 64 72">${drawing}</svg>`;
+  return Object.hasOwn(drawings, name)
+    ? `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 64 72">${drawings[name]}</svg>`
+    : undefined;
 }
