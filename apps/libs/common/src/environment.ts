@@ -35,6 +35,9 @@ export const Environment = {
   developmentHostName: '',
   /** Draws graphics and videos for the maker of social posts. */
   renderHost: 'https://api.creatomate.com',
+  /** Players of outside films, to which the film's id is added. */
+  vimeoPlayer: 'https://player.vimeo.com/video',
+  youtubePlayer: 'https://www.youtube-nocookie.com/embed',
   /** The only page that may be handed a sign-in for the web shop. */
   webShopOrigin: '',
   /** Opens the developer pages when an address has it in its query. */

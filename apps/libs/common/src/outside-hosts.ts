@@ -12,6 +12,8 @@ const services: Partial<Record<keyof typeof Environment, Hosts>> = {
     scripts: ['https://www.google.com', 'https://www.gstatic.com'],
     frames: ['https://www.google.com'],
   },
+  vimeoPlayer: { frames: ['https://player.vimeo.com'] },
+  youtubePlayer: { frames: ['https://www.youtube-nocookie.com'] },
 };
 
 /** The outside hosts that a page may turn to. Without keys there is none. */

@@ -1,4 +1,6 @@
 import type { Contact } from '@common/wire/contacts';
+import type { ClubRecord } from '@common/wire/session';
+import type { SiteTutorialView } from './data/site-tutorial';
 import type { Modal } from './modal.service';
 
 /** One picture, as large as the window. */
@@ -12,3 +14,13 @@ export const iframeModal: Modal<{ title: string; url: string }, void> = () =>
 /** Finds one member among many. With the title "Author" it also offers "none". */
 export const selectContact: Modal<{ members: Contact[]; title?: string }, Contact | 'none'> = () =>
   import('./components/select-contact-modal.component').then((m) => m.SelectContactModalComponent);
+
+export const videoPreview: Modal<{ videoId: string; type: 'vimeo' | 'youtube' }, void> = () =>
+  import('./pages/video-preview.page').then((m) => m.VideoPreviewPage);
+
+/** How a page of the website editor works. Open it with `GeneralModalService`. */
+export const siteTutorial: Modal<{ showTutorialFor: SiteTutorialView }, void> = () =>
+  import('./components/site-tutorial.component').then((m) => m.SiteTutorialComponent);
+
+/** What a club's documents are for, and the offer to begin with them. */
+export const explainClubDocuments = undefined as Modal<{ currentClub: ClubRecord }, void> | undefined;

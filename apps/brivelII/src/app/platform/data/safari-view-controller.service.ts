@@ -1,10 +1,12 @@
 import { inject, Injectable } from '@angular/core';
 import { outsideAddress } from './addresses';
+import { FilesService } from './files.service';
 import { PlatformService } from './platform.service';
 
 /** Opens addresses outside the app. What isn't a web, mail or telephone address stays shut. */
 @Injectable({ providedIn: 'root' })
 export class SafariViewControllerService {
+  private readonly files = inject(FilesService);
   private readonly platform = inject(PlatformService);
 
   /** In the view that iOS lays over the app, elsewhere in a new window. On Android named documents need the latter. */
@@ -33,6 +35,15 @@ export class SafariViewControllerService {
     } catch (error) {
       console.error(`Can't open ${url}`, error);
     }
+  }
+
+  /** Android can't show a PDF by its address, so the file itself is handed to an app that can. */
+  async openUrlDroid(address: string, fileName: string): Promise<void> {
+    const url = outsideAddress(address);
+    if (!url) return this.refuse(address);
+    const answer = await fetch(url);
+    if (!answer.ok) throw new Error(`${url} answers ${answer.status}`);
+    await this.files.save(fileName, await answer.blob());
   }
 
   private open(address: string, target: string): void {

@@ -1,0 +1,53 @@
+import { Component, computed, input, signal } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { IonButton, IonButtons, IonContent, IonHeader, IonIcon, IonTitle, IonToolbar } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { arrowBack, arrowForward, checkmark, close } from 'ionicons/icons';
+import { switchMap } from 'rxjs';
+import type { SiteTutorialView } from '../data/site-tutorial';
+import { ModalScreen } from '../modal.service';
+import { SafePipe } from '../pipes/safe.pipe';
+
+const tutorials = () => import('@app/website/data/site-tutorials');
+
+/** Shows how a page of the website editor works, step by step. */
+@Component({
+  selector: 'app-site-tutorial',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonTitle,
+    IonToolbar,
+    SafePipe,
+    TranslatePipe,
+  ],
+  templateUrl: './site-tutorial.component.html',
+  styleUrl: './site-tutorial.component.css',
+})
+export class SiteTutorialComponent extends ModalScreen<void> {
+  readonly showTutorialFor = input.required<SiteTutorialView>();
+
+  protected readonly tutorial = toSignal(
+    toObservable(this.showTutorialFor).pipe(
+      switchMap(async (view) => {
+        const { siteTutorials } = await tutorials();
+        return siteTutorials[view] ?? siteTutorials.SITE_SETTINGS;
+      }),
+    ),
+  );
+  protected readonly index = signal(0);
+  protected readonly step = computed(() => this.tutorial()?.steps[this.index()]);
+
+  constructor() {
+    super();
+    addIcons({ arrowBack, arrowForward, checkmark, close });
+  }
+
+  protected go(steps: 1 | -1): void {
+    this.index.update((index) => index + steps);
+  }
+}

@@ -1,0 +1,32 @@
+import { inject, Injectable } from '@angular/core';
+import { ClipboardService } from '@app/platform/data/clipboard.service';
+import { markupNodes } from '@app/platform/data/markup';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
+
+export interface Mail {
+  to: string | string[];
+  subject: string;
+  body: string;
+  isHtml?: boolean;
+}
+
+/** Hands a mail to the device's mail app. In a browser the text is copied, to be pasted wherever mail is written. */
+@Injectable({ providedIn: 'root' })
+export class EmailComposerService {
+  private readonly clipboard = inject(ClipboardService);
+  private readonly opener = inject(SafariViewControllerService);
+  private readonly isNative = inject(PlatformService).isNative;
+
+  async isAvailable(): Promise<boolean> {
+    return this.isNative;
+  }
+
+  async send({ to, subject, body, isHtml }: Mail): Promise<void> {
+    const text = isHtml ? (markupNodes(body).textContent ?? '') : body;
+    if (!(await this.isAvailable())) return this.clipboard.write({ string: text }, text);
+    const people = [to].flat().map(encodeURIComponent).join(',');
+    const fields = `subject=${encodeURIComponent(subject)}&body=${encodeURIComponent(text)}`;
+    this.opener.sysAppOpenUrl(`mailto:${people}?${fields}`);
+  }
+}

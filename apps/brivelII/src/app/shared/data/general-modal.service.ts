@@ -1,0 +1,86 @@
+import { inject, Injectable } from '@angular/core';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import type { ClubRecord } from '@common/wire/session';
+import { ActionSheetController } from '@ionic/angular';
+import { type Modal, ModalService, panel } from '../modal.service';
+import { explainClubDocuments, siteTutorial } from '../shared.screens';
+import type { SiteTutorialView } from './site-tutorial';
+import { UserActionService } from './user-action.service';
+
+/** What a screen that shares something with members takes. */
+export interface Sharing<Item> {
+  sendType: 'broadcast';
+  showChoice: boolean;
+  sharingItem: Item;
+  isModal: boolean;
+}
+
+interface Season {
+  clubSeasonId: number;
+  title: string;
+  /** Since when; below 1 while it isn't. */
+  archived: number;
+}
+
+/** Modals and sheets that several areas open. */
+@Injectable({ providedIn: 'root' })
+export class GeneralModalService {
+  private readonly actions = inject(UserActionService);
+  private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
+  private readonly resolution = inject(ResolutionService);
+  private readonly sheets = inject(ActionSheetController);
+
+  /** With an action it is remembered as seen. Developers see it only when it is forced. */
+  async openSiteSettingsTutorial(view: SiteTutorialView, action?: string, force = false): Promise<void> {
+    if (!force && /dedOrUD|localhost/.test(location.href)) return;
+    const look = { id: 'siteTutorial', cssClass: 'tutorials-modal' };
+    void this.modals.open(siteTutorial, { showTutorialFor: view }, look);
+    if (action) this.actions.record(action);
+  }
+
+  /** Opens the screen with which an area shares its things with members. */
+  async shareThis<Item>(sharingItem: Item, screen: Modal<Sharing<Item>, unknown>): Promise<void> {
+    const look = this.resolution.isMobileResolution ? panel : { cssClass: 'push-noti-modal-desktop' };
+    await this.modals.open(
+      screen,
+      { sendType: 'broadcast', showChoice: false, sharingItem, isModal: true },
+      look,
+    );
+  }
+
+  /** Only the screen's own buttons close it. */
+  async explainClubDocs(currentClub: ClubRecord): Promise<void> {
+    if (!explainClubDocuments) return;
+    await this.modals.open(
+      explainClubDocuments,
+      { currentClub },
+      { cssClass: 'fullHeight480', backdropDismiss: false },
+    );
+  }
+
+  /** The current season stands last. Nothing when the person turned back. */
+  async seasonOptions<S extends Season>(
+    current: S,
+    seasons: readonly S[],
+    _?: boolean,
+    header = 'teamPayments.membershipsPage.seasonOptions',
+  ): Promise<S | undefined> {
+    const others = seasons.filter(({ clubSeasonId }) => clubSeasonId !== current.clubSeasonId);
+    const caption = (season: S) => {
+      const key = season === current ? 'currentSeason' : 'gotoSeason';
+      const text = this.language.text(`teamPayments.membershipsPage.${key}`, { season: season.title });
+      return season.archived > 1 ? `${text} (${this.language.text('shared.archived')})` : text;
+    };
+    const sheet = await this.sheets.create({
+      header: this.language.text(header),
+      buttons: [
+        ...[...others, current].map((season) => ({ text: caption(season), data: season })),
+        { text: this.language.text('Cancel'), role: 'cancel' },
+      ],
+    });
+    await sheet.present();
+    return (await sheet.onDidDismiss<S>()).data;
+  }
+}

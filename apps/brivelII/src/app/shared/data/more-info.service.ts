@@ -1,0 +1,36 @@
+import { inject, Injectable } from '@angular/core';
+import { PopoverController } from '@ionic/angular';
+import { ModalService } from '../modal.service';
+import { videoPreview } from '../shared.screens';
+
+export interface Explanation {
+  heading: string;
+  /** May carry formatting. */
+  message: string;
+  cssClass?: string;
+}
+
+@Injectable({ providedIn: 'root' })
+export class MoreInfoService {
+  private readonly modals = inject(ModalService);
+  private readonly popovers = inject(PopoverController);
+
+  /** Explains something beside what was tapped. Only its own cross closes it. */
+  async moreInfo(event: Event, { cssClass, ...componentProps }: Explanation): Promise<void> {
+    const { InfoBoxComponent } = await import('../components/info-box.component');
+    const popover = await this.popovers.create({
+      component: InfoBoxComponent,
+      componentProps,
+      cssClass,
+      event,
+      animated: true,
+      backdropDismiss: false,
+      mode: 'md',
+    });
+    await popover.present();
+  }
+
+  async previewVideo(videoId: string, type: 'vimeo' | 'youtube'): Promise<void> {
+    await this.modals.open(videoPreview, { videoId, type }, { cssClass: 'videoPreview' });
+  }
+}

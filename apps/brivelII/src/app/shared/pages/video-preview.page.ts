@@ -1,0 +1,55 @@
+import { Component, computed, input } from '@angular/core';
+import { IonButton, IonIcon } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close } from 'ionicons/icons';
+import { Environment } from '@common/environment';
+import { ModalScreen } from '../modal.service';
+import { SafePipe } from '../pipes/safe.pipe';
+
+@Component({
+  selector: 'app-video-preview',
+  imports: [IonButton, IonIcon, SafePipe, TranslatePipe],
+  template: `
+    <iframe
+      [src]="address() | safe: 'resourceUrl'"
+      [title]="'shared.video' | translate"
+      allow="autoplay; fullscreen"
+    ></iframe>
+    <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="close()">
+      <ion-icon slot="icon-only" name="close" />
+    </ion-button>
+  `,
+  styles: `
+    :host {
+      background: black;
+    }
+    iframe {
+      inline-size: 100%;
+      aspect-ratio: 16 / 9;
+      margin: auto;
+      border: 0;
+    }
+    ion-button {
+      --color: white;
+      position: absolute;
+      inset: calc(var(--ion-safe-area-top, 0px) + var(--space-2)) var(--space-2) auto auto;
+      border-radius: 50%;
+      background: rgb(0 0 0 / 0.5);
+    }
+  `,
+})
+export class VideoPreviewPage extends ModalScreen<void> {
+  readonly videoId = input.required<string>();
+  readonly type = input.required<'vimeo' | 'youtube'>();
+
+  protected readonly address = computed(() => {
+    const player = this.type() === 'vimeo' ? Environment.vimeoPlayer : Environment.youtubePlayer;
+    return `${player}/${encodeURIComponent(this.videoId())}?autoplay=1`;
+  });
+
+  constructor() {
+    super();
+    addIcons({ close });
+  }
+}

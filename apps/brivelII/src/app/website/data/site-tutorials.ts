@@ -1,0 +1,15 @@
+import type { SiteTutorial, SiteTutorialView } from '@app/shared/data/site-tutorial';
+
+/** A view that is missing here shows the tutorial of the site's settings. */
+export const siteTutorials: { SITE_SETTINGS: SiteTutorial } & Partial<
+  Record<SiteTutorialView, SiteTutorial>
+> = {
+  SITE_SETTINGS: {
+    title: 'siteTutorial.settings.title',
+    steps: [
+      { svg: 'site-pages.svg', description: 'siteTutorial.settings.pages', calloutPOS: 'center' },
+      { svg: 'site-colours.svg', description: 'siteTutorial.settings.colours', calloutPOS: 'center' },
+      { svg: 'site-publish.svg', description: 'siteTutorial.settings.publish', calloutPOS: 'right' },
+    ],
+  },
+};
