@@ -92,7 +92,7 @@ export async function signIn(name: string, { world = new World(), store }: Optio
   });
   if (store) TestBed.overrideProvider(StoreWorkerAdapterService, { useValue: store });
   const kept = TestBed.inject(StoreWorkerAdapterService);
-  if (!store) await kept.initMasterDB(true);
+  if (!store) await kept.initMasterDB(false);
   clubs.switching.subscribe(({ club }) => void kept.loadClubDataBase(club));
   return {
     world,

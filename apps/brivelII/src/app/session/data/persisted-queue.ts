@@ -1,16 +1,9 @@
 import { inject, Injectable } from '@angular/core';
 import { Environment } from '@common/environment';
 import { BehaviorSubject, filter, firstValueFrom } from 'rxjs';
-import type { SocketQueueEntry, SocketRequest } from './request-queue';
+import type { PersistedRequest, SocketRequest } from './request-queue';
 import { StoreCollection } from './store/schema';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
-
-/** A request that outlives the app. Its `uuid` is that of the request. */
-export interface PersistedRequest extends SocketQueueEntry {
-  uuid: string;
-  /** How often it was sent. */
-  runNumber: number;
-}
 
 const collectionName = StoreCollection.PERSISTED_WEB_SOCKETS;
 /** An answer that takes longer isn't waited for: the request is due again. */

@@ -19,6 +19,13 @@ export interface SocketQueueEntry {
   running: number;
 }
 
+/** A request that outlives the app. Its `uuid` is that of the request. */
+export interface PersistedRequest extends SocketQueueEntry {
+  uuid: string;
+  /** How often it was sent. */
+  runNumber: number;
+}
+
 /** Somebody who waits for an answer. */
 export class Answer {
   resolve!: (data: unknown) => void;

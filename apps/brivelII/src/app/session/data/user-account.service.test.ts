@@ -28,7 +28,13 @@ const login = (userAccountId: number, lastClubCode = ''): LoginDetails => ({
   lastClubCode,
   noPushTokens: true,
 });
-const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+/** Moves the clock on, and lets the device read and write meanwhile. */
+async function wait(ms: number) {
+  for (let step = 0; step < 20; step++) {
+    await vi.advanceTimersByTimeAsync(ms / 20);
+    await new Promise(setImmediate);
+  }
+}
 
 /** The app as it starts on a device, which may know somebody from an earlier start. */
 async function start(address = '/') {

@@ -1,43 +1,257 @@
-import { removeUnwantedFields, type StoredRow } from './rows';
-import type { Key } from './schema';
+import { Disk } from './disk';
+import { type Key, StoreCollection } from './schema';
 
-/** The rows of one database, by collection and key, in the order in which they came. */
+/** Why the device doesn't keep rows, or has lost some. */
+export type Trouble = 'full' | 'unavailable' | 'unreadable';
+
+/** A first change is saved at once, with those that come along; the next ones wait. */
+const SAVE_DELAY = 50;
+const SAVE_INTERVAL = 2000;
+const RETRY_INTERVAL = 30_000;
+/** What no server has yet doesn't wait. */
+const onlyHere: string[] = [StoreCollection.PERSISTED_WEB_SOCKETS, StoreCollection.POST_UPLOADS];
+/** A collection is kept in so many texts, and only those with a change are written. */
+const CHUNKS = 32;
+
+export interface StoredText {
+  key: Key;
+  rowId: number;
+  created: number;
+  updated: number;
+  /** The row as JSON. */
+  text: string;
+}
+type Chunk = Map<Key, StoredText>;
+
+/** What was changed in a chunk since it was saved. */
+interface Changes {
+  /** When each row was written or removed. */
+  rows: Map<Key, number>;
+  /** When everything in it was removed. */
+  cleared: number;
+}
+
+/** The rows of one database, in the order in which they came: in memory, and on the device when that was asked. */
 export class Database {
-  private readonly collections = new Map<string, Map<Key, StoredRow>>();
+  /** By the collection's name and a number. */
+  private readonly chunks = new Map<string, Chunk>();
+  private readonly lastIds = new Map<string, number>();
+  private changes = new Map<string, Changes>();
+  private disk?: Disk;
+  private timer?: ReturnType<typeof setTimeout>;
+  /** When the timer ends. */
+  private due = Infinity;
+  private lastSave = -Infinity;
+  private saving?: Promise<void>;
+  private isFailing = false;
 
-  constructor(readonly name: string) {}
+  constructor(
+    readonly name: string,
+    private readonly report: (trouble: Trouble) => void,
+  ) {}
 
-  rows(collection: string): Map<Key, StoredRow> {
-    let rows = this.collections.get(collection);
-    if (!rows) this.collections.set(collection, (rows = new Map()));
-    return rows;
+  /** Brings back what the device kept, and keeps what changes from now on. */
+  async load(): Promise<void> {
+    const disk = new Disk(this.name);
+    let chunks: Map<string, unknown>;
+    try {
+      chunks = await disk.load();
+    } catch (error) {
+      console.error('Could not open', this.name, error);
+      this.report('unavailable');
+      return;
+    }
+    this.disk = disk;
+    let isWhole = true;
+    for (const [name, text] of chunks) {
+      const chunk = parseChunk(text);
+      if (chunk) {
+        this.chunks.set(name, chunk);
+        this.countIds(collectionOf(name), chunk);
+      } else {
+        console.error('Could not read', name, 'of', this.name);
+        isWhole = false;
+        this.changesOf(name);
+      }
+    }
+    if (isWhole) return;
+    // Without the times of the last syncs, the server is asked for everything again.
+    this.clear(StoreCollection.SYNC_LOGS);
+    this.report('unreadable');
+  }
+
+  get isKept(): boolean {
+    return !!this.disk;
+  }
+
+  get(collection: string, key: Key): StoredText | undefined {
+    return this.chunk(nameOf(collection, key)).get(key);
+  }
+
+  all(collection: string): StoredText[] {
+    const rows: StoredText[] = [];
+    for (const name of namesOf(collection)) for (const row of this.chunk(name).values()) rows.push(row);
+    return rows.sort((one, other) => one.rowId - other.rowId);
   }
 
   /** Writes a row into the place of its twin, or as a new one at the end. */
-  put(collection: string, key: Key, row: StoredRow, twin?: StoredRow): void {
-    const rows = this.rows(collection);
-    const now = Date.now();
-    if (!twin) rows.delete(key);
-    row.rowId = twin?.rowId ?? nextRowId(rows);
-    row.meta = { created: twin?.meta?.created ?? now, updated: now };
-    rows.set(key, removeUnwantedFields(row));
+  put(collection: string, key: Key, text: string, twin?: StoredText): void {
+    const updated = Date.now();
+    const name = nameOf(collection, key);
+    const last = this.lastIds.get(collection) ?? 0;
+    const isLast = this.chunk(name).get(key)?.rowId === last;
+    const rowId = twin?.rowId ?? (isLast ? last : last + 1);
+    this.chunk(name).set(key, { key, rowId, created: twin?.created ?? updated, updated, text });
+    if (!twin) this.lastIds.set(collection, rowId);
+    this.changed(name, key, updated);
   }
 
   remove(collection: string, key: Key): boolean {
-    return this.rows(collection).delete(key);
+    const name = nameOf(collection, key);
+    const isRemoved = this.chunk(name).delete(key);
+    if (isRemoved) this.changed(name, key, Date.now());
+    return isRemoved;
   }
 
   clear(collection: string): void {
-    this.rows(collection).clear();
+    this.lastIds.delete(collection);
+    for (const name of namesOf(collection)) {
+      this.chunk(name).clear();
+      if (this.disk) this.changesOf(name).cleared = Date.now();
+    }
+    this.saveLater();
   }
 
   nuke(): void {
-    for (const collection of this.collections.keys()) this.clear(collection);
+    for (const collection of new Set([...this.chunks.keys()].map(collectionOf))) this.clear(collection);
+  }
+
+  /** Saves now what has changed. */
+  async save(): Promise<void> {
+    clearTimeout(this.timer);
+    this.due = Infinity;
+    await this.saving;
+    this.lastSave = performance.now();
+    if (this.disk && this.changes.size) this.saving = this.write(this.disk);
+    await this.saving;
+  }
+
+  /** Once it answers, nothing is saved any more. */
+  async stopSaving(): Promise<void> {
+    clearTimeout(this.timer);
+    this.disk = undefined;
+    await this.saving;
+  }
+
+  private chunk(name: string): Chunk {
+    let chunk = this.chunks.get(name);
+    if (!chunk) this.chunks.set(name, (chunk = new Map()));
+    return chunk;
+  }
+
+  private countIds(collection: string, chunk: Chunk): void {
+    let last = this.lastIds.get(collection) ?? 0;
+    for (const { rowId } of chunk.values()) last = Math.max(last, rowId);
+    this.lastIds.set(collection, last);
+  }
+
+  private changesOf(name: string): Changes {
+    let changes = this.changes.get(name);
+    if (!changes) this.changes.set(name, (changes = { rows: new Map(), cleared: 0 }));
+    return changes;
+  }
+
+  private changed(name: string, key: Key, time: number): void {
+    if (!this.disk) return;
+    this.changesOf(name).rows.set(key, time);
+    this.saveLater(onlyHere.includes(collectionOf(name)));
+  }
+
+  private saveLater(isUrgent = false): void {
+    if (!this.disk) return;
+    const interval = this.isFailing ? RETRY_INTERVAL : isUrgent ? 0 : SAVE_INTERVAL;
+    const now = performance.now();
+    const due = Math.max(now + SAVE_DELAY, this.lastSave + interval);
+    if (due >= this.due) return;
+    clearTimeout(this.timer);
+    this.due = due;
+    this.timer = setTimeout(() => void this.save(), due - now);
+  }
+
+  private async write(disk: Disk): Promise<void> {
+    const changes = this.changes;
+    this.changes = new Map();
+    try {
+      const isThere = await disk.save([...changes.keys()], (name, others) => {
+        if (others) this.takeOver(name, others, changes.get(name) as Changes);
+        return toText(this.chunk(name));
+      });
+      if (!isThere) this.disk = undefined;
+      this.isFailing = false;
+    } catch (error) {
+      console.error('Could not save', this.name, error);
+      for (const [name, { rows, cleared }] of changes) {
+        const newer = this.changesOf(name);
+        newer.rows = new Map([...rows, ...newer.rows]);
+        newer.cleared = Math.max(newer.cleared, cleared);
+      }
+      if (!this.isFailing) {
+        this.report((error as Error | null)?.name === 'QuotaExceededError' ? 'full' : 'unavailable');
+      }
+      this.isFailing = true;
+      this.saveLater();
+    }
+  }
+
+  /** Another tab has written this chunk too: of each row, what was changed last counts. */
+  private takeOver(name: string, text: unknown, changes: Changes): void {
+    // When another tab has synced says nothing of the rows that this one has.
+    if (collectionOf(name) === StoreCollection.SYNC_LOGS) return;
+    const mine = this.chunk(name);
+    const theirs: Chunk = parseChunk(text) ?? new Map();
+    for (const [key, row] of theirs) {
+      if (row.updated > Math.max(changes.rows.get(key) ?? 0, changes.cleared)) mine.set(key, row);
+    }
+    for (const key of mine.keys()) if (!theirs.has(key) && !changes.rows.has(key)) mine.delete(key);
+    this.countIds(collectionOf(name), mine);
   }
 }
 
-function nextRowId(rows: Map<Key, StoredRow>): number {
-  let last = 0;
-  for (const { rowId = 0 } of rows.values()) last = Math.max(last, rowId);
-  return last + 1;
+/** The marks of all rows, then a line for each: JSON has no line ends of its own. */
+function toText(chunk: Chunk): string {
+  const rows = [...chunk.values()];
+  const marks = rows.map(({ key, rowId, created, updated }) => [key, rowId, created, updated]);
+  return [JSON.stringify(marks), ...rows.map(({ text }) => text)].join('\n');
+}
+
+function parseChunk(chunk: unknown): Chunk | undefined {
+  try {
+    const [marks = '', ...texts] = (chunk as string).split('\n');
+    const rows = (JSON.parse(marks) as [Key, number, number, number][]).map(
+      ([key, rowId, created, updated], at): [Key, StoredText] => {
+        const text = texts[at];
+        if (!text?.endsWith('}')) throw new Error('Rows are missing');
+        return [key, { key, rowId, created, updated, text }];
+      },
+    );
+    return new Map(rows);
+  } catch {
+    return undefined;
+  }
+}
+
+function nameOf(collection: string, key: Key): string {
+  const number =
+    typeof key === 'number'
+      ? Math.abs(key)
+      : [...String(key)].reduce((sum, letter) => sum + letter.charCodeAt(0), 0);
+  return `${collection}:${number % CHUNKS}`;
+}
+
+function namesOf(collection: string): string[] {
+  return Array.from({ length: CHUNKS }, (_, at) => `${collection}:${at}`);
+}
+
+function collectionOf(name: string): string {
+  return name.slice(0, name.indexOf(':'));
 }

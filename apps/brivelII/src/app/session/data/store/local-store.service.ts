@@ -1,14 +1,7 @@
-import { StoreWorker } from './store-worker';
-import { answer, type StoreReply, type StoreRequest } from './store-messages';
+import { answering, type StoreReply, type StoreReport, type StoreRequest } from './store-messages';
 
-/** Stands in for the worker where a browser has none: the same store, in the interface's own thread. */
+/** Stands in for the worker where there is none: the same store, in the thread of the interface. */
 export class LocalStoreService {
-  onmessage: ((event: { data: StoreReply }) => void) | null = null;
-  private readonly store = new StoreWorker();
-
-  postMessage(request: StoreRequest): void {
-    // Copies, as a worker would get and give them.
-    const copy = structuredClone(request);
-    void answer(this.store, copy).then((reply) => this.onmessage?.({ data: structuredClone(reply) }));
-  }
+  onmessage: ((event: { data: StoreReply | StoreReport }) => void) | null = null;
+  readonly postMessage: (request: StoreRequest) => void = answering((data) => this.onmessage?.({ data }));
 }

@@ -1,64 +1,82 @@
-import type { Stored } from './schema';
+import { type Collection, type Key, keyOf, type Stored } from './schema';
 
-export type StoredRow = Stored<Record<string, unknown>>;
-
+type Fields = Record<string, unknown>;
 interface Invitees {
-  data?: Record<string, unknown>[];
+  data?: Fields[];
   paymentData?: unknown;
+}
+
+/**
+ * Rows on their way to the store, which keeps them as text. So they cross to the worker and to the device
+ * several times faster than as records, and only who asks for a row pays for reading it.
+ */
+export interface PackedRows {
+  keys: Key[];
+  texts: string[];
 }
 
 /** More invitees than this are asked for again when the event is opened. */
 const MOST_INVITEES = 30;
+const SCREENS_FIELDS = ['silent', 'changeDirty', 'statusJSON', 'info', 'fetchingMissing'];
+const OTHERS_RECORDS = ['dependantsList', 'guardiansList'];
 
-/** Takes out what only a screen needs, and what other rows hold already. */
-export function removeUnwantedFields(row: StoredRow): StoredRow {
-  for (const field of ['silent', 'changeDirty', 'statusJSON', 'info', 'fetchingMissing']) delete row[field];
-  for (const field of ['dependantsList', 'guardiansList', 'asGuardian']) delete row[field];
-
-  const invitees = row['eventUsersData'] as Invitees | undefined;
-  delete invitees?.paymentData;
-  for (const invitee of records(invitees?.data)) {
-    for (const field of ['paidInvoice', 'invoice', 'invoiceEvent']) delete invitee[field];
-    const contact = invitee['contact'] as Record<string, unknown> | undefined;
-    delete contact?.['dependantsList'];
-    delete contact?.['guardiansList'];
-  }
-  for (const message of records(row['messages'])) delete message['gettingMissing'];
-  if (Array.isArray(row['pendingAttachments'])) {
-    row['pendingAttachments'] = row['pendingAttachments'].map((pending) =>
-      pending && typeof pending === 'object' ? pending.attachmentLocalId : pending,
-    );
-  }
-  return row;
+export function pack(collection: Collection, rows: object[]): PackedRows {
+  return {
+    keys: rows.map((row) => keyOf(collection, row)),
+    texts: rows.map((row) => JSON.stringify(removeUnwantedFields(row as Fields))),
+  };
 }
 
-/** The stored row with the fields of the one that came. */
-export function mergeRow(stored: StoredRow, incoming: StoredRow): StoredRow {
+/** The row without what only a screen needs and what other rows hold. */
+export function removeUnwantedFields(row: Fields): Fields {
+  let wanted = without(row, [...SCREENS_FIELDS, ...OTHERS_RECORDS, 'asGuardian']);
+  const { eventUsersData, messages, pendingAttachments } = row;
+  if (eventUsersData) wanted = { ...wanted, eventUsersData: wantedInvitees(eventUsersData) };
+  if (Array.isArray(messages)) {
+    wanted = { ...wanted, messages: messages.map((message: Fields) => without(message, ['gettingMissing'])) };
+  }
+  if (Array.isArray(pendingAttachments)) {
+    const ids = pendingAttachments.map((pending) => pending?.attachmentLocalId ?? pending);
+    wanted = { ...wanted, pendingAttachments: ids };
+  }
+  return wanted;
+}
+
+function wantedInvitees(invitees: Invitees): Invitees {
+  const data = invitees.data?.map((invitee) => {
+    const wanted = without(invitee, ['paidInvoice', 'invoice', 'invoiceEvent']);
+    return wanted['contact']
+      ? { ...wanted, contact: without(wanted['contact'] as Fields, OTHERS_RECORDS) }
+      : wanted;
+  });
+  return { ...without(invitees as Fields, ['paymentData']), ...(data && { data }) };
+}
+
+/** The fields of the row that came, written over the stored ones. */
+export function mergeRow(stored: Fields, incoming: Fields): Fields {
   const { eventUsersData, ...fields } = incoming;
   const merged = { ...stored, ...fields };
   if (stored['eventUsersData'] && eventUsersData) merged['eventUsersData'] = eventUsersData;
-  return hasManyInvitees(stored) ? withoutInvitees(merged) : merged;
+  return hasManyInvitees(stored) ? without(merged, ['eventUsersData']) : merged;
 }
 
-/** A row of a list, as it replaces its stored twin. */
-export function replacingRow(row: StoredRow): StoredRow {
-  return hasManyInvitees(row) ? withoutInvitees(row) : row;
+/** A row of a list, as it replaces the stored one. */
+export function replacingRow(row: Fields): Fields {
+  return hasManyInvitees(row) ? without(row, ['eventUsersData']) : row;
 }
 
-/** Only the plain values of a row. */
-export function stripNested(row: StoredRow): StoredRow {
-  return Object.fromEntries(Object.entries(row).filter(([, value]) => typeof value !== 'object'));
+/** Only the plain values. */
+export function stripNested<Row extends object>(row: Stored<Row>): Stored<Row> {
+  return Object.fromEntries(
+    Object.entries(row).filter(([, value]) => typeof value !== 'object'),
+  ) as Stored<Row>;
 }
 
-function hasManyInvitees(row: StoredRow): boolean {
-  return ((row['eventUsersData'] as Invitees | undefined)?.data?.length ?? 0) > MOST_INVITEES;
+function hasManyInvitees({ eventUsersData }: Fields): boolean {
+  return ((eventUsersData as Invitees | undefined)?.data?.length ?? 0) > MOST_INVITEES;
 }
 
-function withoutInvitees({ eventUsersData, ...others }: StoredRow): StoredRow {
-  void eventUsersData;
-  return others;
-}
-
-function records(list: unknown): Record<string, unknown>[] {
-  return Array.isArray(list) ? list.filter((entry) => entry && typeof entry === 'object') : [];
+function without(row: Fields, names: string[]): Fields {
+  if (!names.some((name) => name in row)) return row;
+  return Object.fromEntries(Object.entries(row).filter(([name]) => !names.includes(name)));
 }

@@ -1,7 +1,7 @@
 import type { ClubRole, Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import type { PersistedRequest } from '../persisted-queue';
+import type { PersistedRequest } from '../request-queue';
 
 export enum StoreCollection {
   USER = 'user',
@@ -82,6 +82,12 @@ export const collections = {
 
 /** What tells rows apart. */
 export type Key = number | string;
+
+export function keyOf(collection: string, row: object): Key {
+  const key =
+    collection === StoreCollection.SYNC_LOGS ? UniqueKey.NAME : collections[collection as Collection].key;
+  return (row as Record<string, Key>)[key] as Key;
+}
 
 /** A row as it was read. A copy that keeps both marks replaces the row in its place. */
 export type Stored<Row> = Row & { rowId?: number; meta?: RowMeta };

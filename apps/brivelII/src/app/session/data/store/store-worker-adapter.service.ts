@@ -1,7 +1,11 @@
-import { Injectable } from '@angular/core';
-import { BehaviorSubject, distinctUntilChanged, type Observable, of, switchMap } from 'rxjs';
+import { inject, Injectable, Injector } from '@angular/core';
+import { AppStateService } from '@app/platform/data/app-state.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { BehaviorSubject, distinctUntilChanged, filter, type Observable, of, switchMap } from 'rxjs';
 import { RequestError } from '../request-error';
-import { LocalStoreService } from './local-store.service';
+import type { Trouble } from './database';
+import { pack } from './rows';
 import {
   type Collection,
   collections,
@@ -11,10 +15,18 @@ import {
   type StoreWrite,
   type SyncTimeName,
 } from './schema';
-import type { Answer, Needs, Operation, StoreReply, StoreRequest } from './store-messages';
+import type { Answer, Needs, Operation, StoreReply, StoreReport, StoreRequest } from './store-messages';
+
+/** Where the store runs: in a worker, or in its stand-in. */
+interface Store {
+  postMessage(request: StoreRequest): void;
+  onmessage: ((event: MessageEvent<StoreReply | StoreReport>) => void) | null;
+}
 
 interface Call {
   request: StoreRequest;
+  /** What has come of a long list. */
+  rows: object[];
   resolve: (ret: unknown) => void;
 }
 
@@ -35,16 +47,25 @@ export class StoreWorkerAdapterService {
   /** True once the current club's database is ready, false while another one opens. */
   readonly clubIsLoaded = this.clubLoaded.pipe(distinctUntilChanged());
 
-  private readonly port = new LocalStoreService();
+  private store?: Store;
   private readonly waiting: Call[] = [];
-  private running?: Call;
+  private readonly underWay = new Map<string, Call>();
+  private hasAnswered = false;
+
   private rememberUser = false;
   private club = '';
   /** Counts the sessions, so that a call knows that it belongs to an earlier one. */
   private session = 0;
+  private readonly injector = inject(Injector);
+  private readonly told = new Set<Trouble>();
 
   constructor() {
-    this.port.onmessage = ({ data }) => this.answered(data);
+    this.startWorker();
+    // A page that is hidden may never be seen again.
+    inject(AppStateService)
+      .paused.pipe(filter(Boolean))
+      .subscribe(() => this.leavePage());
+    addEventListener('pagehide', () => this.leavePage());
   }
 
   setRememberUser(remember: boolean): void {
@@ -54,17 +75,20 @@ export class StoreWorkerAdapterService {
   /** Opens the person's own database: on the device for who is remembered, else in memory only. */
   async initMasterDB(rememberUser = this.rememberUser): Promise<string> {
     this.leave();
+    this.told.clear();
+    const { session } = this;
     const text = await this.genCall('initMasterDB', { rememberUser });
-    this.masterLoaded.next(true);
+    if (session === this.session) this.masterLoaded.next(true);
     return text;
   }
 
   /** Makes a club the current one and opens its database. */
   async loadClubDataBase(club: string, reload = false): Promise<string> {
-    this.clubLoaded.next(false);
     this.club = club;
+    this.clubLoaded.next(false);
+    const { session } = this;
     const text = await this.genCall('loadClubDataBase', { club, reload });
-    if (this.club === club) this.clubLoaded.next(true);
+    if (session === this.session && club === this.club) this.clubLoaded.next(true);
     return text;
   }
 
@@ -80,7 +104,7 @@ export class StoreWorkerAdapterService {
     collectionName: C,
     stripNested = false,
   ): Promise<Stored<StoreRows[C]>[]> {
-    return this.call(collectionName, 'getCollectionData', { stripNested }) as Promise<never>;
+    return this.call(collectionName, 'getCollectionData', { stripNested });
   }
 
   /** The row with that key. */
@@ -88,12 +112,17 @@ export class StoreWorkerAdapterService {
     collectionName: C,
     key: Key,
   ): Promise<Stored<StoreRows[C]> | undefined> {
-    return this.call(collectionName, 'getCollectionRowPk', { key }) as Promise<never>;
+    return first(this.call(collectionName, 'getCollectionRowPk', { key }));
   }
 
   /** Writes one row or many. Rows with other keys stay, unless `clean` empties the collection first. */
-  updateStore<C extends Collection>({ collectionName, row }: StoreWrite<C>, clean = false): Promise<void> {
-    return this.call(collectionName, 'updateStore', { row, doClean: clean }) as Promise<never>;
+  updateStore<C extends Collection>({ collectionName, row }: StoreWrite<C>, clean = false): Promise<unknown> {
+    const { rowId } = row as Stored<object>;
+    return this.call(collectionName, 'updateStore', {
+      ...packed(collectionName, row),
+      rowId,
+      doClean: clean,
+    });
   }
 
   /** Writes one row and answers the one that it replaced. */
@@ -101,12 +130,12 @@ export class StoreWorkerAdapterService {
     collectionName,
     row,
   }: StoreWrite<C> & { row: StoreRows[C] }): Promise<Stored<StoreRows[C]> | undefined> {
-    return this.call(collectionName, 'upsertStore', { row }) as Promise<never>;
+    return first(this.call(collectionName, 'upsertStore', packed(collectionName, row)));
   }
 
-  /** Writes the fields of one row over the stored ones, or a list like `updateStore`. Answers all rows. */
+  /** Writes the fields of one row over the stored ones, or a list as `updateStore` does. Answers all rows. */
   upsert<C extends Collection>({ collectionName, row }: StoreWrite<C>): Promise<Stored<StoreRows[C]>[]> {
-    return this.call(collectionName, 'upsert', { row }) as Promise<never>;
+    return this.call(collectionName, 'upsert', packed(collectionName, row));
   }
 
   /** Writes the fields of each row over the stored ones. Answers all rows. */
@@ -114,17 +143,17 @@ export class StoreWorkerAdapterService {
     data: StoreRows[C][],
     collectionName: C,
   ): Promise<Stored<StoreRows[C]>[]> {
-    return this.call(collectionName, 'mergeCollection', { data }) as Promise<never>;
+    return this.call(collectionName, 'mergeCollection', packed(collectionName, data));
   }
 
   /** Answers the rows that are left. */
   removeRows<C extends Collection>(collectionName: C, keys: Key[]): Promise<Stored<StoreRows[C]>[]> {
-    return this.call(collectionName, 'removeRows', { rmIds: keys }) as Promise<never>;
+    return this.call(collectionName, 'removeRows', { rmIds: keys });
   }
 
   /** Empties a collection. */
-  rmColl(collectionName: Collection): Promise<void> {
-    return this.call(collectionName, 'rmColl', {}) as Promise<never>;
+  rmColl(collectionName: Collection): Promise<unknown> {
+    return this.call(collectionName, 'rmColl', {});
   }
 
   /** When the current club's data was last synced, in milliseconds since the epoch. */
@@ -151,6 +180,11 @@ export class StoreWorkerAdapterService {
     return this.genCall('nukeCollections', undefined);
   }
 
+  /** Saves what has changed, which otherwise happens every two seconds. */
+  save(): Promise<void> {
+    return this.genCall('save', undefined);
+  }
+
   closeDatabases(): Promise<void> {
     this.leave();
     return this.genCall('closeDatabases', undefined);
@@ -174,10 +208,14 @@ export class StoreWorkerAdapterService {
     this.clubLoaded.next(false);
   }
 
-  private call(collectionName: Collection, method: Operation, needs: object): Promise<unknown> {
+  private call<C extends Collection>(
+    collectionName: C,
+    method: Operation,
+    needs: object,
+  ): Promise<Stored<StoreRows[C]>[]> {
     const place = { collectionName, club: this.club };
     const scope = collections[collectionName].masterDb ? 'master' : 'club';
-    return this.current(scope, this.genCall(method, { ...place, ...needs } as never));
+    return this.current(scope, this.genCall(method, { ...place, ...needs } as never)) as Promise<never>;
   }
 
   /** The answer, unless what it belongs to was left meanwhile. */
@@ -185,33 +223,101 @@ export class StoreWorkerAdapterService {
     const { session, club } = this;
     const checked = answer.then((value) => {
       if (session === this.session && (scope === 'master' || club === this.club)) return value;
-      throw new RequestError('The club was changed meanwhile, please try again');
+      throw new RequestError(this.injector.get(LanguageService).text('socketErrors.club'), 'club');
     });
-    // Who doesn't wait for a write needn't hear of it.
-    checked.catch(() => undefined);
-    return checked;
+    return quiet(checked);
   }
 
   /** The store works on one call at a time, in their order. */
   private genCall<M extends Operation>(method: M, needs: Needs<M>): Promise<Answer<M>> {
     return new Promise((resolve) => {
       const request = { method, uuid: crypto.randomUUID(), needs };
-      this.waiting.push({ request, resolve: resolve as Call['resolve'] });
+      this.waiting.push({ request, rows: [], resolve: resolve as Call['resolve'] });
       this.next();
     });
   }
 
   private next(): void {
-    if (this.running || !this.waiting.length) return;
-    this.running = this.waiting.shift() as Call;
-    this.port.postMessage(this.running.request);
+    if (!this.underWay.size) this.post();
   }
 
-  private answered({ uuid, ret }: StoreReply): void {
-    if (this.running?.request.uuid !== uuid) return;
-    const { resolve } = this.running;
-    this.running = undefined;
-    this.next();
-    resolve(ret);
+  private post(): void {
+    const call = this.store && this.waiting.shift();
+    if (!call) return;
+    this.underWay.set(call.request.uuid, call);
+    this.store?.postMessage(call.request);
   }
+
+  /** Leaves nothing waiting in a page that may end. */
+  private leavePage(): void {
+    void this.save();
+    while (this.store && this.waiting.length) this.post();
+  }
+
+  private startWorker(): void {
+    try {
+      const worker = new Worker(new URL('./store.worker', import.meta.url), {
+        type: 'module',
+        name: 'store-worker',
+      });
+      worker.onerror = (event) => this.failed(event);
+      this.use(worker);
+    } catch {
+      void this.startWithoutWorker();
+    }
+  }
+
+  private async startWithoutWorker(): Promise<void> {
+    console.info('Worker not supported');
+    this.store = undefined;
+    const { LocalStoreService } = await import('./local-store.service');
+    this.use(new LocalStoreService());
+    const unanswered = [...this.underWay.values()];
+    this.underWay.clear();
+    this.waiting.unshift(...unanswered);
+    this.next();
+  }
+
+  private use(store: Store): void {
+    this.store = store;
+    store.onmessage = ({ data }) => ('trouble' in data ? this.tell(data.trouble) : this.answered(data));
+  }
+
+  private failed({ message }: ErrorEvent): void {
+    if (!this.hasAnswered) return void this.startWithoutWorker();
+    console.error('The store failed', message);
+    for (const { request } of this.underWay.values()) this.answered({ ...request, ret: undefined });
+  }
+
+  private answered({ uuid, ret, rows, isPart }: StoreReply): void {
+    this.hasAnswered = true;
+    const call = this.underWay.get(uuid);
+    if (!call) return;
+    if (rows) call.rows.push(...(JSON.parse(rows) as object[]));
+    if (isPart) return;
+    this.underWay.delete(uuid);
+    this.next();
+    call.resolve(rows ? call.rows : ret);
+  }
+
+  private tell(trouble: Trouble): void {
+    if (this.told.has(trouble)) return;
+    this.told.add(trouble);
+    void this.injector.get(ToastService).presentToastWithOptions(`store.${trouble}`);
+  }
+}
+
+function packed(collection: Collection, row: object): Pick<Needs<'upsert'>, 'rows' | 'isList'> {
+  const isList = Array.isArray(row);
+  return { rows: pack(collection, isList ? row : [row]), isList };
+}
+
+function first<Row>(rows: Promise<Row[]>): Promise<Row | undefined> {
+  return quiet(rows.then(([row]) => row));
+}
+
+/** Who doesn't wait for an answer needn't hear that it failed. */
+function quiet<T>(answer: Promise<T>): Promise<T> {
+  answer.catch(() => undefined);
+  return answer;
 }

@@ -1,159 +1,218 @@
-import { Database } from './database';
-import { mergeRow, removeUnwantedFields, replacingRow, type StoredRow, stripNested } from './rows';
-import { type Collection, collections, type Key, StoreCollection, UniqueKey } from './schema';
+import { Database, type StoredText, type Trouble } from './database';
+import { deleteDisk, storedDisks } from './disk';
+import { mergeRow, type PackedRows, replacingRow, stripNested } from './rows';
+import { type Collection, collections, type Key, StoreCollection } from './schema';
 
 const MASTER_DB = 'managerMasterDB';
 const CLUB_DB = 'managerDB-';
 /** After a logout that keeps the login details; it has no data. */
 const LOGOUT_CLUB = 'logoutClub';
 
-/** A collection, and for one of a club's the club that was current when it was asked for. */
+/** A collection, and the club that was current when it was asked for. */
 export interface Place {
   collectionName: Collection;
   club: string;
 }
-interface Rows {
-  row: StoredRow | StoredRow[];
-}
 
-/** The rows that the device keeps: a database for the person and one for each club. */
+/** The rows that the device keeps: a database for the signed-in person, and one for each club. Rows are texts here. */
 export class StoreWorker {
-  private db?: Database;
-  private readonly clubDatabases = new Map<string, Database>();
   private rememberUser = false;
+  private db?: Promise<Database>;
+  private readonly clubDatabases = new Map<string, Promise<Database>>();
+
+  constructor(private readonly report: (trouble: Trouble) => void) {}
 
   async initMasterDB({ rememberUser }: { rememberUser: boolean }): Promise<string> {
+    await this.closeDatabases();
     this.rememberUser = rememberUser;
-    this.db = new Database(MASTER_DB);
-    return rememberUser ? 'Master Database loaded with true' : 'Master Database SHORTCUT with false';
+    this.db = this.open(MASTER_DB);
+    const { isKept } = await this.db;
+    return isKept ? 'Master Database loaded with true' : 'Master Database SHORTCUT with false';
   }
 
   async loadClubDataBase({ club, reload }: { club: string; reload: boolean }): Promise<string> {
-    if (club !== LOGOUT_CLUB && (reload || !this.clubDatabases.has(club))) {
-      this.clubDatabases.set(club, new Database(CLUB_DB + club));
+    const opened = await this.clubDatabases.get(club);
+    const isStale = opened?.isKept && reload;
+    if (isStale) {
+      await opened.save();
+      await opened.stopSaving();
+    }
+    if (club !== LOGOUT_CLUB && (!opened || isStale)) {
+      const opening = this.open(CLUB_DB + club);
+      this.clubDatabases.set(club, opening);
+      await opening;
     }
     return `Club ${club} database loaded`;
   }
 
-  getCollectionData({ stripNested: flat, ...place }: Place & { stripNested: boolean }): StoredRow[] {
-    const rows = this.all(place);
-    return flat ? rows.map(stripNested) : rows;
+  async getCollectionData(needs: Place & { stripNested: boolean }): Promise<string[]> {
+    const rows = await this.all(needs);
+    return needs.stripNested ? rows.map((row) => JSON.stringify(stripNested(JSON.parse(row)))) : rows;
   }
 
-  getCollectionRowPk({ key, ...place }: Place & { key: Key }): StoredRow | undefined {
-    return this.database(place)?.rows(place.collectionName).get(key);
+  async getCollectionRowPk(needs: Place & { key: Key }): Promise<string[]> {
+    const row = (await this.database(needs))?.get(needs.collectionName, needs.key);
+    return row ? [marked(row)] : [];
   }
 
-  updateStore({ row, doClean, ...place }: Place & Rows & { doClean: boolean }): void {
-    const db = this.database(place);
+  /** Writes rows. One alone takes the place of the stored one when it is a copy of it, with the same `rowId`. */
+  async updateStore(
+    needs: Place & { rows: PackedRows; isList: boolean; rowId?: number; doClean: boolean },
+  ): Promise<void> {
+    const { collectionName, rows, isList, rowId, doClean } = needs;
+    const db = await this.database(needs);
     if (!db) return;
-    if (doClean) db.clear(place.collectionName);
-    // The signed-in person without the credential would be no session.
-    if (place.collectionName === StoreCollection.USER && !('userHash' in row && row.userHash)) return;
-    if (Array.isArray(row)) return this.putAll(db, place.collectionName, row);
-    const key = keyOf(place.collectionName, row);
-    const twin = db.rows(place.collectionName).get(key);
-    db.put(place.collectionName, key, row, twin?.rowId === row.rowId ? twin : undefined);
-  }
-
-  upsertStore({ row, ...place }: Place & { row: StoredRow }): StoredRow | undefined {
-    const key = keyOf(place.collectionName, row);
-    const twin = this.getCollectionRowPk({ ...place, key });
-    this.database(place)?.put(place.collectionName, key, row, twin);
-    return twin;
-  }
-
-  upsert({ row, ...place }: Place & Rows): StoredRow[] {
-    const db = this.database(place);
-    if (db && Array.isArray(row)) this.putAll(db, place.collectionName, row);
-    else if (db && !Array.isArray(row)) this.merge(db, place.collectionName, row);
-    return this.all(place);
-  }
-
-  mergeCollection({ data, ...place }: Place & { data: StoredRow[] }): StoredRow[] {
-    const db = this.database(place);
-    if (db) for (const row of data) this.merge(db, place.collectionName, row);
-    return this.all(place);
-  }
-
-  removeRows({ rmIds, ...place }: Place & { rmIds: Key[] }): StoredRow[] {
-    const asked = new Set(rmIds.filter(Boolean));
-    const db = this.database(place);
-    const removed = [...asked].filter((key) => db?.remove(place.collectionName, key));
-    if (removed.length < asked.size) {
-      console.warn(`Removed ${removed.length} of ${asked.size} rows of ${place.collectionName}`);
+    if (doClean) db.clear(collectionName);
+    // Without the credential a stored person would be no session.
+    if (collectionName === StoreCollection.USER && (isList || !hasCredential(rows))) return;
+    if (isList) return putAll(db, collectionName, rows);
+    for (const [key, text] of entries(rows)) {
+      const twin = db.get(collectionName, key);
+      db.put(collectionName, key, text, twin?.rowId === rowId ? twin : undefined);
     }
-    return this.all(place);
   }
 
-  rmColl(place: Place): void {
-    this.database(place)?.clear(place.collectionName);
+  /** Writes a row and answers the one that it replaced. */
+  async upsertStore(needs: Place & { rows: PackedRows }): Promise<string[]> {
+    const db = await this.database(needs);
+    const replaced: string[] = [];
+    for (const [key, text] of entries(needs.rows)) {
+      const twin = db?.get(needs.collectionName, key);
+      if (twin) replaced.push(marked(twin));
+      db?.put(needs.collectionName, key, text, twin);
+    }
+    return replaced;
   }
 
-  nukeCollections(): void {
-    for (const db of [this.db, ...this.clubDatabases.values()]) db?.nuke();
+  async upsert(needs: Place & { rows: PackedRows; isList: boolean }): Promise<string[]> {
+    if (!needs.isList) return this.mergeCollection(needs);
+    const db = await this.database(needs);
+    if (db) putAll(db, needs.collectionName, needs.rows);
+    return this.all(needs);
+  }
+
+  /** Writes the fields of each row over the stored ones. */
+  async mergeCollection(needs: Place & { rows: PackedRows }): Promise<string[]> {
+    const db = await this.database(needs);
+    for (const [key, text] of entries(needs.rows)) {
+      const twin = db?.get(needs.collectionName, key);
+      const merged = twin ? JSON.stringify(mergeRow(JSON.parse(twin.text), JSON.parse(text))) : text;
+      db?.put(needs.collectionName, key, merged, twin);
+    }
+    return this.all(needs);
+  }
+
+  async removeRows(needs: Place & { rmIds: Key[] }): Promise<string[]> {
+    const { collectionName, rmIds } = needs;
+    const asked = new Set(rmIds.filter(Boolean));
+    const db = await this.database(needs);
+    const removed = [...asked].filter((key) => db?.remove(collectionName, key));
+    if (removed.length < asked.size) {
+      console.warn('Removed', removed.length, 'of', asked.size, 'rows of', collectionName);
+    }
+    return this.all(needs);
+  }
+
+  async rmColl(place: Place): Promise<void> {
+    (await this.database(place))?.clear(place.collectionName);
+  }
+
+  async nukeCollections(): Promise<void> {
+    for (const db of await this.databases()) db.nuke();
+  }
+
+  /** Saves what has changed, without waiting for the interval. */
+  async save(): Promise<void> {
+    for (const db of await this.databases()) await db.save();
   }
 
   async closeDatabases(): Promise<void> {
-    this.db = undefined;
-    this.clubDatabases.clear();
+    await this.save();
+    await this.stopSaving();
   }
 
+  /** Deletes all that the device keeps, of whomever. */
   async remove({ clubs }: { clubs: string[] }): Promise<void> {
-    await this.destroyDataBases({ clubs });
+    await this.stopSaving();
+    const names = (await storedDisks()) ?? [MASTER_DB, ...clubs.map((club) => CLUB_DB + club)];
+    await deleteAll(names.filter((name) => name === MASTER_DB || name.startsWith(CLUB_DB)));
   }
 
   async destroyDataBases({ clubs }: { clubs: string[] }): Promise<void> {
-    this.db = undefined;
-    for (const club of clubs) this.clubDatabases.delete(club);
+    await this.stopSaving();
+    await deleteAll([MASTER_DB, ...clubs.map((club) => CLUB_DB + club)]);
   }
 
-  getSyncTime({ name, club }: { name: string; club?: string }): number | undefined {
-    const times = this.databaseOf(club)?.rows(StoreCollection.SYNC_LOGS);
-    return times?.get(name)?.[UniqueKey.timeStamp] as number | undefined;
+  /** When something was last synced: of a club, or the person's own. */
+  async getSyncTime({ name, club }: { name: string; club?: string }): Promise<number | undefined> {
+    const stored = (await this.databaseOf(club))?.get(StoreCollection.SYNC_LOGS, name);
+    return stored && JSON.parse(stored.text).timeStamp;
   }
 
-  setSyncTime({ name, club, time }: { name: string; club?: string; time: number | undefined }): void {
-    const db = this.databaseOf(club);
+  async setSyncTime({ name, club, time }: { name: string; club?: string; time?: number }): Promise<void> {
+    const db = await this.databaseOf(club);
     if (time === undefined) db?.remove(StoreCollection.SYNC_LOGS, name);
-    else db?.put(StoreCollection.SYNC_LOGS, name, { name, timeStamp: time });
+    else db?.put(StoreCollection.SYNC_LOGS, name, JSON.stringify({ name, timeStamp: time }));
   }
 
-  private database({ collectionName, club }: Place): Database | undefined {
+  private async open(name: string): Promise<Database> {
+    const db = new Database(name, this.report);
+    if (this.rememberUser) await db.load();
+    return db;
+  }
+
+  /** Forgets the databases. A late save would bring back one that was deleted. */
+  private async stopSaving(): Promise<void> {
+    const databases = await this.databases();
+    this.db = undefined;
+    this.clubDatabases.clear();
+    await Promise.all(databases.map((db) => db.stopSaving()));
+  }
+
+  private async databases(): Promise<Database[]> {
+    return (await Promise.all([this.db, ...this.clubDatabases.values()])).filter((db) => !!db);
+  }
+
+  private database({ collectionName, club }: Place): Promise<Database> | undefined {
     return this.databaseOf(collections[collectionName].masterDb ? undefined : club);
   }
 
-  private databaseOf(club: string | undefined): Database | undefined {
+  private databaseOf(club: string | undefined): Promise<Database> | undefined {
     return club === undefined ? this.db : this.clubDatabases.get(club);
   }
 
-  private all(place: Place): StoredRow[] {
-    return [...(this.database(place)?.rows(place.collectionName).values() ?? [])];
-  }
-
-  private putAll(db: Database, collection: Collection, rows: StoredRow[]): void {
-    const unique = new Map<Key, StoredRow>();
-    for (const row of rows) {
-      const key = keyOf(collection, row);
-      if (!unique.has(key)) unique.set(key, row);
-    }
-    if (unique.size < rows.length) {
-      const { key } = collections[collection];
-      console.warn(collection, 'Not unique by', key, rows.length - unique.size, [...unique.keys()]);
-    }
-    for (const [key, row] of unique) {
-      const twin = db.rows(collection).get(key);
-      db.put(collection, key, twin ? replacingRow(row) : row, twin);
-    }
-  }
-
-  private merge(db: Database, collection: Collection, row: StoredRow): void {
-    const key = keyOf(collection, row);
-    const twin = db.rows(collection).get(key);
-    db.put(collection, key, twin ? mergeRow(twin, removeUnwantedFields(row)) : row, twin);
+  private async all(place: Place): Promise<string[]> {
+    return (await this.database(place))?.all(place.collectionName).map(marked) ?? [];
   }
 }
 
-function keyOf(collection: Collection, row: StoredRow): Key {
-  return row[collections[collection].key] as Key;
+function putAll(db: Database, collection: Collection, rows: PackedRows): void {
+  const unique = new Map<Key, string>();
+  for (const [key, text] of entries(rows)) if (!unique.has(key)) unique.set(key, text);
+  const repeats = rows.keys.length - unique.size;
+  if (repeats) {
+    console.warn(collection, 'Not unique by', collections[collection].key, repeats, [...unique.keys()]);
+  }
+  for (const [key, text] of unique) {
+    const twin = db.get(collection, key);
+    const mayShrink = twin && collection === StoreCollection.EVENT_FIXTURES;
+    db.put(collection, key, mayShrink ? JSON.stringify(replacingRow(JSON.parse(text))) : text, twin);
+  }
+}
+
+function entries({ keys, texts }: PackedRows): [Key, string][] {
+  return keys.map((key, at) => [key, texts[at] as string]);
+}
+
+/** The row with the store's marks. They come last, where they count over those of a copy that was written back. */
+function marked({ text, rowId, created, updated }: StoredText): string {
+  return `${text.slice(0, -1)},"rowId":${rowId},"meta":{"created":${created},"updated":${updated}}}`;
+}
+
+function hasCredential({ texts }: PackedRows): boolean {
+  return texts.every((text) => JSON.parse(text).userHash);
+}
+
+function deleteAll(names: string[]): Promise<boolean[]> {
+  return Promise.all(names.map(deleteDisk));
 }

@@ -1,25 +1,269 @@
 import { TestBed } from '@angular/core/testing';
+import { ToastService } from '@app/platform/data/toast.service';
 import type { Contact } from '@common/wire/contacts';
-import { expect, it } from 'vitest';
-import { RequestError } from '../websocket.service';
+import type { EventFixture } from '@common/wire/events';
+import type { CurrentUser } from '@common/wire/session';
+import { provideTranslateService } from '@ngx-translate/core';
+import { openDB } from 'idb';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { RequestError } from '../request-error';
 import { StoreCollection, SyncTimeKey } from './schema';
+import { answering, type StoreReply, type StoreRequest } from './store-messages';
 import { StoreWorkerAdapterService } from './store-worker-adapter.service';
 
-const { CONTACTS } = StoreCollection;
-const contact = (userAccountId: number, fields: Partial<Contact> = {}) =>
-  ({ userAccountId, ...fields }) as Contact;
+const { CONTACTS, EVENT_FIXTURES, USER, PERSISTED_WEB_SOCKETS } = StoreCollection;
+const { addressBookSyncTime } = SyncTimeKey;
+const toast = vi.fn();
 
-it("keeps each club's rows in its own database", async () => {
-  const store = TestBed.inject(StoreWorkerAdapterService);
-  await store.initMasterDB(false);
-  await store.loadClubDataBase('first');
-  const written = store.updateStore({ collectionName: CONTACTS, row: [contact(1), contact(2)] });
-  const opened = store.loadClubDataBase('second');
+const contact = (userAccountId: number, fields: object = {}) => ({ userAccountId, ...fields }) as Contact;
+const ids = (rows: Contact[]) => rows.map(({ userAccountId }) => userAccountId);
 
-  await expect(written).rejects.toThrow(RequestError);
-  await opened;
-  expect(await store.getCollectionData(CONTACTS)).toEqual([]);
-  await store.loadClubDataBase('first');
-  expect(await store.getCollectionData(CONTACTS)).toMatchObject([{ userAccountId: 1 }, { userAccountId: 2 }]);
-  expect(await store.getClubSyncTime(SyncTimeKey.addressBookSyncTime)).toBeUndefined();
+/** A start of the app, or another tab with it. */
+async function start(rememberUser = true, club = 'saltmarsh') {
+  const store = TestBed.runInInjectionContext(() => new StoreWorkerAdapterService());
+  await store.initMasterDB(rememberUser);
+  await store.loadClubDataBase(club);
+  return store;
+}
+
+/** The worker's script, with messages that are copied and take a moment. */
+class FakeWorker {
+  static received: StoreRequest[] = [];
+  onmessage?: (event: { data: unknown }) => void;
+  private readonly answer = answering((message) => {
+    const data = structuredClone(message);
+    setTimeout(() => this.onmessage?.({ data }));
+  });
+
+  postMessage(request: StoreRequest): void {
+    FakeWorker.received.push(request);
+    this.answer(structuredClone(request));
+  }
+}
+
+beforeEach(() => {
+  toast.mockReset();
+  vi.spyOn(console, 'error').mockReturnValue();
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const useValue = { presentToastWithOptions: toast };
+  TestBed.configureTestingModule({
+    providers: [provideTranslateService(), { provide: ToastService, useValue }],
+  });
+});
+
+describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
+  beforeEach(() => vi.stubGlobal('Worker', place === 'in a worker' ? FakeWorker : undefined));
+
+  it("keeps each club's rows in its own database, and stops who works for a club that was left", async () => {
+    const store = await start();
+    const written = store.updateStore({ collectionName: CONTACTS, row: [contact(2), contact(1)] });
+    const opened = store.loadClubDataBase('tern');
+    await expect(written).rejects.toThrow(RequestError);
+    await opened;
+    expect(await store.getCollectionData(CONTACTS)).toEqual([]);
+    await store.loadClubDataBase('saltmarsh');
+    expect(ids(await store.getCollectionData(CONTACTS))).toEqual([2, 1]);
+  });
+
+  it('brings back rows and times of who is remembered, and leaves nothing of who is not', async () => {
+    const first = await start();
+    const row = Array.from({ length: 1200 }, (_, at) => contact(1200 - at, { email: `${at}\n\t"@é.org` }));
+    await first.updateStore({ collectionName: CONTACTS, row });
+    await first.setClubSyncTime(addressBookSyncTime, false, 123);
+    await first.save();
+
+    const second = await start();
+    expect(await second.getCollectionData(CONTACTS)).toMatchObject(row);
+    expect(await second.getClubSyncTime(addressBookSyncTime)).toBe(123);
+    await second.remove([{ club: 'saltmarsh' }]);
+    expect(await indexedDB.databases()).toEqual([]);
+
+    const unremembered = await start(false);
+    expect(await unremembered.getCollectionData(CONTACTS)).toEqual([]);
+    await unremembered.updateStore({ collectionName: CONTACTS, row });
+    await unremembered.save();
+    expect(await unremembered.getCollectionData(CONTACTS)).toHaveLength(1200);
+    expect(await indexedDB.databases()).toEqual([]);
+  });
+
+  it('replaces a copy of a row in its place, and any other by a new row', async () => {
+    const store = await start();
+    await store.updateStore({ collectionName: CONTACTS, row: [contact(1), contact(2), contact(1)] });
+    expect(console.warn).toHaveBeenCalledWith(CONTACTS, 'Not unique by', 'userAccountId', 1, [1, 2]);
+    const [one] = await store.getCollectionData(CONTACTS);
+    await store.updateStore({ collectionName: CONTACTS, row: { ...one, email: 'a' } as Contact });
+    expect(await store.getCollectionRowPk(CONTACTS, 1)).toMatchObject({ email: 'a', rowId: one?.rowId });
+    await store.updateStore({ collectionName: CONTACTS, row: contact(1, { email: 'b' }) });
+    expect(await store.getCollectionData(CONTACTS)).toMatchObject([{ userAccountId: 2 }, { email: 'b' }]);
+
+    expect(
+      await store.upsertStore({ collectionName: CONTACTS, row: contact(2, { email: 'c' }) }),
+    ).toMatchObject({ userAccountId: 2 });
+    expect(await store.removeRows(CONTACTS, [1, 0, 1])).toMatchObject([{ userAccountId: 2, email: 'c' }]);
+    expect(ids(await store.removeRows(CONTACTS, []))).toEqual([2]);
+    await store.updateStore({ collectionName: CONTACTS, row: [contact(5)] }, true);
+    expect(ids(await store.getCollectionData(CONTACTS))).toEqual([5]);
+  });
+
+  it('merges a row field by field, without the many invitees and what only screens need', async () => {
+    const store = await start();
+    const event = (fields: object) => ({ eventFixtureId: 1, ...fields }) as EventFixture;
+    const invitees = (count: number) => ({ data: Array(count).fill({ invoice: {} }), paymentData: {} });
+    const merge = async (row: EventFixture) =>
+      (await store.upsert({ collectionName: EVENT_FIXTURES, row }))[0] as object;
+
+    const few = event({ title: 'Away', silent: true, eventUsersData: invitees(1) });
+    expect(await merge(few)).toMatchObject({ title: 'Away', eventUsersData: { data: [{}] } });
+    expect(few).toHaveProperty('silent');
+    const merged = await merge(event({ opponent: 'Tern', eventUsersData: invitees(31) }));
+    expect(merged).toMatchObject({ title: 'Away', opponent: 'Tern' });
+    expect(merged).not.toHaveProperty('silent');
+    expect(merged).not.toHaveProperty('eventUsersData.paymentData');
+    expect(merged).toHaveProperty('eventUsersData.data.length', 31);
+    expect(await merge(event({ title: 'Home' }))).not.toHaveProperty('eventUsersData');
+    expect(await merge(event({ eventUsersData: invitees(1) }))).not.toHaveProperty('eventUsersData');
+  });
+
+  it('stores no person without the credential', async () => {
+    const store = await start();
+    const user = { userAccountId: 7 } as CurrentUser;
+    await store.updateStore({ collectionName: USER, row: user });
+    await store.updateStore({ collectionName: USER, row: [{ ...user, userHash: 'hash' }] });
+    expect(await store.getCollectionData(USER)).toEqual([]);
+    await store.updateStore({ collectionName: USER, row: { ...user, userHash: 'hash' } });
+    await store.updateStore({ collectionName: USER, row: { ...user, userHash: 'other' } });
+    expect(await store.getCollectionData(USER)).toMatchObject([{ userHash: 'other', rowId: 1 }]);
+  });
+
+  it('brings back no database that was deleted, by a late save or from another tab', async () => {
+    const [store, other] = [await start(), await start()];
+    void store.updateStore({ collectionName: CONTACTS, row: contact(1) });
+    await other.updateStore({ collectionName: CONTACTS, row: contact(2) });
+    await store.remove([]);
+    await store.save();
+    await other.save();
+    expect(await indexedDB.databases()).toEqual([]);
+
+    const next = await start();
+    await other.updateStore({ collectionName: CONTACTS, row: contact(3) });
+    await other.save();
+    expect(await (await start()).getCollectionData(CONTACTS)).toEqual([]);
+    expect(await next.getCollectionData(CONTACTS)).toEqual([]);
+  });
+
+  it('keeps what two tabs wrote, of each row the latest', async () => {
+    const [one, other] = [await start(), await start()];
+    // These share a chunk.
+    await one.updateStore({ collectionName: CONTACTS, row: [contact(1), contact(33), contact(65)] });
+    await one.save();
+    await other.updateStore({
+      collectionName: CONTACTS,
+      row: [contact(33, { email: 'other' }), contact(97)],
+    });
+    await new Promise((later) => setTimeout(later, 2));
+    await one.updateStore({ collectionName: CONTACTS, row: contact(1, { email: 'one' }) });
+    await one.removeRows(CONTACTS, [65]);
+    await one.save();
+    await other.save();
+    await one.updateStore({ collectionName: CONTACTS, row: contact(129) });
+    await one.save();
+
+    const stored = await (await start()).getCollectionData(CONTACTS);
+    expect(stored.sort((a, b) => a.userAccountId - b.userAccountId)).toMatchObject([
+      { userAccountId: 1, email: 'one' },
+      { userAccountId: 33, email: 'other' },
+      { userAccountId: 97 },
+      { userAccountId: 129 },
+    ]);
+  });
+
+  it('says that a part is broken, keeps the rest, and has everything asked for again', async () => {
+    const first = await start();
+    await first.updateStore({ collectionName: CONTACTS, row: [contact(1), contact(2)] });
+    await first.setClubSyncTime(addressBookSyncTime);
+    await first.save();
+    const db = await openDB('managerDB-saltmarsh');
+    await db.put('chunks', 'no rows', 'contacts:1');
+    db.close();
+
+    const second = await start();
+    expect(toast.mock.calls).toEqual([['store.unreadable']]);
+    expect(ids(await second.getCollectionData(CONTACTS))).toEqual([2]);
+    expect(await second.getClubSyncTime(addressBookSyncTime)).toBeUndefined();
+    await second.save();
+    await start();
+    expect(toast).toHaveBeenCalledOnce();
+  });
+
+  it('goes on in memory while the device is full, and saves once there is room', async () => {
+    const store = await start();
+    const put = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
+      throw new DOMException('No room', 'QuotaExceededError');
+    });
+    await store.updateStore({ collectionName: CONTACTS, row: contact(1) });
+    await store.save();
+    await store.updateStore({ collectionName: CONTACTS, row: contact(2) });
+    await store.save();
+    expect(toast.mock.calls).toEqual([['store.full']]);
+    expect(await store.getCollectionData(CONTACTS)).toHaveLength(2);
+    put.mockRestore();
+    await store.save();
+    expect(await (await start()).getCollectionData(CONTACTS)).toHaveLength(2);
+  });
+
+  it('works without a database of the browser', async () => {
+    vi.stubGlobal('indexedDB', undefined);
+    const store = await start();
+    expect(toast.mock.calls).toEqual([['store.unavailable']]);
+    await store.updateStore({ collectionName: CONTACTS, row: contact(1) });
+    expect(await store.getCollectionData(CONTACTS)).toHaveLength(1);
+    await store.remove([]);
+  });
+
+  it('saves all that waits when the page is hidden', async () => {
+    const store = await start();
+    for (const uuid of ['a', 'b', 'c']) {
+      void store.updateStore({ collectionName: PERSISTED_WEB_SOCKETS, row: { uuid } as never });
+    }
+    dispatchEvent(new Event('pagehide'));
+    await vi.waitFor(async () => {
+      expect(await (await start()).getCollectionData(PERSISTED_WEB_SOCKETS)).toHaveLength(3);
+    });
+  });
+});
+
+it('gives the worker one call at a time', async () => {
+  vi.stubGlobal('Worker', FakeWorker);
+  const store = await start();
+  FakeWorker.received = [];
+  const calls = [store.getCollectionData(CONTACTS), store.getCollectionData(USER)];
+  expect(FakeWorker.received).toHaveLength(1);
+  await Promise.all(calls);
+  expect(FakeWorker.received).toHaveLength(2);
+});
+
+it.each([
+  ['cannot be started', { failsAfter: 0 }],
+  ['breaks down', { failsAfter: 3 }],
+])('answers when the worker %s', async (_, { failsAfter }) => {
+  let calls = 0;
+  class BrokenWorker extends FakeWorker {
+    onerror?: (event: Partial<ErrorEvent>) => void;
+    override postMessage(request: StoreRequest): void {
+      if (calls++ === failsAfter) setTimeout(() => this.onerror?.({ message: 'Broken' }));
+      else super.postMessage(request);
+    }
+  }
+  vi.stubGlobal('Worker', BrokenWorker);
+  const store = await start();
+  await store.updateStore({ collectionName: CONTACTS, row: contact(1) });
+  await store.getCollectionData(CONTACTS);
+  expect(await store.getCollectionData(CONTACTS)).toHaveLength(1);
+});
+
+it('answers a method that there is not with nothing', async () => {
+  const reply = await new Promise((answered) =>
+    answering(answered)({ method: 'toString' as never, uuid: 'a' }),
+  );
+  expect((reply as StoreReply).ret).toBeUndefined();
 });

@@ -1,0 +1,122 @@
+import { deleteDB, type IDBPDatabase, openDB } from 'idb';
+
+const CHUNKS = 'chunks';
+const CONTENTS = 'contents';
+/** Some browsers never answer when their storage is broken. */
+const PATIENCE = 5000;
+
+/** Which making of a database it is, and how often each of its chunks was written. */
+interface Contents {
+  born: string;
+  versions: Record<string, number>;
+}
+
+/** Named texts in one database of the browser, which other tabs write too. It is open only while it is used. */
+export class Disk {
+  private born = '';
+  private readonly versions = new Map<string, number>();
+
+  constructor(private readonly name: string) {}
+
+  /** The text of every chunk; undefined for one that can't be read. */
+  async load(): Promise<Map<string, string | undefined>> {
+    const db = await open(this.name);
+    try {
+      const names = (await db.getAllKeys(CHUNKS)) as string[];
+      const values: unknown[] = await db
+        .getAll(CHUNKS)
+        // A single one that can't be read fails them all.
+        .catch(() => Promise.all(names.map((name) => db.get(CHUNKS, name).catch(() => undefined))));
+      const chunks = new Map(names.map((name, at) => [name, values[at]]));
+      let contents = chunks.get(CONTENTS) as Contents | undefined;
+      if (!contents) await db.put(CHUNKS, (contents = newContents()), CONTENTS);
+      chunks.delete(CONTENTS);
+
+      this.born = contents.born;
+      for (const [chunk, version] of Object.entries(contents.versions)) this.versions.set(chunk, version);
+      return chunks as Map<string, string | undefined>;
+    } finally {
+      db.close();
+    }
+  }
+
+  /**
+   * Writes chunks as `text` gives them, which is handed what another tab wrote there meanwhile.
+   * False when the database is no more, as after a logout in another tab; it isn't made again.
+   */
+  async save(chunks: string[], text: (chunk: string, others?: string) => string): Promise<boolean> {
+    const db = await openExisting(this.name);
+    if (!db) return false;
+    try {
+      const { store, done } = db.transaction(CHUNKS, 'readwrite');
+      const contents = (await store.get(CONTENTS)) as Contents | undefined;
+      if (contents?.born !== this.born) return false;
+
+      const { versions } = contents;
+      const writes: Promise<unknown>[] = [done];
+      for (const chunk of chunks) {
+        const isOthers = versions[chunk] !== this.versions.get(chunk);
+        const others = isOthers ? ((await store.get(chunk)) as string | undefined) : undefined;
+        writes.push(store.put(text(chunk, others), chunk));
+        versions[chunk] = (versions[chunk] ?? 0) + 1;
+      }
+      writes.push(store.put(contents, CONTENTS));
+      await Promise.all(writes);
+      for (const chunk of chunks) this.versions.set(chunk, versions[chunk] as number);
+      return true;
+    } finally {
+      db.close();
+    }
+  }
+}
+
+/** The names of all databases, where the browser tells them. */
+export async function storedDisks(): Promise<string[] | undefined> {
+  const databases = await globalThis.indexedDB?.databases?.().catch(() => undefined);
+  return databases?.map(({ name = '' }) => name);
+}
+
+export async function deleteDisk(name: string): Promise<boolean> {
+  try {
+    await deleteDB(name, { blocked: () => console.warn('Deletion waits for another tab', name) });
+    return true;
+  } catch (error) {
+    console.error('Could not delete', name, error);
+    return false;
+  }
+}
+
+function newContents(): Contents {
+  return { born: crypto.randomUUID(), versions: {} };
+}
+
+async function open(name: string): Promise<IDBPDatabase> {
+  const opening = openDB(name, 1, {
+    upgrade: (db) => void db.createObjectStore(CHUNKS).put(newContents(), CONTENTS),
+  });
+  let isLate = false;
+  const late = new Promise<never>((_, fail) =>
+    setTimeout(() => {
+      isLate = true;
+      fail(new Error(`${name} does not open`));
+    }, PATIENCE),
+  );
+  void opening.then((db) => isLate && db.close());
+  return Promise.race([opening, late]);
+}
+
+async function openExisting(name: string): Promise<IDBPDatabase | undefined> {
+  let exists = true;
+  try {
+    return await openDB(name, 1, {
+      upgrade: (_db, _from, _to, transaction) => {
+        exists = false;
+        transaction.done.catch(() => undefined);
+        transaction.abort();
+      },
+    });
+  } catch (error) {
+    if (!exists) return undefined;
+    throw error;
+  }
+}

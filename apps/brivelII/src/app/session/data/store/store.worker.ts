@@ -1,0 +1,4 @@
+import { answering } from './store-messages';
+
+const answer = answering((message) => postMessage(message));
+onmessage = ({ data }) => answer(data);

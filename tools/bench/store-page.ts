@@ -1,0 +1,97 @@
+import '@angular/compiler';
+import { Injector } from '@angular/core';
+import { AppStateService } from '@app/platform/data/app-state.service';
+import { StoreCollection } from '@app/session/data/store/schema';
+import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import type { Contact } from '@common/wire/contacts';
+import { NEVER } from 'rxjs';
+import type { StoreFigures } from './store';
+
+const collectionName = StoreCollection.CONTACTS;
+
+async function measure(count: number): Promise<StoreFigures> {
+  const rows = members(count);
+  const times = { writeAll: [] as number[], oneRowChanged: [] as number[], loadAll: [] as number[] };
+  const tasks = [0];
+  const observer = new PerformanceObserver((list) =>
+    tasks.push(...list.getEntries().map(({ duration }) => duration)),
+  );
+  observer.observe({ type: 'longtask' });
+
+  for (let run = 0; run < 7; run++) {
+    const store = await newStore();
+    await store.remove([]);
+    await open(store);
+    await timed(times.writeAll, async () => {
+      await store.updateStore({ collectionName, row: rows });
+      await store.save();
+    });
+    for (let change = 0; change < 20; change++) {
+      const row = { ...(rows[(change * 617) % rows.length] as Contact), lastActiveTimestamp: change };
+      await timed(times.oneRowChanged, async () => {
+        await store.updateStore({ collectionName, row });
+        await store.save();
+      });
+    }
+
+    const again = await newStore();
+    await timed(times.loadAll, async () => {
+      await open(again);
+      const stored = await again.getCollectionData(collectionName);
+      if (stored.length !== rows.length) throw new Error('Rows are missing');
+    });
+  }
+  return {
+    rows: rows.length,
+    megabytes: Math.round(JSON.stringify(rows).length / 1e5) / 10,
+    writeAll: median(times.writeAll),
+    oneRowChanged: median(times.oneRowChanged),
+    loadAll: median(times.loadAll),
+    longestTask: Math.max(...tasks),
+  };
+}
+Object.assign(window, { measure });
+
+/** With its worker up, as in an app that is running. */
+async function newStore(): Promise<StoreWorkerAdapterService> {
+  const store = Injector.create({
+    providers: [{ provide: AppStateService, useValue: { paused: NEVER } }, StoreWorkerAdapterService],
+  }).get(StoreWorkerAdapterService);
+  await store.save();
+  return store;
+}
+
+async function open(store: StoreWorkerAdapterService): Promise<void> {
+  await store.initMasterDB(true);
+  await store.loadClubDataBase('bench');
+}
+
+async function timed(times: number[], work: () => Promise<void>): Promise<void> {
+  const start = performance.now();
+  await work();
+  times.push(performance.now() - start);
+}
+
+function median(times: number[]): number {
+  return Math.round((times.sort((a, b) => a - b)[times.length >> 1] as number) * 10) / 10;
+}
+
+function members(count: number): Contact[] {
+  return Array.from({ length: count }, (_, at) => ({
+    userAccountId: at + 1,
+    firstName: `First${at}`,
+    lastName: `Last${at}`,
+    email: `member${at}@example.org`,
+    mobiles: [{ number: '+447700900000', mobileVerified: true }],
+    dob: '14/05/2009',
+    portraitSource: `/portraits/${at}.svg`,
+    lastEditedTimestamp: 1_780_000_000_000,
+    address: { addressId: at, addressBookId: 1, inactive: -1, deleted: -1, createdTimestamp: 1 },
+    addressLabels: [1, 2].map((contactLabelId) => ({
+      addressLabelId: at * 2 + contactLabelId,
+      contactLabelId,
+      clubRole: { clubRoleId: 3, name: 'Player', isManager: false, isPlayer: true },
+      deletedTimestamp: -1,
+    })),
+  })) as unknown as Contact[];
+}

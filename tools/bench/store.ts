@@ -1,0 +1,46 @@
+// What the store costs in a real browser: a club's members written, one of them changed, all of them read.
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import type { Browser } from '@playwright/test';
+import { build } from 'esbuild';
+
+const store = 'apps/brivelII/src/app/session/data/store';
+
+/** In milliseconds, each the median of several runs. */
+export interface StoreFigures {
+  rows: number;
+  megabytes: number;
+  writeAll: number;
+  oneRowChanged: number;
+  loadAll: number;
+  /** The longest that the interface stood still meanwhile. */
+  longestTask: number;
+}
+
+export async function benchStore(browser: Browser, rows = 10_000): Promise<StoreFigures> {
+  const { outputFiles } = await build({
+    entryPoints: { page: 'tools/bench/store-page.ts', 'store.worker': `${store}/store.worker.ts` },
+    bundle: true,
+    minify: true,
+    write: false,
+    format: 'esm',
+    outdir: '/',
+  });
+  const scripts = new Map(outputFiles.map(({ path, text }) => [path, text]));
+  const server = createServer(({ url = '' }, response) => {
+    const script = scripts.get(`${url}.js`);
+    response.setHeader('content-type', script ? 'text/javascript' : 'text/html');
+    response.end(script ?? '<!doctype html><title>Store</title><script type="module" src="/page"></script>');
+  });
+  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
+  const context = await browser.newContext();
+  try {
+    const page = await context.newPage();
+    await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}`);
+    await page.waitForFunction('window.measure');
+    return await page.evaluate(`measure(${rows})`);
+  } finally {
+    await context.close();
+    server.close();
+  }
+}
