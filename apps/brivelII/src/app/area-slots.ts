@@ -1,4 +1,5 @@
 import { InjectionToken, type Injector, type Type } from '@angular/core';
+import type { ClubRecord } from '@common/wire/session';
 import type { Observable } from 'rxjs';
 
 /** Loads what it needs when it is called: `async (app) => app.get((await import('./data/x.service')).XService).sync()` */
@@ -27,8 +28,19 @@ export interface HomeSlots {
   newsfeed?: Panel;
   /** The club's own page, which stands beside all that on a wide window. */
   club?: Panel;
-  /** A button over the page. */
+  /** A button over the page, with the id "quickLinksBut". */
   button?: Panel;
+  /** Whether that button presses itself, as on an administrator's first day. */
+  pressesItself?: Job<boolean>;
+}
+
+/** What home asks of the club's registration when a person enters. */
+export interface RegistrationDesk {
+  /** True once the person accepted what the club asks about their data. */
+  checkForPrivacy(club: ClubRecord): Promise<boolean>;
+  /** Forms that the person or a dependant still has to fill in. */
+  regFormRequired: Observable<unknown[] | undefined>;
+  openRegistrationForm(): Promise<void>;
 }
 
 /**
@@ -52,6 +64,7 @@ export interface AreaSlots {
   notifications?: Panel;
   /** What the area shows on the first page. */
   home?: HomeSlots;
+  registration?: Job<RegistrationDesk>;
   /** Opens the chat with the product's support. */
   support?: Job;
   /** In a line of their own above the pages, while they have something to say. */

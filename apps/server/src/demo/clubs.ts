@@ -1,4 +1,5 @@
 import type { ClubRecord } from '@common/wire/session';
+import { seasonId } from '../payments/products/seasons';
 import type { Account, Member, Team, World } from '../world';
 import { families, men, women } from './names';
 import { at, day, Dice } from './tools';
@@ -42,6 +43,7 @@ export function seedClubs(world: World): void {
   const years = ['Year 7', 'Year 8', 'Year 9'].map((name) =>
     world.addTeam({ club: brannocs.club, name: `${name} Football`, kind: 'team', parentId: 0 }),
   );
+  brannocs.requireOptInSeasonId = seasonId(brannocs.club);
   join(world, brannocs.club, cast.seun, [years[0], 'Manager']).administrator = true;
   join(world, brannocs.club, cast.noor, [years[0], 'Guardian']);
   join(world, brannocs.club, cast.sami, [years[0], 'Player']).guardianIds = [cast.noor.userAccountId];

@@ -1,8 +1,21 @@
 import type { Modal } from '@app/shared/modal.service';
-import type { ClubRecord } from '@common/wire/session';
+import type { ClubSeason } from '@common/wire/payments/products';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type { Person } from './data/family.service';
 
 // What other areas may open here.
 
 /** The person's clubs. Answers with the one that they went to. With `newClub`, a club's code, it goes there at once. */
 export const changeClub: Modal<{ newClub?: string }, ClubRecord> = () =>
   import('./pages/change-club.page').then((m) => m.ChangeClubComponent);
+
+/** Who of a family is a member in the season that the club asks about. */
+export const seasonOptIn: Modal<
+  {
+    currentUser: CurrentUser;
+    currentClub: ClubRecord;
+    peopleNeedingOptIn: Person[];
+    requireOptInSeason: ClubSeason;
+  },
+  void
+> = () => import('./pages/season-opt-in.page').then((m) => m.SeasonOptInModalComponent);

@@ -2,10 +2,10 @@ import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { isLive, isWaiting } from '@common/members';
+import { isLive, isWaiting, relativeIds } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { combineLatest, filter, map, type Observable } from 'rxjs';
+import { combineLatest, filter, from, map, type Observable, shareReplay, switchMap } from 'rxjs';
 
 export type Person = Contact | CurrentUser;
 
@@ -16,20 +16,28 @@ export class FamilyService {
   private readonly book = inject(AddressBookService);
   private readonly labels = inject(ContactLabelService);
 
-  /** Without who has no place in the club's address book. */
+  /** Without who has no place in the club's address book. Who isn't in the device's copy yet is asked for. */
   readonly people: Observable<Person[]> = combineLatest([
     this.account.currentUser,
     this.account.clubService.currentClub,
-    this.book.watchViewAddressBook(),
   ]).pipe(
-    filter(([user, club, members]) => !!members && club.addressBookId === user.addressBookId),
-    map(([user, { addressBookId }, members]) => {
-      const dependants = new Set(
-        Object.values(user.dependants?.[addressBookId] ?? {}).map((link) => link?.userAccountId),
+    filter(([user, { addressBookId }]) => addressBookId > 0 && user.addressBookId === addressBookId),
+    switchMap(([user, { addressBookId }]) => {
+      const dependants = relativeIds(user.dependants, addressBookId);
+      const fetched = Promise.all(dependants.map((id) => this.book.getMissingContact(id)));
+      return from(fetched).pipe(
+        switchMap((first) =>
+          this.book.watchViewAddressBook().pipe(
+            map((members = []) => {
+              const known = new Map([...first.flat(), ...members].map((one) => [one.userAccountId, one]));
+              return [user, ...dependants.flatMap((id) => known.get(id) ?? [])];
+            }),
+          ),
+        ),
+        map((people) => people.filter(({ address }) => address)),
       );
-      const others = members?.filter(({ userAccountId }) => dependants.has(userAccountId)) ?? [];
-      return [user, ...others].filter(({ address }) => address);
     }),
+    shareReplay({ bufferSize: 1, refCount: true }),
   );
 
   readonly inWaitingRoom: Observable<Person[]> = combineLatest([

@@ -1,25 +1,74 @@
 import { NgComponentOutlet } from '@angular/common';
-import { Component, inject } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
-import { AREA_SLOTS } from '@app/area-slots';
+import { Component, inject, input } from '@angular/core';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { AREA_SLOTS, type Panel } from '@app/area-slots';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { from } from 'rxjs';
+import type { ViewDidEnter } from '@ionic/angular';
+import { combineLatest, EMPTY, first, from, Subject, switchMap, tap } from 'rxjs';
 import { DashboardComponent } from '../components/dashboard.component';
+import { DayOneService } from '../data/day-one.service';
+import { HomeChecksService } from '../data/home-checks.service';
+import { LoginTimeOutService } from '../data/login-time-out.service';
 
 /** The first thing that a signed-in person sees. */
 @Component({
   selector: 'app-home',
   imports: [DashboardComponent, NgComponentOutlet],
+  providers: [DayOneService, HomeChecksService],
   templateUrl: './home.page.html',
 })
-export class HomePage {
+export class HomePage implements ViewDidEnter {
   private readonly account = inject(UserAccountService);
-  private readonly clubPage = inject(AREA_SLOTS).find(({ home }) => home?.club)?.home?.club;
+  private readonly checks = inject(HomeChecksService);
+  private readonly dayOne = inject(DayOneService);
+  private readonly slots = inject(AREA_SLOTS);
+
+  /** A link into a certain club. */
+  readonly clubCode = input<string>();
 
   /** Chosen once, like the tabs around the page. */
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
-  protected readonly club = this.isMobile || !this.clubPage ? undefined : toSignal(from(this.clubPage()));
+  protected readonly clubPage = this.isMobile ? undefined : this.load(({ home }) => home?.club);
+  protected readonly button = this.load(({ home }) => home?.button);
+
+  private readonly entered = new Subject<void>();
+
+  constructor() {
+    const timeOut = inject(LoginTimeOutService);
+    timeOut.late.pipe(takeUntilDestroyed()).subscribe(() => void timeOut.leave());
+
+    const { clubService, currentUser } = this.account;
+    const inClub = clubService.currentClub.pipe(first(({ addressBookId }) => addressBookId > 0));
+    // The person's record says what they are in the club once its address book is there.
+    const known = combineLatest([currentUser, clubService.currentClub]).pipe(
+      first(([user, club]) => club.addressBookId > 0 && user.addressBookId === club.addressBookId),
+    );
+    this.entered
+      .pipe(
+        switchMap(() => inClub),
+        tap(({ club }) => this.followLink(club)),
+        switchMap(() => known),
+        takeUntilDestroyed(),
+      )
+      .subscribe(([user, club]) => void this.checks.run(user, club));
+    known.pipe(takeUntilDestroyed()).subscribe(() => void this.dayOne.open());
+  }
+
+  ionViewDidEnter(): void {
+    this.entered.next();
+  }
+
+  /** Into the club that the address names, unless the person isn't in it. */
+  private followLink(current: string): void {
+    const club = this.account.clubService.getClubs().find(({ club }) => club === this.clubCode());
+    if (club && club.club !== current) this.account.clubService.changeClub(club.addressBookId);
+  }
+
+  private load(choose: (slots: (typeof this.slots)[number]) => Panel | undefined) {
+    const panel = this.slots.map(choose).find(Boolean);
+    return toSignal(panel ? from(panel()) : EMPTY);
+  }
 }

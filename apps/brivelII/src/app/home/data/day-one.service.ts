@@ -1,0 +1,30 @@
+import { inject, Injectable, Injector } from '@angular/core';
+import { AREA_SLOTS } from '@app/area-slots';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import { ModalController } from '@ionic/angular';
+
+const wait = (milliseconds: number) => new Promise((over) => setTimeout(over, milliseconds));
+
+/** Opens the quick links by themselves on an administrator's first day, once nothing else lies on the screen. */
+@Injectable()
+export class DayOneService {
+  private readonly actions = inject(UserActionService);
+  private readonly injector = inject(Injector);
+  private readonly overlays = inject(ModalController);
+  private readonly slots = inject(AREA_SLOTS);
+
+  async open(): Promise<void> {
+    const pressesItself = this.slots.find(({ home }) => home?.pressesItself)?.home?.pressesItself;
+    if (!pressesItself) return;
+    await wait(5000);
+    if (!(await pressesItself(this.injector))) return;
+    for (let top = await this.overlays.getTop(); top; top = await this.overlays.getTop()) {
+      await top.onDidDismiss();
+      await wait(1000);
+    }
+    const button = document.getElementById('quickLinksBut');
+    if (!button) return;
+    this.actions.record('openedQuickLinksDayOne');
+    button.click();
+  }
+}

@@ -1,0 +1,113 @@
+import { inject, Injectable, Injector } from '@angular/core';
+import { Router } from '@angular/router';
+import { AREA_SLOTS, type RegistrationDesk } from '@app/area-slots';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import { ModalService } from '@app/shared/modal.service';
+import { completeProfile } from '@app/sign-up/sign-up.screens';
+import { firstKnown } from '@common/first-known';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { ModalController } from '@ionic/angular';
+import { firstValueFrom } from 'rxjs';
+import { seasonOptIn } from '../home.screens';
+import { FamilyService } from './family.service';
+import { membersToAsk, withoutAnswer } from './season-opt-in';
+
+/** What home has to settle with a person who enters a club. One question at a time, and each once while home stands. */
+@Injectable()
+export class HomeChecksService {
+  private readonly account = inject(UserAccountService);
+  private readonly actions = inject(UserActionService);
+  private readonly family = inject(FamilyService);
+  private readonly injector = inject(Injector);
+  private readonly isNative = inject(PlatformService).isNative;
+  private readonly modals = inject(ModalService);
+  private readonly overlays = inject(ModalController);
+  private readonly router = inject(Router);
+  private readonly slots = inject(AREA_SLOTS);
+  private readonly toast = inject(ToastService);
+  private readonly wss = inject(WebsocketService);
+
+  private haveCalledCheckedProfile = false;
+  private running = false;
+
+  /** Called each time that the page is entered. */
+  async run(user: CurrentUser, club: ClubRecord): Promise<void> {
+    if (this.running) return;
+    this.running = true;
+    try {
+      await this.checkUserProfile(user, club);
+      await this.checkSeason(user, club);
+    } catch (error) {
+      // Without a connection they are asked another time.
+      if (!(error instanceof RequestError)) throw error;
+    } finally {
+      this.running = false;
+    }
+  }
+
+  async checkUserProfile(user: CurrentUser, club: ClubRecord): Promise<void> {
+    const { fromReinit, justRegistered, didReload } = this.account;
+    if (fromReinit || justRegistered || this.haveCalledCheckedProfile || this.onWelcome()) return;
+    this.haveCalledCheckedProfile = true;
+    const isContactAccount = !!user.address?.contactAccount;
+    if (user.hasCheckedProfile && !isContactAccount) return;
+    if (didReload) return this.account.updateContactIsMe(user, false, true);
+
+    if (this.isNative) this.actions.record('phoneVerified');
+    const desk = await this.slots.find(({ registration }) => registration)?.registration?.(this.injector);
+    if (desk && !(await desk.checkForPrivacy(club))) return;
+    if (this.onWelcome()) {
+      this.haveCalledCheckedProfile = false;
+      return;
+    }
+    const completed = await firstKnown(this.actions.hasAction('hasCompletedProfile'));
+    if (completeProfile && (!completed || isContactAccount)) {
+      await this.modals.open(completeProfile, { currentUser: user }, { backdropDismiss: false });
+    }
+    await this.profileContinue(user, club, desk);
+  }
+
+  /** Brings back who was inactive, after the forms that the club wants filled in. */
+  private async profileContinue(user: CurrentUser, club: ClubRecord, desk?: RegistrationDesk): Promise<void> {
+    const forms = desk && (await firstValueFrom(desk.regFormRequired));
+    const isInactive = (user.address?.inactive ?? -1) > 1;
+    if (forms?.length && (isInactive || club.registrationSettings?.['registrationCompulsory'])) {
+      await desk?.openRegistrationForm();
+    } else if (isInactive) {
+      await this.activate(user.userAccountId);
+    }
+  }
+
+  private async activate(targetUserAccountId: number): Promise<void> {
+    try {
+      await this.wss.request('activateUser', { targetUserAccountId, active: true, notifyAll: true });
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      await this.toast.presentToast(error.message);
+    }
+  }
+
+  /** With another question on the screen it waits for the next time. */
+  async checkSeason(currentUser: CurrentUser, currentClub: ClubRecord): Promise<void> {
+    if ((currentClub.requireOptInSeasonId ?? 0) <= 0) return;
+    const people = await firstValueFrom(this.family.people);
+    if (!withoutAnswer(people, currentClub).length) return;
+    const { clubSeasons } = await this.wss.request('getAllClubSeasons', {});
+    const season = clubSeasons.find(({ clubSeasonId }) => clubSeasonId === currentClub.requireOptInSeasonId);
+    if (!season || (await this.overlays.getTop())) return;
+    const peopleNeedingOptIn = membersToAsk(people, currentClub);
+    await this.modals.open(
+      seasonOptIn,
+      { currentUser, currentClub, peopleNeedingOptIn, requireOptInSeason: season },
+      { backdropDismiss: false },
+    );
+  }
+
+  private onWelcome(): boolean {
+    return this.router.url.includes('/welcome');
+  }
+}

@@ -1,0 +1,28 @@
+import { isWaiting } from '@common/members';
+import type { ContactAddress } from '@common/wire/contacts';
+import type { ClubRecord } from '@common/wire/session';
+import type { Person } from './family.service';
+
+export type OptIn = 'in' | 'out' | '';
+
+/** Whoever has a place in the club. Who still waits for one isn't asked yet. */
+export function membersToAsk(people: Person[], { registrationSettings }: ClubRecord): Person[] {
+  return people.filter(
+    (person) => person.address && !(registrationSettings?.waitingRoom && isWaiting(person)),
+  );
+}
+
+/** Those who have neither joined nor left out the season that the club asks about. */
+export function withoutAnswer(people: Person[], club: ClubRecord): Person[] {
+  const season = club.requireOptInSeasonId ?? 0;
+  if (season <= 0) return [];
+  return membersToAsk(people, club).filter(
+    ({ address }) => address?.requireOptInSeasonId !== season && address?.optedOutSeasonId !== season,
+  );
+}
+
+export function answerFields(answer: OptIn, season: number): Partial<ContactAddress> {
+  return answer === 'in'
+    ? { requireOptInSeasonId: season, optedOutSeasonId: 0 }
+    : { requireOptInSeasonId: 0, optedOutSeasonId: season };
+}

@@ -1,0 +1,102 @@
+import { Component, computed, inject, input, signal } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { ClubSeason } from '@common/wire/payments/products';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import {
+  IonButton,
+  IonContent,
+  IonFooter,
+  IonHeader,
+  IonIcon,
+  IonItem,
+  IonLabel,
+  IonList,
+  IonSpinner,
+  IonTitle,
+  IonToolbar,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { checkmarkCircle, closeCircleOutline } from 'ionicons/icons';
+import type { Person } from '../data/family.service';
+import { answerFields, type OptIn } from '../data/season-opt-in';
+
+/** Asks a person, for themselves and their dependants, who is a member this season. */
+@Component({
+  selector: 'app-season-opt-in-modal',
+  imports: [
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSpinner,
+    IonTitle,
+    IonToolbar,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './season-opt-in.page.html',
+  styleUrl: './season-opt-in.page.css',
+})
+export class SeasonOptInModalComponent extends ModalScreen<void> {
+  private readonly book = inject(AddressBookService);
+
+  readonly currentUser = input.required<CurrentUser>();
+  readonly peopleNeedingOptIn = input.required<Person[]>();
+  readonly currentClub = input.required<ClubRecord>();
+  readonly requireOptInSeason = input.required<ClubSeason>();
+
+  private readonly answers = signal<Record<number, OptIn>>({});
+
+  /** The person first, then the dependants. */
+  protected readonly groups = computed(() => {
+    const isMe = ({ userAccountId }: Person) => userAccountId === this.currentUser().userAccountId;
+    const people = this.peopleNeedingOptIn();
+    return [
+      { heading: '', people: people.filter(isMe) },
+      { heading: 'seasonOptIn.dependants', people: people.filter((person) => !isMe(person)) },
+    ].filter((group) => group.people.length);
+  });
+  protected readonly allAnswered = computed(() =>
+    this.peopleNeedingOptIn().every(({ userAccountId }) => this.answers()[userAccountId]),
+  );
+
+  protected readonly save = new Task(async () => {
+    const season = this.currentClub().requireOptInSeasonId ?? 0;
+    await Promise.all(
+      this.peopleNeedingOptIn().flatMap(({ userAccountId, address }) =>
+        address
+          ? this.book.updateProfileFields({
+              addressId: address.addressId,
+              addressBookId: address.addressBookId,
+              targetUserAccountId: userAccountId,
+              updateFields: { address: answerFields(this.answerOf(userAccountId), season) },
+            })
+          : [],
+      ),
+    );
+    await this.close();
+  });
+
+  constructor() {
+    super();
+    addIcons({ checkmarkCircle, closeCircleOutline });
+  }
+
+  protected answerOf(userAccountId: number): OptIn {
+    return this.answers()[userAccountId] ?? '';
+  }
+
+  /** A second tap takes the answer back. */
+  protected optInButtonClick(choice: OptIn, { userAccountId }: Person): void {
+    const answer = this.answerOf(userAccountId) === choice ? '' : choice;
+    this.answers.update((answers) => ({ ...answers, [userAccountId]: answer }));
+  }
+}

@@ -1,0 +1,20 @@
+import { expect, test } from '../journey';
+
+test.use({ as: 'Noor Haddad', club: 'brannocs' });
+
+test('a parent says once who of the family takes part this season', async ({ page }) => {
+  await page.goto('/app/dashboard');
+  const ask = page.locator('ion-modal');
+  await expect(ask.getByRole('heading', { name: 'Season opt-in' })).toBeVisible();
+  const confirm = ask.getByRole('button', { name: 'Confirm' });
+  await expect(confirm).toBeDisabled();
+  await ask.getByRole('group', { name: 'Noor' }).getByRole('button', { name: 'Out' }).click();
+  await ask.getByRole('group', { name: 'Sami' }).getByRole('button', { name: 'In' }).click();
+  await confirm.click();
+  await expect(ask).toHaveCount(0);
+
+  await page.reload();
+  await expect(page.locator('.band').getByText('St Brannoc’s School')).toBeVisible();
+  await page.waitForLoadState('networkidle');
+  await expect(ask).toHaveCount(0);
+});
