@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { filter, fromEvent, map, type Observable } from 'rxjs';
 import { PlatformService } from './platform.service';
 
 const prefix = 'brivel.';
@@ -18,6 +19,14 @@ export class KeyValueStorage {
   async set(key: string, value: string): Promise<void> {
     if (this.isNative) await (await native()).Preferences.set({ key, value });
     else localStorage.setItem(prefix + key, value);
+  }
+
+  /** What another window of the app writes under a key; undefined when it removes it. */
+  changedElsewhere(key: string): Observable<string | undefined> {
+    return fromEvent<StorageEvent>(window, 'storage').pipe(
+      filter((event) => event.key === prefix + key),
+      map(({ newValue }) => newValue ?? undefined),
+    );
   }
 
   async remove(...keys: string[]): Promise<void> {

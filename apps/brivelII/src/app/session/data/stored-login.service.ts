@@ -1,21 +1,30 @@
 import { inject, Injectable } from '@angular/core';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
+import { PlatformService } from '@app/platform/data/platform.service';
 import type { LoginDetails } from '@common/wire/session';
 import { BehaviorSubject, filter, type Observable } from 'rxjs';
 
 const nobody: LoginDetails = { userAccountId: 0, userHash: '', lastClubCode: '', noPushTokens: true };
+/** The native shell reads them as one record. */
+const record = 'userDetails';
 const keys = ['userAccountId', 'userHash', 'lastClubCode', 'noPushTokens'] as const;
 
 /** The login details that the device keeps of who chose to be remembered. What can't be kept is only logged. */
 @Injectable({ providedIn: 'root' })
 export class StoredLoginService {
   private readonly storage = inject(KeyValueStorage);
+  private readonly isNative = inject(PlatformService).isNative;
   private readonly known = new BehaviorSubject<LoginDetails | null | undefined>(undefined);
 
   /** Waits until the device was asked; null when it keeps none. */
   readonly details: Observable<LoginDetails | null> = this.known.pipe(
     filter((details) => details !== undefined),
   );
+
+  /** Somebody signed out or in at another window of the app. */
+  readonly changedElsewhere = this.storage
+    .changedElsewhere('userAccountId')
+    .pipe(filter((userAccountId) => Number(userAccountId ?? 0) !== (this.current?.userAccountId ?? 0)));
 
   /** What is known by now. */
   get current(): LoginDetails | undefined {
@@ -32,22 +41,33 @@ export class StoredLoginService {
   }
 
   async set(details: LoginDetails): Promise<void> {
-    this.known.next({ ...nobody, ...details });
-    await attempt(Promise.all(keys.map((key) => this.storage.set(key, String(details[key])))));
+    const kept = { ...nobody, ...details };
+    this.known.next(kept);
+    await this.write(kept, keys);
   }
 
   async setLastClub(lastClubCode: string): Promise<void> {
     if (!this.current || this.current.lastClubCode === lastClubCode) return;
-    this.known.next({ ...this.current, lastClubCode });
-    await attempt(this.storage.set('lastClubCode', lastClubCode));
+    const kept = { ...this.current, lastClubCode };
+    this.known.next(kept);
+    await this.write(kept, ['lastClubCode']);
   }
 
   async empty(): Promise<void> {
     this.known.next(null);
-    await attempt(this.storage.remove(...keys));
+    await attempt(this.storage.remove(record, ...keys));
+  }
+
+  private async write(details: LoginDetails, changed: readonly (typeof keys)[number][]): Promise<void> {
+    const writes = changed.map((key) => this.storage.set(key, String(details[key])));
+    if (this.isNative) writes.push(this.storage.set(record, JSON.stringify(details)));
+    await attempt(Promise.all(writes));
   }
 
   private async read(): Promise<LoginDetails> {
+    const whole =
+      this.isNative && (await attempt(this.storage.get(record).then((text) => text && JSON.parse(text))));
+    if (whole?.userAccountId && whole.userHash) return { ...nobody, ...whole };
     const read = await attempt(Promise.all(keys.map((key) => this.storage.get(key))));
     const [userAccountId, userHash = '', lastClubCode = '', noPushTokens] = read ?? [];
     return {

@@ -132,6 +132,10 @@ export class UserAccountService {
     this.stored.details.subscribe((details) => {
       if (details) this.knowsLogin.next(true);
     });
+    // The databases of this window are gone, or another person's.
+    this.stored.changedElsewhere.subscribe(() => {
+      if (this.keepsLogin && this.authenticated.value) location.reload();
+    });
     void this.signInFromDevice();
   }
 

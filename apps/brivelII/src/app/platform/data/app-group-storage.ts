@@ -1,0 +1,27 @@
+import { inject, Injectable } from '@angular/core';
+import { registerPlugin } from '@capacitor/core';
+import { PlatformService } from './platform.service';
+
+interface AppGroupStoragePlugin {
+  get(options: { suite: string; key: string }): Promise<{ value: string | null }>;
+  set(options: { suite: string; key: string; value: string }): Promise<void>;
+}
+
+const suite = 'group.com.corvane.brivel.suite';
+
+/** What the native iOS shell and its extensions share with the app. Elsewhere there is nothing in it. */
+@Injectable({ providedIn: 'root' })
+export class AppGroupStorage {
+  private readonly plugin =
+    inject(PlatformService).name === 'ios'
+      ? registerPlugin<AppGroupStoragePlugin>('AppGroupStorage')
+      : undefined;
+
+  async get(key: string): Promise<string> {
+    return (await this.plugin?.get({ suite, key }))?.value ?? '';
+  }
+
+  async set(key: string, value: string): Promise<void> {
+    await this.plugin?.set({ suite, key, value });
+  }
+}

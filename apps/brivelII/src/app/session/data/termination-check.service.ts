@@ -1,0 +1,53 @@
+import { inject, Injectable } from '@angular/core';
+import { AppGroupStorage } from '@app/platform/data/app-group-storage';
+import { ModalController, NavController } from '@ionic/angular';
+import { filter, firstValueFrom } from 'rxjs';
+import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
+import { UserAccountService } from './user-account.service';
+
+const key = 'brivelDidTerminate';
+
+/** iOS may end the app while it writes. Then the shell leaves a note, and the next start loads everything anew. */
+@Injectable({ providedIn: 'root' })
+export class TerminationCheckService {
+  private readonly account = inject(UserAccountService);
+  private readonly modals = inject(ModalController);
+  private readonly navigation = inject(NavController);
+  private readonly shared = inject(AppGroupStorage);
+  private readonly store = inject(StoreWorkerAdapterService);
+
+  async checkBrivelDidTerminate(force = false): Promise<boolean> {
+    await firstValueFrom(this.store.isLoaded.pipe(filter(Boolean)));
+    const terminated = Number(await this.shared.get(key));
+    if (!force && (!terminated || Date.now() - terminated > 5000)) {
+      console.log('didTerminateAt more than 5 seconds ago, do nothing...');
+      return false;
+    }
+    console.log('Reloading, for the app was terminated at', new Date(terminated));
+    await firstValueFrom(this.store.clubIsLoaded.pipe(filter(Boolean)));
+    await this.shared.set(key, '');
+    this.account.didReload = true;
+    await this.account.reinit();
+    await this.startPagesAnew();
+    return true;
+  }
+
+  private async startPagesAnew(): Promise<void> {
+    await wait(1000);
+    await this.navigation.navigateRoot('/resume');
+    const { ResumeSplashComponent } = await import('../components/resume-splash.component');
+    const splash = await this.modals.create({
+      component: ResumeSplashComponent,
+      cssClass: 'modal-fullscreen',
+    });
+    await splash.present();
+    await wait(1000);
+    await this.navigation.navigateRoot('/app/dashboard');
+    await wait(500);
+    await splash.dismiss();
+  }
+}
+
+function wait(milliseconds: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, milliseconds));
+}
