@@ -1,4 +1,4 @@
-import type { BrowserContext } from '@playwright/test';
+import { type BrowserContext, expect, type Page } from '@playwright/test';
 import type { World } from '../apps/server/src/world';
 
 /** Lets the pages of a context start with the login that the app keeps of a person who chose to be remembered. */
@@ -16,4 +16,21 @@ export async function rememberLogin(context: BrowserContext, world: World, name:
     sessionStorage.setItem('journey', 'started');
     for (const [key, value] of Object.entries(kept)) localStorage.setItem(`brivel.${key}`, String(value));
   }, details);
+}
+
+/** Asks for a code by mail, and waits where it is typed. */
+export async function askForCode(page: Page, email: string, remember = true) {
+  await page.goto('/welcome');
+  await page.getByRole('button', { name: 'Log in' }).first().click();
+  await page.getByLabel('E-mail').fill(email);
+  if (!remember) await page.getByRole('checkbox').click();
+  await page.getByRole('button', { name: 'Log in with email' }).click();
+  await page.getByRole('button', { name: 'Ok' }).click();
+  await expect(page.getByLabel('Character 1')).toBeFocused();
+}
+
+/** The last code that the server mailed to somebody. */
+export function codeTo({ world }: { world: World }, email: string): string {
+  const letter = world.outbox.letters.filter(({ to }) => to === email).at(-1);
+  return /\d{5}/.exec(letter?.text ?? '')?.[0] ?? 'no code';
 }

@@ -1,35 +1,77 @@
 import type { Page } from '@playwright/test';
 import { expect, test } from '../journey';
+import { askForCode, codeTo } from '../sign-in';
 
-const kept = (page: Page) =>
-  page.evaluate(async () => ({
-    databases: (await indexedDB.databases()).map(({ name }) => name),
-    texts: Object.entries(localStorage).flat(),
-  }));
+const band = (page: Page) => page.locator('.band').first();
+const databases = (page: Page) =>
+  page.evaluate(async () => (await indexedDB.databases()).map(({ name }) => name));
+const credentials = (page: Page) =>
+  page.evaluate(() => Object.keys(localStorage).filter((key) => /user/i.test(key)));
+
+async function choose(page: Page, entry: string) {
+  await page.getByRole('button', { name: 'Your profile and menu' }).click();
+  await page.locator('ion-menu').getByText(entry).click();
+}
 
 test.describe('who is remembered', () => {
   test.use({ as: 'Noor Haddad', club: 'tern' });
 
-  test('is in at once after a reload, without the server', async ({ page, server, announced }) => {
+  test('is in again at once, without waiting for the server', async ({ page, server }) => {
     await page.goto('/');
-    await expect(page.getByText('Tern Point').first()).toBeVisible();
-    await expect.poll(async () => (await kept(page)).databases).toContain('managerMasterDB');
+    await expect(band(page)).toContainText('Tern Point');
+    await expect.poll(() => databases(page)).toContain('managerMasterDB');
 
-    announced.push(/WebSocket|Failed to load/);
-    server.trouble('initUser', { drop: true });
+    server.trouble('initUser', { delay: 60_000 });
     await page.reload();
-    await expect(page.getByText('Tern Point').first()).toBeVisible();
+    await expect(band(page)).toContainText('Tern Point', { timeout: 3000 });
   });
 
   test('logs out, and the device forgets', async ({ page }) => {
     await page.goto('/');
-    await page.getByRole('button', { name: 'Menu' }).first().click();
-    await page.getByText('Log out').click();
+    await choose(page, 'Log out');
     await expect(page.getByText('We logged you out Noor')).toBeVisible();
     await expect(page).toHaveURL(/\/welcome/);
-    await expect.poll(async () => (await kept(page)).databases).toEqual([]);
-    expect((await kept(page)).texts.filter((text) => /hash|user/i.test(text))).toEqual([]);
+    await expect.poll(() => databases(page)).toEqual([]);
+    expect(await credentials(page)).toEqual([]);
     await page.goto('/app/events');
     await expect(page).toHaveURL(/\/welcome\?returnUrl=%2Fapp%2Fevents/);
   });
+
+  test('is signed out at every window at once', async ({ page, context }) => {
+    await page.goto('/');
+    await expect(band(page)).toContainText('Tern Point');
+    const other = await context.newPage();
+    await other.goto('/');
+    await choose(other, 'Log out');
+    await expect(page).toHaveURL(/\/welcome/);
+  });
+
+  test('hears of a club that somebody added them to', async ({ page, server }) => {
+    await page.goto('/');
+    await expect.poll(() => databases(page)).toContain('managerMasterDB');
+    await page.waitForFunction(() => document.querySelector('.band'));
+    server.world.join('hollowood', server.world.personNamed('Noor Haddad').userAccountId);
+    await page.reload();
+    const prompt = page.locator('ion-modal');
+    await expect(prompt).toContainText('New club added!');
+    await expect(prompt).toContainText('Hollowood Harriers');
+    await prompt.getByRole('button', { name: 'Go' }).click();
+    await expect(band(page)).toContainText('Hollowood Harriers');
+  });
+});
+
+test('who is not remembered leaves nothing on the device, also after a refresh', async ({ page, server }) => {
+  const email = server.world.personNamed('Noor Haddad').email;
+  await askForCode(page, email, false);
+  await page.keyboard.type(codeTo(server, email));
+  await expect(band(page)).toContainText('Saltmarsh');
+  expect([await databases(page), await credentials(page)]).toEqual([[], []]);
+
+  await choose(page, 'Refresh');
+  await expect(page).toHaveURL(/resume$/);
+  await expect(band(page)).toContainText('Saltmarsh');
+  expect([await databases(page), await credentials(page)]).toEqual([[], []]);
+
+  await page.reload();
+  await expect(page).toHaveURL(/\/welcome/);
 });

@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
-import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
+import { askForCode, codeTo } from '../sign-in';
 
 const noor = 'noor@club.example';
 
@@ -110,20 +110,6 @@ test.describe('in Spanish', () => {
     await expect(page).toHaveURL(/\/app\//);
   });
 });
-
-async function askForCode(page: Page, email: string) {
-  await page.goto('/welcome');
-  await page.getByRole('button', { name: 'Log in' }).first().click();
-  await page.getByLabel('E-mail').fill(email);
-  await page.getByRole('button', { name: 'Log in with email' }).click();
-  await page.getByRole('button', { name: 'Ok' }).click();
-  await expect(page.getByLabel('Character 1')).toBeFocused();
-}
-
-function codeTo({ world }: { world: World }, email: string): string {
-  const letter = world.outbox.letters.filter(({ to }) => to === email).at(-1);
-  return /\d{5}/.exec(letter?.text ?? '')?.[0] ?? 'no code';
-}
 
 async function paste(page: Page, text: string) {
   await page.evaluate((copied) => {
