@@ -3,7 +3,6 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ageOf, isCurrent, isLive, labelsById } from '@common/members';
-import { roleInTeam } from '@common/role-in-team';
 import type { AddressLabel, Age, Contact, ContactLabel, ContactsFilter } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { AddressBookService } from './address-book.service';
@@ -23,21 +22,14 @@ export class ContactUtilsService {
     return ageOf(dob, cutOffDate);
   }
 
-  /** Copies of the members with their `teams`: markup that names each team, and the role of who is no player there. */
+  /** Copies of the members with their `teams`, as markup: "Under 12 Otters (M), Men’s 1sts". */
   calcAllTeams(contacts: Contact[], labels: ContactLabel[], addressBookId: number): Contact[] {
     const shown = shownLabels(labels, addressBookId);
-    const members = new Map(contacts.map((contact) => [contact.userAccountId, contact]));
-    return contacts.map((contact) => ({ ...contact, teams: teamsText(contact, shown, members) }));
+    return contacts.map((contact) => ({ ...contact, teams: teamsText(contact, shown) }));
   }
 
-  calcTeams(
-    contact: Contact,
-    labels: ContactLabel[],
-    addressBookId: number,
-    members = this.book.getViewAddressBook(),
-  ): string {
-    const byId = new Map(members.map((member) => [member.userAccountId, member]));
-    return teamsText(contact, shownLabels(labels, addressBookId), byId);
+  calcTeams(contact: Contact, labels: ContactLabel[], addressBookId: number): string {
+    return teamsText(contact, shownLabels(labels, addressBookId));
   }
 
   /** The member's live places, each with its label. */
@@ -116,13 +108,16 @@ function shownLabels(labels: ContactLabel[], addressBookId: number): ContactLabe
   );
 }
 
-function teamsText(contact: Contact, labels: ContactLabel[], members: ReadonlyMap<number, Contact>): string {
-  const places = new Set(contact.addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId));
+function teamsText({ addressLabels }: Contact, labels: ContactLabel[]): string {
+  const roles = new Map(
+    addressLabels.filter(isLive).map(({ contactLabelId, clubRole }) => [contactLabelId, clubRole]),
+  );
   return labels
-    .filter(({ contactLabelId }) => places.has(contactLabelId))
-    .map((label) => {
-      const role = roleInTeam(contact, label, members);
-      return escapeMarkup(label.name) + (role && ` <em>${escapeMarkup(role)}</em>`);
+    .filter(({ contactLabelId }) => roles.has(contactLabelId))
+    .map(({ contactLabelId, name }) => {
+      const role = roles.get(contactLabelId);
+      const plain = !role || role.isPlayer || role.name === 'Member';
+      return escapeMarkup(plain ? name : `${name} (${role.isManager ? 'M' : role.name})`);
     })
     .join(', ');
 }

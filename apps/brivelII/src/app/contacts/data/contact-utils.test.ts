@@ -76,9 +76,7 @@ it('names teams and roles as text, whatever people call them', async () => {
     .map((label) => (label.name === 'Women’s 2nds' ? { ...label, name: '<img src=x>' } : label));
   const utils = TestBed.inject(ContactUtilsService);
   const [noor] = utils.calcAllTeams(book.getViewAddressBook(), current, book.currentClub.addressBookId);
-  expect(noor?.teams).toBe(
-    '&lt;img src=x&gt;, Under 12 Otters <em>Mother of Sami Haddad and Laila Haddad</em>',
-  );
+  expect(noor?.teams).toBe('&lt;img src=x&gt;, Under 12 Otters (Guardian)');
 });
 
 it('hides members behind their names in published texts, and everybody when it cannot look them up', async () => {

@@ -1,0 +1,119 @@
+import { countsAsActive, isDeletedMember, isLive, isWaiting, labelsById } from '@common/members';
+import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+
+/** What members are picked for. */
+export type PickerAction = 'newChat' | 'newGroup' | 'addToConversation' | 'inviteToEvent' | 'addToTeam';
+
+export interface Asking {
+  action: PickerAction;
+  user: CurrentUser;
+  club: ClubRecord;
+  labels: ContactLabel[];
+  /** An administrator of this club. */
+  administrator: boolean;
+  excluded: ReadonlySet<number>;
+  /** Whether the person manages a label. */
+  manages: (contactLabelId: number) => boolean;
+}
+
+/** The members whom a person may reach: on a team of theirs that talks, its managers, and those whom they manage. */
+export function reachable(contacts: readonly Contact[], asking: Asking): Contact[] {
+  const { action, user, club, administrator, excluded, manages } = asking;
+  const labels = labelsById(asking.labels.filter(isLive));
+  const mine = new Map<number, { talks: boolean; managed: boolean }>();
+  for (const place of usablePlaces(user.addressLabels, labels)) {
+    const { contactLabelId } = place;
+    const talks = !!labels.get(contactLabelId)?.displayCommunications;
+    mine.set(contactLabelId, { talks, managed: manages(contactLabelId) });
+  }
+  const reaches = ({ contactLabelId, clubRole }: AddressLabel) => {
+    const label = mine.get(contactLabelId);
+    return !!label && (label.talks || clubRole.isManager || label.managed);
+  };
+  return contacts.filter(
+    (contact) =>
+      contact.userAccountId !== user.userAccountId &&
+      !excluded.has(contact.userAccountId) &&
+      !isDeletedMember(contact) &&
+      isListed(contact, club) &&
+      (administrator ||
+        (action === 'newChat' && contact.voucherAdministrator) ||
+        contact.addressLabels.some((place) => isLive(place) && reaches(place))),
+  );
+}
+
+/** Whether there is any way for the person to write to members. */
+export function hasComms({ addressLabels = [] }: CurrentUser, labels: readonly ContactLabel[]): boolean {
+  const live = labelsById(labels.filter(isLive));
+  return addressLabels
+    .filter(isLive)
+    .some((place) => place.clubRole.isManager || live.get(place.contactLabelId)?.displayCommunications);
+}
+
+/** Active, where that counts, and no longer waiting. */
+export function isListed(contact: Contact, { registrationSettings }: ClubRecord): boolean {
+  const active =
+    !registrationSettings?.newMembersInactive || !contact.address || contact.address.inactive === -1;
+  return active && !isWaiting(contact);
+}
+
+/** Live places, without those of who only registered. */
+function usablePlaces(
+  places: AddressLabel[] = [],
+  labels: ReadonlyMap<number, ContactLabel>,
+): AddressLabel[] {
+  return places.filter((place) => {
+    const label = labels.get(place.contactLabelId);
+    const onlyRegistered = label?.displayRegistration && !label.displayTeam && !place.clubRole.isManager;
+    return isLive(place) && label && !onlyRegistered;
+  });
+}
+
+/** A member in the list, or the heading above those that a search found elsewhere in the club. */
+export type PickerEntry =
+  { contact: Contact; present?: boolean } | { heading: 'restofclub' | 'alreadyInEvent' };
+
+/** Finds members by name, team, club or id. Where that finds few in a section, it goes on through the whole club. */
+export function search(
+  text: string,
+  contacts: readonly Contact[],
+  {
+    allMembers = [],
+    excluded = new Set(),
+  }: { allMembers?: readonly Contact[]; excluded?: ReadonlySet<number> } = {},
+): PickerEntry[] {
+  const wanted = text.trim();
+  const found = wanted ? contacts.filter(matches(wanted)) : contacts;
+  const entries: PickerEntry[] = found.map((contact) => ({ contact }));
+  if (!wanted || found.length >= 5 || !allMembers.length) return entries;
+
+  const listed = new Set(found.map(({ userAccountId }) => userAccountId));
+  const elsewhere = allMembers.filter(
+    (contact) => !listed.has(contact.userAccountId) && nameHas(contact, wanted.toLowerCase()),
+  );
+  const present = elsewhere.filter(({ userAccountId }) => excluded.has(userAccountId));
+  const others = elsewhere.filter(({ userAccountId }) => !excluded.has(userAccountId));
+  return [
+    ...entries,
+    ...(others.length ? [{ heading: 'restofclub' } as const] : []),
+    ...others.map((contact) => ({ contact })),
+    ...(present.length ? [{ heading: 'alreadyInEvent' } as const] : []),
+    ...present.map((contact) => ({ contact, present: true })),
+  ];
+}
+
+function matches(text: string): (contact: Contact) => boolean {
+  if (text === 'isAdmin') return ({ isAdmin }) => !!isAdmin;
+  const wanted = text.toLowerCase();
+  const id = Number(text);
+  return (contact) =>
+    contact.userAccountId === id ||
+    nameHas(contact, wanted) ||
+    !!contact.teams?.toLowerCase().includes(wanted) ||
+    !!contact.dravoVouchers?.some(({ club }) => club.toLowerCase().includes(wanted));
+}
+
+function nameHas({ firstName, lastName }: Contact, wanted: string): boolean {
+  return `${firstName} ${lastName}`.toLowerCase().includes(wanted);
+}

@@ -1,0 +1,228 @@
+import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
+import {
+  Component,
+  computed,
+  effect,
+  type ElementRef,
+  inject,
+  input,
+  resource,
+  signal,
+  type Type,
+  untracked,
+  viewChild,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ToastService } from '@app/platform/data/toast.service';
+import { noClub } from '@app/session/data/club.service';
+import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { ContactRowComponent } from '@app/shared/components/contact-row.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import { isLive } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+import {
+  IonButton,
+  IonButtons,
+  IonContent,
+  IonHeader,
+  IonIcon,
+  IonItem,
+  IonLabel,
+  IonNav,
+  IonSearchbar,
+  IonSkeletonText,
+  IonTitle,
+  IonToolbar,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close, people, personAddOutline } from 'ionicons/icons';
+import { combineLatest, throttleTime, asyncScheduler } from 'rxjs';
+import type { Picked } from '../contacts.screens';
+import { AddressBookService } from '../data/address-book.service';
+import { ContactLabelService } from '../data/contact-label.service';
+import { ContactUtilsService } from '../data/contact-utils.service';
+import { hasComms, isListed, type PickerAction, reachable, search } from '../data/member-picker';
+import { MembersService } from '../data/members.service';
+
+/** So many of the picked members are shown by their portraits. */
+const SHOWN = 30;
+
+/** Picks members: those whom a person may reach, or those of a section with a search through the whole club. */
+@Component({
+  selector: 'app-select-from-address-book',
+  imports: [
+    CdkFixedSizeVirtualScroll,
+    CdkVirtualForOf,
+    CdkVirtualScrollViewport,
+    ContactRowComponent,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonSearchbar,
+    IonSkeletonText,
+    IonTitle,
+    IonToolbar,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './select-from-address-book.page.html',
+  styleUrl: './select-from-address-book.page.css',
+})
+export class SelectFromAddressBookPage extends ModalScreen<Picked> {
+  private readonly account = inject(UserAccountService);
+  private readonly book = inject(AddressBookService);
+  private readonly labelService = inject(ContactLabelService);
+  private readonly utils = inject(ContactUtilsService);
+  private readonly members = inject(MembersService);
+  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly toasts = inject(ToastService);
+  private readonly stack = inject(IonNav, { optional: true });
+
+  readonly action = input.required<PickerAction>();
+  readonly allowMultiple = input<boolean>();
+  readonly isSupport = input<boolean>();
+  readonly isManager = input<boolean>();
+  readonly excludedContacts = input<number[]>();
+  readonly parentSectionContactLabelIds = input<number[]>();
+  readonly next = input<() => Promise<Type<unknown>>>();
+
+  private readonly strip = viewChild<ElementRef<HTMLElement>>('strip');
+
+  /** A sync brings the book several times in a row. */
+  private readonly known = toSignal(
+    combineLatest({
+      contacts: this.book.viewAddressBook,
+      labels: this.labelService.currentContactLabels,
+      user: this.account.currentUser,
+      club: this.account.clubService.currentClub,
+    }).pipe(throttleTime(1000, asyncScheduler, { leading: true, trailing: true })),
+    { initialValue: { contacts: undefined, labels: undefined, user: noUser, club: noClub } },
+  );
+
+  protected readonly bySection = computed(() => ['inviteToEvent', 'addToTeam'].includes(this.action()));
+  private readonly excluded = computed(() => new Set(this.excludedContacts()));
+  private readonly administrator = computed(() => this.administrators.isVoucherAdmin(this.known().user));
+  /** The person is on no team yet, so there is nobody to reach. */
+  protected readonly isAlone = computed(
+    () =>
+      !this.isSupport() &&
+      !!this.known().contacts?.length &&
+      !this.administrator() &&
+      !this.known().user.addressLabels?.some(isLive),
+  );
+
+  private readonly section = resource({
+    params: () => (this.bySection() && this.known().labels && !this.isAlone() ? true : undefined),
+    loader: async () => {
+      const { labels = [], club } = untracked(this.known);
+      const sections = (this.parentSectionContactLabelIds() ?? []).filter((id) => id > 0);
+      const found = await this.members.getMembersInSections(sections, labels);
+      if (!found) return undefined;
+      const offered = (contact: Contact) => isListed(contact, club) && contact.deleted === -1;
+      const allMembers = this.named(found.allMembers.filter(offered));
+      const within = new Set(found.membersInSection.map(({ userAccountId }) => userAccountId));
+      return { allMembers, inSection: allMembers.filter(({ userAccountId }) => within.has(userAccountId)) };
+    },
+  });
+  protected readonly searchesClub = this.section.isLoading;
+
+  /** The offered members; undefined while they load. */
+  protected readonly contacts = computed(() => {
+    if (this.isAlone()) return [];
+    if (this.bySection()) {
+      const { inSection } = this.section.value() ?? {};
+      return inSection?.filter(({ userAccountId }) => !this.excluded().has(userAccountId));
+    }
+    const { contacts, labels, user, club } = this.known();
+    if (!contacts?.length || !labels) return undefined;
+    if (this.isSupport()) return this.named(contacts);
+    return this.named(
+      reachable(contacts, {
+        action: this.action(),
+        user,
+        club,
+        labels,
+        administrator: this.administrator(),
+        excluded: this.excluded(),
+        manages: (id) => this.labelService.isContactLabelManager(user.addressLabels, [id], user),
+      }),
+    );
+  });
+  protected readonly hasComms = computed(() => hasComms(this.known().user, this.known().labels ?? []));
+
+  protected readonly typed = signal('');
+  protected readonly entries = computed(() =>
+    search(this.typed(), this.contacts() ?? [], {
+      allMembers: this.section.value()?.allMembers,
+      excluded: this.excluded(),
+    }),
+  );
+
+  protected readonly selected = signal<ReadonlySet<number>>(new Set());
+  protected readonly selectedUsers = computed(() => {
+    const source = this.section.value()?.allMembers ?? this.contacts() ?? [];
+    return source.filter(({ userAccountId }) => this.selected().has(userAccountId));
+  });
+  protected readonly shownUsers = computed(() => this.selectedUsers().slice(0, SHOWN));
+  protected readonly continues = computed(() => this.action() === 'newGroup' && !this.isSupport());
+  protected readonly offersNew = computed(
+    () => this.action() === 'addToTeam' || (this.action() === 'newChat' && this.isManager()),
+  );
+
+  constructor() {
+    super();
+    addIcons({ close, people, personAddOutline });
+    effect(() => {
+      if (this.isAlone())
+        untracked(() => void this.toasts.presentToastWithOptions('memberPicker.waitingForManager'));
+    });
+  }
+
+  protected pick(contact: Contact): void {
+    if (this.allowMultiple()) this.mark(contact, !this.selected().has(contact.userAccountId));
+    else if (!this.bySection() && this.action() !== 'newGroup') void this.close(contact.userAccountId);
+  }
+
+  protected mark({ userAccountId }: Contact, picked: boolean): void {
+    const selected = new Set(this.selected());
+    if (picked) selected.add(userAccountId);
+    else selected.delete(userAccountId);
+    this.selected.set(selected);
+    if (!picked) return;
+    // Once the new portrait is there.
+    setTimeout(() => this.strip()?.nativeElement.scrollTo({ left: 10_000, behavior: 'smooth' }));
+  }
+
+  protected selectAllSupport(): void {
+    const listed = this.entries().flatMap((entry) =>
+      'contact' in entry ? [entry.contact.userAccountId] : [],
+    );
+    this.selected.set(new Set(listed));
+  }
+
+  protected async done(): Promise<void> {
+    const next = this.next();
+    if (!next || !this.stack) return this.close({ contacts: this.selectedUsers() });
+    await this.stack.push(await next(), { selectedUsers: this.selectedUsers() });
+  }
+
+  protected addNewMember(): void {
+    void this.close('selectedNew');
+  }
+
+  protected cancel(): void {
+    void this.close();
+  }
+
+  private named(contacts: Contact[]): Contact[] {
+    const { labels, club } = untracked(this.known);
+    return this.utils.sortContacts(this.utils.calcAllTeams(contacts, labels ?? [], club.addressBookId));
+  }
+}

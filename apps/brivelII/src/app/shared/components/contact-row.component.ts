@@ -1,0 +1,77 @@
+import { NgTemplateOutlet } from '@angular/common';
+import { Component, computed, input, model } from '@angular/core';
+import { escapeMarkup } from '@app/platform/data/markup';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { isWaiting } from '@common/members';
+import { roleInTeam } from '@common/role-in-team';
+import type { Contact } from '@common/wire/contacts';
+import { IonCheckbox, IonIcon, IonItem, IonLabel } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { hourglassOutline } from 'ionicons/icons';
+import { highlightSearch } from '../data/texts';
+import { SafePipe } from '../pipes/safe.pipe';
+import { UserImageComponent } from './user-image.component';
+
+/** A member on one line, wherever members are listed. The screen around it handles the tap. */
+@Component({
+  selector: 'app-contact',
+  imports: [
+    DateTimePipe,
+    IonCheckbox,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    NgTemplateOutlet,
+    SafePipe,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './contact-row.component.html',
+  styleUrl: './contact-row.component.css',
+})
+export class ContactRowComponent {
+  readonly contact = input.required<Contact>();
+  /** The one who looks is support staff: activity in place of teams. */
+  readonly isSupportUser = input(false);
+  readonly noTeams = input(false);
+  /** With `noTeams`: the label whose role is shown; -1 for none. */
+  readonly roleInTeam = input(-1);
+  /** Where the family that a role names is found. */
+  readonly members = input<ReadonlyMap<number, Contact>>(new Map());
+  readonly lastEditedTimestamp = input<number>();
+  /** What was searched for, to be marked. */
+  readonly fromSearch = input('');
+  readonly allowLongP = input(false);
+  readonly showCheckBox = input(false);
+  readonly detail = input(false);
+  readonly showLastActive = input(false);
+  readonly lastViewedReadable = input('');
+  readonly disabled = input(false);
+  readonly selected = model(false);
+
+  protected readonly name = computed(() => `${this.contact().firstName} ${this.contact().lastName}`);
+  /** The club entered them and they never signed up, or nobody let them in yet. */
+  protected readonly pending = computed(() => {
+    const contact = this.contact();
+    if (isWaiting(contact)) return 'shared.waitingToJoin';
+    return contact.address?.contactAccount ? 'shared.notSignedUp' : '';
+  });
+  protected readonly longP = computed(() => !!this.contact().teams?.includes('eventD'));
+  protected readonly second = computed(() => {
+    const { teams = '', body2: secondary } = this.contact();
+    if (this.isSupportUser()) return '';
+    if (this.noTeams()) {
+      const contactLabelId = this.roleInTeam();
+      return contactLabelId > -1
+        ? escapeMarkup(roleInTeam(this.contact(), { contactLabelId }, this.members()))
+        : '';
+    }
+    return highlightSearch(teams, this.fromSearch(), { length: 36, secondary });
+  });
+  protected readonly firstClub = computed(() => this.contact().dravoVouchers?.[0]);
+
+  constructor() {
+    addIcons({ hourglassOutline });
+  }
+}
