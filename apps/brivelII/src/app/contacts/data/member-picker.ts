@@ -1,4 +1,4 @@
-import { countsAsActive, isDeletedMember, isLive, isWaiting, labelsById } from '@common/members';
+import { isDeletedMember, isLive, isWaiting, labelsById } from '@common/members';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 

@@ -1,0 +1,104 @@
+import { roleInTeam } from '@common/role-in-team';
+import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { expect, it } from 'vitest';
+import { type Asking, type PickerEntry, reachable, search } from './member-picker';
+
+const [quiet, team, joining] = [1, 2, 3];
+const labels = [
+  { contactLabelId: quiet, deletedDate: -1, displayCommunications: false },
+  { contactLabelId: team, deletedDate: -1, displayCommunications: true, displayTeam: true },
+  { contactLabelId: joining, deletedDate: -1, displayCommunications: true, displayRegistration: true },
+] as Partial<ContactLabel>[] as ContactLabel[];
+
+const on = (contactLabelId: number, name = 'Player') =>
+  ({
+    contactLabelId,
+    deletedTimestamp: -1,
+    clubRole: { clubRoleId: 1, name, isManager: name === 'Manager', isPlayer: name === 'Player' },
+  }) as AddressLabel;
+
+const member = (userAccountId: number, fullName: string, more: Partial<Contact> = {}) => {
+  const [firstName = '', lastName = ''] = fullName.split(' ');
+  const address = { deleted: -1, inactive: -1, acceptedById: 0 };
+  const base = { addressBookId: 7, addressLabels: [], dependants: {}, deleted: -1, address };
+  return { userAccountId, firstName, lastName, ...base, ...more } as unknown as Contact;
+};
+
+const asking = (more: Partial<Asking> = {}, ...places: AddressLabel[]): Asking => ({
+  action: 'newGroup',
+  user: { userAccountId: 100, addressLabels: places } as CurrentUser,
+  club: {} as ClubRecord,
+  labels,
+  administrator: false,
+  excluded: new Set(),
+  manages: () => false,
+  ...more,
+});
+
+it('offers whom a person may reach, and nobody else', () => {
+  const waiting = {
+    deleted: -1,
+    inactive: -1,
+    waitingData: {},
+    acceptedById: 0,
+  } as unknown as Contact['address'];
+  const contacts = [
+    member(100, 'My Self', { addressLabels: [on(team)] }),
+    member(1, 'Team Mate', { addressLabels: [on(team)] }),
+    member(2, 'Quiet One', { addressLabels: [on(quiet)] }),
+    member(3, 'Quiet Manager', { addressLabels: [on(quiet, 'Manager')] }),
+    member(4, 'New Comer', { addressLabels: [on(joining)] }),
+    member(5, 'Club Admin', { voucherAdministrator: true }),
+    member(6, 'Waits Still', { addressLabels: [on(team)], address: waiting }),
+    member(7, 'Gone Away', { addressLabels: [on(team)], deleted: 5 }),
+  ];
+  const ids = (asked: Asking) => reachable(contacts, asked).map(({ userAccountId }) => userAccountId);
+
+  expect(ids(asking({}, on(team)))).toEqual([1]);
+  expect(ids(asking({}, on(quiet)))).toEqual([3]);
+  expect(ids(asking({ manages: () => true }, on(quiet, 'Manager')))).toEqual([2, 3]);
+  // Who has only registered reaches nobody but, for a chat, the administrators.
+  expect(ids(asking({}, on(joining)))).toEqual([]);
+  expect(ids(asking({ action: 'newChat' }, on(joining)))).toEqual([5]);
+  expect(ids(asking({ administrator: true, excluded: new Set([1]) }))).toEqual([2, 3, 4, 5]);
+});
+
+it('searches the section, then the club, and puts those who are there already last', () => {
+  const ann = member(1, 'Ann Smith', { teams: 'Colts' });
+  const elsewhere = [member(2, 'Bo Smithers'), member(3, 'Cy Smart'), member(44, 'Di Jones')];
+  const club = { allMembers: [ann, ...elsewhere], excluded: new Set([2]) };
+  const shown = (entries: PickerEntry[]) =>
+    entries.map((entry) =>
+      'contact' in entry ? entry.contact.firstName + (entry.present ? '!' : '') : entry.heading,
+    );
+
+  expect(shown(search('sm', [ann], club))).toEqual(['Ann', 'restofclub', 'Cy', 'alreadyInEvent', 'Bo!']);
+  expect(shown(search('  ', [ann], club))).toEqual(['Ann']);
+  expect(shown(search('colt', [ann]))).toEqual(['Ann']);
+  expect(shown(search('44', elsewhere))).toEqual(['Di']);
+  expect(shown(search('isAdmin', [member(9, 'Ed Min', { isAdmin: true }), ann]))).toEqual(['Ed']);
+});
+
+it('says what a member is on a team, and to whom', () => {
+  const child = (id: number, more = {}) => ({ [id]: { userAccountId: id, dependant: true, ...more } });
+  const members = new Map([
+    [1, member(1, 'Ann Lee')],
+    [2, member(2, 'Tom Lee')],
+    [3, member(3, 'Gone Lee', { deleted: 9 })],
+  ]);
+  const parent = (role: string, links: object) =>
+    member(50, 'Pat Lee', {
+      addressLabels: [on(team, role)],
+      dependants: { 7: links } as Contact['dependants'],
+    });
+  const here = { contactLabelId: team };
+  const mother = { relationshipType: 'Mother' };
+
+  expect(roleInTeam(parent('Player', child(1)), here, members)).toBe('');
+  expect(roleInTeam(parent('Coach', child(1, mother)), here, members)).toBe('Coach, Mother of Ann Lee');
+  expect(roleInTeam(parent('Guardian', { ...child(1), ...child(2), ...child(3) }), here, members)).toBe(
+    'Guardian of Ann Lee and Tom Lee',
+  );
+  expect(roleInTeam(parent('Guardian', {}), here, members)).toBe('Guardian');
+});
