@@ -56,3 +56,24 @@ test('a server that sends everybody away is told as such, and found again', asyn
   await page.getByRole('button', { name: 'Save' }).click();
   await expect(page.getByText('Throw-ins is in the calendar')).toBeVisible({ timeout: 10_000 });
 });
+
+test('an answer that comes after a switch of clubs stays out of the new one', async ({ page, server }) => {
+  const late = page
+    .waitForEvent('websocket')
+    .then((socket) =>
+      socket.waitForEvent('framereceived', ({ payload }) => /r_syncEvents.*saltmarsh/.test(String(payload))),
+    );
+  server.trouble('syncEvents', { delay: 2000 });
+  await page.goto('/app/dashboard');
+  await page.getByText('Calendar', { exact: true }).first().click();
+  await expect.poll(() => server.received('syncEvents').length).toBe(1);
+  await page.getByText('Home', { exact: true }).first().click();
+  await page.getByText('You are in more than one club').click();
+  await page.getByRole('button', { name: 'Go' }).last().click();
+  await page.getByText('Calendar', { exact: true }).first().click();
+  await expect(page.getByRole('heading', { name: 'No events yet' })).toBeVisible();
+  await late;
+  // Whatever it brought would be drawn by now.
+  await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn))));
+  await expect(page.getByRole('heading', { name: 'No events yet' })).toBeVisible();
+});
