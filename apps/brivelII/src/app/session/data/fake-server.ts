@@ -89,9 +89,10 @@ class FakeSocket {
   }
 }
 
-/** A signed-in connection, with a clock that only the test moves. */
-export async function connect() {
-  vi.useFakeTimers();
+/** A start of the app with somebody signed in, and with a clock that only the test moves. */
+export async function connect({ rememberUser = false } = {}) {
+  TestBed.resetTestingModule();
+  vi.useRealTimers();
   const server = new FakeServer();
   const toasts: string[] = [];
   const toast = async (message: string) => void toasts.push(message);
@@ -102,10 +103,12 @@ export async function connect() {
       { provide: ToastService, useValue: { presentToast: toast, presentToastWithOptions: toast } },
     ],
   });
-  await TestBed.inject(StoreWorkerAdapterService).initMasterDB(false);
+  const store = TestBed.inject(StoreWorkerAdapterService);
+  await store.initMasterDB(rememberUser);
+  vi.useFakeTimers();
   const wss = TestBed.inject(WebsocketService);
   wss.initSocketWithCredentials({ userAccountId: 7, userHash: 'hash' });
   wss.setCurrentClubCode('saltmarsh');
   await vi.advanceTimersByTimeAsync(1);
-  return { server, wss, toasts };
+  return { server, wss, toasts, store };
 }
