@@ -12,6 +12,8 @@ export interface Connection {
   userId: number;
   /** A browser that shows a QR code waits on it to be signed in. */
   qrId: string;
+  /** The name that the app gave it, by which it knows the pushes that it caused. */
+  uuid: string;
 }
 
 /** Keeps the websockets, answers what they ask and pushes to them. */
@@ -33,7 +35,12 @@ export class Connections {
     // Without a listener a taken port would end the process here, before main.ts can say so.
     server.on('error', () => undefined);
     world.deliver = ({ method, club, data, userIds, except }) => {
-      const frame: Frame = { method: `b_${method}`, club, broadcastData: data };
+      const { uuid: originUuid } = (except ?? {}) as Partial<Connection>;
+      const frame: Frame = {
+        method: `b_${method}`,
+        club,
+        broadcastData: { ...(data as object), originUuid },
+      };
       const text = JSON.stringify(frame);
       for (const connection of this.open) {
         const { userId, socket } = connection;
@@ -51,6 +58,7 @@ export class Connections {
       socket,
       userId: this.answering.prove(query.get('userId'), hash),
       qrId: query.get('qrId') ?? '',
+      uuid: query.get('uuid') ?? '',
     };
     this.open.add(connection);
     socket.on('close', () => this.open.delete(connection));
