@@ -3,6 +3,7 @@ import { type BrowserContext, chromium, expect, type Page } from '@playwright/te
 import { serve } from '../apps/server/src/serve';
 import { rememberLogin } from '../e2e/sign-in';
 import config from '../playwright.config';
+import { benchStore } from './bench/store';
 
 declare global {
   interface Window {
@@ -19,7 +20,10 @@ const phone = { ...config.use?.contextOptions, ...config.projects?.[0]?.use, bas
 try {
   const table: Record<string, { measured: string; aim: string }> = {};
   const add = (what: string, value: number, unit: string, aim: string) =>
-    (table[what] = { measured: `${Math.round(value)} ${unit}`, aim: `under ${aim} ${unit}` });
+    (table[what] = {
+      measured: `${value < 10 ? value : Math.round(value)} ${unit}`,
+      aim: `under ${aim} ${unit}`,
+    });
 
   const visitor = await browser.newContext(phone);
   add('first download, compressed', await firstDownload(visitor), 'kB', '350');
@@ -39,6 +43,11 @@ try {
     await page.waitForLoadState('networkidle');
   }
   add('reload until home is usable', median(reloads), 'ms', '1000');
+
+  const store = await benchStore(browser);
+  add('storing a changed row', store.oneRowChanged, 'ms', '3');
+  add(`storing ${store.rows} members`, store.writeAll, 'ms', '100');
+  add(`reading ${store.rows} members`, store.loadAll, 'ms', '100');
 
   console.table(table);
 } finally {

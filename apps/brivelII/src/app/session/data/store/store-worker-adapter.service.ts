@@ -2,7 +2,15 @@ import { inject, Injectable, Injector } from '@angular/core';
 import { AppStateService } from '@app/platform/data/app-state.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { BehaviorSubject, distinctUntilChanged, filter, type Observable, of, switchMap } from 'rxjs';
+import {
+  BehaviorSubject,
+  distinctUntilChanged,
+  filter,
+  firstValueFrom,
+  type Observable,
+  of,
+  switchMap,
+} from 'rxjs';
 import { RequestError } from '../request-error';
 import type { Trouble } from './database';
 import { pack } from './rows';
@@ -90,6 +98,13 @@ export class StoreWorkerAdapterService {
     const text = await this.genCall('loadClubDataBase', { club, reload });
     if (session === this.session && club === this.club) this.clubLoaded.next(true);
     return text;
+  }
+
+  /** Waits for the database of a collection. */
+  whenReady(collectionName: Collection): Promise<boolean> {
+    const isMaster = collections[collectionName].masterDb;
+    const ready = firstValueFrom((isMaster ? this.isLoaded : this.clubIsLoaded).pipe(filter(Boolean)));
+    return this.current(isMaster ? 'master' : 'club', ready);
   }
 
   /** The rows of a collection each time its database is ready, and undefined while one opens. */
