@@ -68,7 +68,12 @@ export function markupNodes(text: string): DocumentFragment {
 
 /** What libraries write, such as the drawings of icons. */
 function ownMarkup(text: string): string {
-  return DOMPurify.sanitize(text, { USE_PROFILES: { html: true, svg: true }, ADD_ATTR: ['target'] });
+  // Components keep their styles in front of all else.
+  return DOMPurify.sanitize(text, {
+    USE_PROFILES: { html: true, svg: true },
+    ADD_ATTR: ['target'],
+    FORCE_BODY: true,
+  });
 }
 
 /** Workers and scripts come from the app's own files, or from an outside service that is set up. */

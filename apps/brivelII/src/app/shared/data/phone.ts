@@ -1,4 +1,4 @@
-import { type CountryCode, parsePhoneNumberFromString } from 'libphonenumber-js';
+import { type CountryCode, parsePhoneNumberFromString } from 'libphonenumber-js/max';
 
 /** A number as it is dialled from the country, or with "national" as people at home write it. */
 export function phone(number: string, country = '', form?: string): string {

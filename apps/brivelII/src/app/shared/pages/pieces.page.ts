@@ -1,11 +1,16 @@
 import { Component, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { FormsModule } from '@angular/forms';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import type { Contact } from '@common/wire/contacts';
 import { IonButton, IonContent, IonHeader } from '@ionic/angular';
+import { ColorPickerComponent } from '../components/color-picker.component';
+import { DateInputComponent } from '../components/date-input.component';
+import { NumberInputComponent } from '../components/number-input.component';
+import { RoleChooserComponent } from '../components/role-chooser.component';
 import { StandardHeaderComponent } from '../components/standard-header.component';
 import { UserImageComponent } from '../components/user-image.component';
 import { VimblyHeaderComponent } from '../components/vimbly-header.component';
@@ -23,6 +28,11 @@ const person = (userAccountId: number, name: string, more: Partial<Person> = {})
 @Component({
   selector: 'app-pieces',
   imports: [
+    ColorPickerComponent,
+    DateInputComponent,
+    FormsModule,
+    NumberInputComponent,
+    RoleChooserComponent,
     IonButton,
     IonContent,
     IonHeader,
@@ -51,6 +61,10 @@ export class PiecesPage {
     person(21, 'Bo Svensson'),
     person(24, 'Ann Lee'),
   ];
+  protected readonly roles = ['Player', 'Coach', 'Guardian'].map((name) => ({
+    name,
+    initial: name.charAt(0),
+  }));
   protected readonly payers: Person[] = [
     { hasMembership: true, productIds: [5] },
     { hasMembership: true, overdue: true },

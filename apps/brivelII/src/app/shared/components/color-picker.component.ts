@@ -1,0 +1,59 @@
+import { Component, CUSTOM_ELEMENTS_SCHEMA, forwardRef, signal } from '@angular/core';
+import { type ControlValueAccessor, NG_VALUE_ACCESSOR } from '@angular/forms';
+import { parseColour, toHex } from '@common/colours';
+import { type InputCustomEvent, IonButton, IonInput, IonPopover } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** A form control for a colour, such as "#313b44". */
+@Component({
+  selector: 'color-picker',
+  imports: [IonButton, IonInput, IonPopover, TranslatePipe],
+  templateUrl: './color-picker.component.html',
+  styleUrl: './color-picker.component.css',
+  schemas: [CUSTOM_ELEMENTS_SCHEMA],
+  providers: [
+    { provide: NG_VALUE_ACCESSOR, useExisting: forwardRef(() => ColorPickerComponent), multi: true },
+  ],
+})
+export class ColorPickerComponent implements ControlValueAccessor {
+  protected readonly value = signal('#313b44');
+  /** What the open picker shows, until it is chosen. */
+  protected readonly shown = signal(this.value());
+  protected readonly opened = signal<Event | undefined>(undefined);
+  protected readonly disabled = signal(false);
+  private changed: (colour: string) => void = () => {};
+
+  writeValue(colour: string | null): void {
+    if (colour) this.value.set(toHex(colour));
+  }
+
+  registerOnChange(changed: (colour: string) => void): void {
+    this.changed = changed;
+  }
+
+  registerOnTouched(touched: () => void): void {
+    touched();
+  }
+
+  setDisabledState(disabled: boolean): void {
+    this.disabled.set(disabled);
+  }
+
+  protected async open(event: Event): Promise<void> {
+    await import('vanilla-colorful');
+    this.shown.set(this.value());
+    this.opened.set(event);
+  }
+
+  protected type({ detail }: InputCustomEvent): void {
+    const colour = `#${String(detail.value).replace(/[^\da-f]/gi, '')}`;
+    if (parseColour(colour)) this.shown.set(colour.toLowerCase());
+  }
+
+  protected choose(event: Event): void {
+    event.preventDefault();
+    this.value.set(this.shown());
+    this.changed(this.value());
+    this.opened.set(undefined);
+  }
+}

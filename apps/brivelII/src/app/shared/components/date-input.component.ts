@@ -1,0 +1,87 @@
+import { Component, computed, forwardRef, inject, input, output, signal } from '@angular/core';
+import { type ControlValueAccessor, NG_VALUE_ACCESSOR } from '@angular/forms';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { TranslatePipe } from '@ngx-translate/core';
+
+type Part = 'day' | 'month' | 'year';
+
+/** A form control for a day that is known rather than looked up, such as a birthday. Its value is "1990-06-12". */
+@Component({
+  selector: 'app-date-input',
+  imports: [TranslatePipe],
+  templateUrl: './date-input.component.html',
+  styleUrl: './date-input.component.css',
+  host: { '(click)': '$event.stopPropagation()' },
+  providers: [{ provide: NG_VALUE_ACCESSOR, useExisting: forwardRef(() => DateInputComponent), multi: true }],
+})
+export class DateInputComponent implements ControlValueAccessor {
+  private readonly dates = inject(DateTimeService);
+
+  readonly label = input.required<string>();
+  readonly firstYear = input(1930);
+  readonly lastYear = input(new Date().getFullYear());
+  readonly focusGained = output<Part>();
+
+  protected readonly parts: Part[] = ['day', 'month', 'year'];
+  protected readonly chosen = signal<Record<Part, string>>({ day: '', month: '', year: '' });
+  protected readonly focused = signal<Part | undefined>(undefined);
+  protected readonly disabled = signal(false);
+
+  protected readonly hasValue = computed(() => Object.values(this.chosen()).some(Boolean));
+  /** False for the 31st of June, not while a part is missing. */
+  protected readonly isValid = computed(() => !this.isComplete() || this.read().isValid);
+  protected readonly options = computed(() => {
+    const years = Array.from({ length: this.lastYear() - this.firstYear() + 1 }, (_, at) =>
+      String(this.lastYear() - at),
+    );
+    const numbers = (count: number) => Array.from({ length: count }, (_, at) => String(at + 1));
+    const same = (value: string) => ({ value, text: value });
+    return {
+      day: numbers(31).map(same),
+      month: numbers(12).map((value) => ({
+        value,
+        text: this.dates.toFormat(Date.UTC(2024, Number(value) - 1, 15), 'LLLL'),
+      })),
+      year: years.map(same),
+    };
+  });
+
+  private changed: (day: string) => void = () => {};
+  private touched = () => {};
+
+  writeValue(day: string | null): void {
+    const [year = '', month = '', date = ''] = (day ?? '').split('-').map((part) => String(Number(part)));
+    this.chosen.set(day ? { day: date, month, year } : { day: '', month: '', year: '' });
+  }
+
+  registerOnChange(changed: (day: string) => void): void {
+    this.changed = changed;
+  }
+
+  registerOnTouched(touched: () => void): void {
+    this.touched = touched;
+  }
+
+  setDisabledState(disabled: boolean): void {
+    this.disabled.set(disabled);
+  }
+
+  protected choose(part: Part, { target }: Event): void {
+    this.chosen.update((chosen) => ({ ...chosen, [part]: (target as HTMLSelectElement).value }));
+    this.changed(this.isComplete() && this.isValid() ? (this.read().toISODate() ?? '') : '');
+  }
+
+  protected leave(): void {
+    this.focused.set(undefined);
+    this.touched();
+  }
+
+  private isComplete(): boolean {
+    return Object.values(this.chosen()).every(Boolean);
+  }
+
+  private read() {
+    const { day, month, year } = this.chosen();
+    return this.dates.fromFormat(`${year}-${month}-${day}`, 'yyyy-M-d');
+  }
+}

@@ -1,0 +1,46 @@
+import type { AbstractControl, ValidationErrors, ValidatorFn } from '@angular/forms';
+import { type CountryCode, parsePhoneNumberFromString } from 'libphonenumber-js/max';
+import { DateTime } from 'luxon';
+
+/** A day from four years ago to eight years ahead, as "yyyy-MM-dd". Empty and -1 stand for none. */
+export const dateInRangeValidator: ValidatorFn = ({ pristine, value }) => {
+  if (pristine || !value || value === -1) return null;
+  const date = DateTime.fromFormat(String(value), 'yyyy-MM-dd');
+  const now = DateTime.now();
+  const fits = date.isValid && date >= now.minus({ years: 4 }) && date <= now.plus({ years: 8 });
+  return fits ? null : { invalidDate: true };
+};
+
+/** As "1990-1-5", "5/1/1990" or "05011990". */
+export const dateOfBirthValidator: ValidatorFn = ({ pristine, value }) => {
+  if (pristine || value === undefined || value === null || value === '') return null;
+  const [year = NaN, month = NaN, day = NaN] = birthParts(String(value));
+  // A month without that day moves the date on into the next.
+  const date = new Date(Date.UTC(2000, month - 1, day));
+  date.setUTCFullYear(year, month - 1, day);
+  const exists = date.getUTCMonth() === month - 1 && date.getUTCDate() === day;
+  const fits = exists && year >= 1930 && year <= new Date().getFullYear() - 2;
+  return fits ? null : { dateInvalid: true };
+};
+
+function birthParts(text: string): number[] {
+  if (/^\d{4}-\d{1,2}-\d{1,2}$/.test(text)) return text.split('-').map(Number);
+  if (text.includes('/')) return text.split('/').map(Number).reverse();
+  if (text.length === 8) return [text.slice(4), text.slice(2, 4), text.slice(0, 2)].map(Number);
+  return [];
+}
+
+/** What the international phone field holds. */
+export interface PhoneValue {
+  internationalNumber?: string;
+  countryCode?: string;
+}
+
+/** A number that gets text messages. What can't be read passes: the server will tell. */
+export function PhoneNumberValidator({ value }: AbstractControl<PhoneValue | null>): ValidationErrors | null {
+  if (!value?.internationalNumber) return null;
+  const country = value.countryCode?.toUpperCase() as CountryCode | undefined;
+  const type = parsePhoneNumberFromString(value.internationalNumber, country)?.getType();
+  const passes = !type || ['MOBILE', 'FIXED_LINE_OR_MOBILE', 'PAGER'].includes(type);
+  return passes ? null : { wrongNumber: type };
+}
