@@ -1,0 +1,57 @@
+import { Component, computed, inject, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { MemoryWarningService } from '@app/platform/data/memory-warning.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
+import { Task } from '@app/shared/task';
+import { IonSpinner } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { firstValueFrom } from 'rxjs';
+import { ConnectionBannerService } from '../data/connection-banner.service';
+
+/** Says above the page why nothing new arrives. */
+@Component({
+  selector: 'app-off-line',
+  imports: [IonSpinner, TranslatePipe],
+  templateUrl: './off-line-banner.component.html',
+  styleUrl: './off-line-banner.component.css',
+})
+export class OffLineBannerComponent {
+  private readonly dates = inject(DateTimeService);
+  private readonly wss = inject(WebsocketService);
+  private readonly banner = inject(ConnectionBannerService);
+
+  private readonly found = toSignal(this.banner.status, { initialValue: '' as const });
+  private readonly restartWarning = toSignal(this.banner.restartWarning);
+  private readonly dismissed = signal(false);
+  protected readonly lowMemoryWarning = signal(false);
+
+  protected readonly status = computed(() =>
+    this.found() === 'scheduled' && this.dismissed() ? '' : this.found(),
+  );
+  protected readonly outage = computed(() => {
+    const warning = this.restartWarning();
+    if (this.status() !== 'scheduled' || !warning) return undefined;
+    const end = warning.startTime + warning.duration * 60_000;
+    const day = `${this.dates.toFormat(warning.startTime, 'd')} ${this.dates.toFormat(warning.startTime, 'LLL')}`;
+    const times = [warning.startTime, end].map((time) => this.dates.toFormat(time, 'HH:mm'));
+    return `${day} ${times.join(' - ')}`;
+  });
+
+  protected readonly retry = new Task(() => firstValueFrom(this.wss.superConnectCheck('', '', 'BRIVEL')));
+
+  constructor() {
+    void inject(MemoryWarningService)
+      .listenForWarning(() => this.lowMemoryWarning.set(true))
+      .catch((error) => console.warn(error));
+  }
+
+  protected dismiss(): void {
+    this.lowMemoryWarning.set(false);
+    if (this.status() === 'scheduled') this.dismissed.set(true);
+  }
+
+  protected reload(): void {
+    location.reload();
+  }
+}

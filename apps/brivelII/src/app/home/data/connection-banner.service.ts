@@ -1,0 +1,65 @@
+import { inject, Injectable } from '@angular/core';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import type { ConnectionState } from '@app/session/data/connection';
+import { WebsocketService } from '@app/session/data/websocket.service';
+import type { RestartWarning } from '@common/wire/contacts';
+import {
+  combineLatest,
+  distinctUntilChanged,
+  map,
+  type Observable,
+  of,
+  startWith,
+  switchMap,
+  timer,
+} from 'rxjs';
+
+export type BannerStatus = 'noWsStart' | 'noNet' | 'noWs' | '501' | 'scheduled' | '';
+
+const minute = 60_000;
+/** An outage is announced so long before. */
+const ahead = 60 * minute;
+/** What mends itself at once isn't worth a banner. */
+const patience = 2000;
+
+/** What keeps the app from its server, or soon will. */
+@Injectable({ providedIn: 'root' })
+export class ConnectionBannerService {
+  private readonly account = inject(UserAccountService);
+  private readonly wss = inject(WebsocketService);
+
+  readonly restartWarning: Observable<RestartWarning | undefined> = this.account.currentUser.pipe(
+    map(({ brivelSettings }) => brivelSettings?.restartWarning),
+    distinctUntilChanged(),
+  );
+
+  private readonly connection: Observable<BannerStatus> = combineLatest([
+    this.wss.socketConnected,
+    this.wss.networkConnected,
+    this.account.hasLoginDetails,
+  ]).pipe(
+    // Before anybody signs in there is nothing to be connected to.
+    map(([state, network, signedIn]) => (signedIn ? statusOf(state, network) : '')),
+    distinctUntilChanged(),
+    switchMap((status) => (status ? timer(patience).pipe(map(() => status)) : of(status))),
+    startWith('' as const),
+  );
+
+  private readonly outage: Observable<boolean> = combineLatest([this.restartWarning, timer(0, minute)]).pipe(
+    map(([warning]) => !!warning && announces(warning)),
+  );
+
+  readonly status: Observable<BannerStatus> = combineLatest([this.connection, this.outage]).pipe(
+    map(([connection, outage]) => (outage && connection !== 'noNet' ? 'scheduled' : connection)),
+    distinctUntilChanged(),
+  );
+}
+
+function statusOf(state: ConnectionState, network: boolean): BannerStatus {
+  if (!network) return 'noNet';
+  return state === 'isOpenWs' ? '' : state;
+}
+
+export function announces({ startTime, duration }: RestartWarning, now = Date.now()): boolean {
+  return now > startTime - ahead && now < startTime + duration * minute;
+}
