@@ -66,7 +66,8 @@ export class StoredContactsService {
   merge(incoming: readonly Contact[]): Promise<void> {
     return this.inTurn(async () => {
       const known = this.list;
-      const arriving = incoming.map((contact) => this.prepare(contact, this.viewer(incoming)));
+      const sight = this.sightOf(this.viewer(incoming));
+      const arriving = incoming.map((contact) => prepared(contact, sight));
       const merged = await this.merging.cpStoreAndImage(known, arriving);
       await this.keep(merged, known);
     });
@@ -110,8 +111,9 @@ export class StoredContactsService {
     const before = this.get(this.user.getCurrentUser().userAccountId);
     const viewer = this.viewer(merged);
     const rightsDiffer = !!before && rightsOf(before) !== rightsOf(viewer);
-    const prepared = rightsDiffer ? merged.map((contact) => this.prepare(contact, viewer)) : merged;
-    const kept = this.trim(prepared, viewer);
+    const sight = this.sightOf(viewer);
+    const seen = rightsDiffer ? merged.map((contact) => prepared(contact, sight)) : merged;
+    const kept = this.trim(seen, sight);
     this.stayIn(club);
     this.held.next(kept);
 
@@ -158,18 +160,12 @@ export class StoredContactsService {
     );
   }
 
-  private prepare(contact: Contact, viewer: Contact | CurrentUser): Contact {
-    const named = contact.fullName
-      ? contact
-      : { ...contact, fullName: `${contact.firstName} ${contact.lastName}` };
-    if (this.seesAll() || this.isManager(viewer) || family(viewer).has(contact.userAccountId)) return named;
-    return withoutDetails(named);
+  private sightOf(viewer: Contact | CurrentUser): Sight {
+    return { everything: this.seesAll(), manager: this.isManager(viewer), near: family(viewer) };
   }
 
-  private trim(contacts: Contact[], viewer: Contact | CurrentUser): Contact[] {
-    if (this.seesAll()) return contacts;
-    const manager = this.isManager(viewer);
-    const near = family(viewer);
+  private trim(contacts: Contact[], { everything, manager, near }: Sight): Contact[] {
+    if (everything) return contacts;
     const past = this.pastLabels(manager ? Date.now() - KEPT_FOR : Infinity);
     return contacts
       .map((contact) => withoutLabels(contact, past))
@@ -197,6 +193,21 @@ export class StoredContactsService {
   private seesAll(): boolean {
     return this.headless || this.user.isSupportUser() || location.href.includes('teamPayments');
   }
+}
+
+/** What the signed-in person gets to see. */
+interface Sight {
+  everything: boolean;
+  manager: boolean;
+  /** The person's own family. */
+  near: ReadonlySet<number>;
+}
+
+function prepared(contact: Contact, { everything, manager, near }: Sight): Contact {
+  const named = contact.fullName
+    ? contact
+    : { ...contact, fullName: `${contact.firstName} ${contact.lastName}` };
+  return everything || manager || near.has(contact.userAccountId) ? named : withoutDetails(named);
 }
 
 function withoutLabels(contact: Contact, past: ReadonlySet<number>): Contact {
