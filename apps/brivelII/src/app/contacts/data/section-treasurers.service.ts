@@ -1,0 +1,34 @@
+import { inject, Injectable } from '@angular/core';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { isLive } from '@common/members';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import { combineLatest } from 'rxjs';
+import { AddressBookService } from './address-book.service';
+import { ContactLabelService } from './contact-label.service';
+
+/** Lets the shared utilities know who keeps the books of a section. */
+@Injectable({ providedIn: 'root' })
+export class SectionTreasurersService {
+  constructor() {
+    const utils = inject(GeneralUtilsService);
+    const members = inject(AddressBookService).viewAddressBook;
+    const labels = inject(ContactLabelService).currentContactLabels;
+    combineLatest([members, labels]).subscribe(([contacts = [], known = []]) => {
+      utils.sectionTreasurers = treasurers(contacts, known);
+    });
+  }
+}
+
+function treasurers(members: Contact[], labels: ContactLabel[]): Set<number> {
+  const sections = new Set(
+    labels
+      .filter((label) => label.displayAddressBook && isLive(label))
+      .map(({ contactLabelId }) => contactLabelId),
+  );
+  const keepsBooks = ({ addressLabels }: Contact) =>
+    addressLabels.some(
+      (place) =>
+        isLive(place) && sections.has(place.contactLabelId) && /treasurer/i.test(place.clubRole.name),
+    );
+  return new Set(members.filter(keepsBooks).map(({ userAccountId }) => userAccountId));
+}

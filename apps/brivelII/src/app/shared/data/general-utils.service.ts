@@ -1,0 +1,104 @@
+import { inject, Injectable } from '@angular/core';
+import type { ActivatedRouteSnapshot } from '@angular/router';
+import { LanguageService } from '@app/platform/data/language.service';
+import { escapeMarkup } from '@app/platform/data/markup';
+import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
+import { lightOrDark } from '@common/colours';
+import { sports } from '@common/sports';
+import type { ContactLabel } from '@common/wire/contacts';
+import { type Observable, Subject } from 'rxjs';
+import { initials } from './person';
+
+/** Small functions that many screens share. */
+@Injectable({ providedIn: 'root' })
+export class GeneralUtilsService {
+  private readonly language = inject(LanguageService);
+  private readonly opener = inject(SafariViewControllerService);
+  private readonly homeCalReload = new Subject<boolean>();
+
+  readonly getInitials = initials;
+  readonly encode4HTML = escapeMarkup;
+
+  /** The members who keep the books of a section. The address book fills it in. */
+  sectionTreasurers: ReadonlySet<number> = new Set();
+
+  /** Hides an id from a glance at a link. Twice is the text itself. */
+  reverseString(text: string): string {
+    return [...text].reverse().join('');
+  }
+
+  /** The club's folder among the files of the websites. */
+  getDirectoryFromId(dravoVoucherId: number): string {
+    return `/${dravoVoucherId}`;
+  }
+
+  /** "Under 12 Otters" from "under 12 OTTERS". */
+  toTitleCase(text: string): string {
+    return text.toLowerCase().replace(/(^|[\s\-/(])(\p{L})/gu, (_, before: string, letter: string) => {
+      return before + letter.toUpperCase();
+    });
+  }
+
+  isUpperCase(text: string): boolean {
+    return text === text.toUpperCase();
+  }
+
+  /** "playCricketLeague" from "Play cricket league". */
+  camelize(text: string): string {
+    const [first = '', ...others] = text.match(/[\p{L}\p{N}]+/gu) ?? [];
+    const capital = (word: string) => word.charAt(0).toUpperCase() + word.slice(1).toLowerCase();
+    return first.toLowerCase() + others.map(capital).join('');
+  }
+
+  /** "badge (1)", then "badge (2)". */
+  incrementFilename(name: string): string {
+    const [, stem = name, count] = /^(.*?) ?\((\d+)\)$/.exec(name) ?? [];
+    return `${stem} (${Number(count ?? 0) + 1})`;
+  }
+
+  getSportNameFromSportCodeId(sportCodeId: number): string {
+    return sports[sportCodeId] ?? sports[3676] ?? '';
+  }
+
+  isSectionTreasurer(userAccountId: number): boolean {
+    return this.sectionTreasurers.has(userAccountId);
+  }
+
+  /** "Under 12 Otters & Men's 1sts". Socials name nobody when many are asked. */
+  getTeamsSentence(contactLabels: Pick<ContactLabel, 'name'>[], eventType: string): string {
+    const names = contactLabels.map(({ name }) => name);
+    if (eventType === 'Social' && names.length > 3) return '';
+    return new Intl.ListFormat(this.language.locale(), { type: 'conjunction' }).format(names);
+  }
+
+  /** What reads on the colour: "#333" or white. */
+  getTextColor(colour: string): string {
+    return lightOrDark(colour) === 'light' ? '#333' : '#fff';
+  }
+
+  /** The parameters of every level of the route. */
+  collectParams(root: ActivatedRouteSnapshot): Record<string, string> {
+    return Object.assign({}, root.params, ...root.children.map((child) => this.collectParams(child)));
+  }
+
+  openTab(url: string): void {
+    this.opener.sysAppOpenUrl(url);
+  }
+
+  clone<T>(value: T): T {
+    return structuredClone(value);
+  }
+
+  delay(milliseconds: number): Promise<void> {
+    return new Promise((over) => setTimeout(over, milliseconds));
+  }
+
+  /** Asks home to load its events again. */
+  refreshHome(): void {
+    this.homeCalReload.next(true);
+  }
+
+  getHomeCalReload(): Observable<boolean> {
+    return this.homeCalReload;
+  }
+}

@@ -1,0 +1,13 @@
+import { Pipe, type PipeTransform } from '@angular/core';
+import { ageOf } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+
+/** Nothing for who has told no date of birth. */
+@Pipe({ name: 'calculatedAge' })
+export class CalculatedAgePipe implements PipeTransform {
+  transform(member: Pick<Contact, 'dob'>): number | '' | undefined {
+    if (!member.dob) return undefined;
+    const age = ageOf(member.dob);
+    return age === 'Unknown' ? '' : age;
+  }
+}

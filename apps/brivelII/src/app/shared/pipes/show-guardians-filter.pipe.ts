@@ -1,0 +1,30 @@
+import { Pipe, type PipeTransform } from '@angular/core';
+import { isCurrent, isLive } from '@common/members';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+
+interface Options {
+  showGuardians: boolean;
+  /** Only places on these teams count, as far as they are of the current season. */
+  contactLabels?: ContactLabel[];
+}
+
+/** Leaves out members who are nothing but guardians. */
+@Pipe({ name: 'showGuardiansFilter' })
+export class ShowGuardiansFilterPipe implements PipeTransform {
+  transform(members: Contact[], { showGuardians, contactLabels }: Options): Contact[] {
+    if (showGuardians) return members;
+    const teams =
+      contactLabels &&
+      new Set(
+        contactLabels
+          .filter((label) => isLive(label) && isCurrent(label))
+          .map(({ contactLabelId }) => contactLabelId),
+      );
+    return members.filter(({ addressLabels }) =>
+      addressLabels.some(
+        (place) =>
+          isLive(place) && place.clubRole.name !== 'Guardian' && (!teams || teams.has(place.contactLabelId)),
+      ),
+    );
+  }
+}
