@@ -67,6 +67,10 @@ export interface AreaSlots {
   registration?: Job<RegistrationDesk>;
   /** Opens the chat with the product's support. */
   support?: Job;
+  /** What a text or a menu may ask for by name: "addEvent", "startChat", "addContact", "openTeam". */
+  actions?: Record<string, (app: Injector, data?: unknown) => Promise<unknown>>;
+  /** Whether an administrator is so new that the button with their tools greets them. */
+  greetsAdministrator?: Job<boolean>;
   /** In a line of their own above the pages, while they have something to say. */
   banners?: Panel[];
   /** Over every page: progress in a corner, hidden frames. */

@@ -19,3 +19,11 @@ export const seasonOptIn: Modal<
   },
   void
 > = () => import('./pages/season-opt-in.page').then((m) => m.SeasonOptInModalComponent);
+
+/** What an administrator has done for the club with the app, and what is left to discover. */
+export const achievements: Modal<object, void> = () =>
+  import('./pages/achievements.page').then((m) => m.AchievementsComponent);
+
+/** The tools of a club's administrator in one place. */
+export const adminMenu: Modal<object, void> = () =>
+  import('./pages/admin-menu.page').then((m) => m.AdminMenuModalComponent);

@@ -1,18 +1,13 @@
 import { inject, Injectable } from '@angular/core';
-import { BrandingService } from '@app/platform/data/branding.service';
-import { PlatformService } from '@app/platform/data/platform.service';
-import { signedOutPage } from '@app/session/data/signed-out-page';
+import { LogOutService } from '@app/session/data/log-out.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { NavController } from '@ionic/angular';
 import { filter, type Observable, startWith, switchMap, takeUntil, timer } from 'rxjs';
 
 /** A start at which nobody arrives ends on the welcome page. */
 @Injectable({ providedIn: 'root' })
 export class LoginTimeOutService {
   private readonly account = inject(UserAccountService);
-  private readonly branding = inject(BrandingService);
-  private readonly navigation = inject(NavController);
-  private readonly platform = inject(PlatformService);
+  private readonly leaving = inject(LogOutService);
 
   /** Fires after 10 seconds, or after 15 from when the device knows who it waits for. */
   readonly late: Observable<unknown> = this.account.hasLoginDetails.pipe(
@@ -24,8 +19,6 @@ export class LoginTimeOutService {
 
   async leave(): Promise<void> {
     console.warn('failed 666 to setup on loggedInTimeout');
-    await this.account.logout(true, false);
-    await this.navigation.navigateRoot(signedOutPage(this.platform));
-    this.branding.setBrandingDirectly({}, '');
+    await this.leaving.leave(false);
   }
 }

@@ -1,0 +1,47 @@
+import { inject, Injectable } from '@angular/core';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import { combineLatest, map, type Observable } from 'rxjs';
+import type { PageLink } from './goto-page.service';
+
+export interface Achievement {
+  /** The name of the action by which the server remembers it. */
+  type: string;
+  icon: string;
+  /** Where it is done. */
+  link: PageLink;
+  completed?: boolean;
+}
+
+const all: Achievement[] = [
+  { type: 'hasUsedBrivelMail', icon: 'mail-outline', link: { appPath: '/app/manage' } },
+  { type: 'selectedTeam', icon: 'shirt-outline', link: { appPath: '/app/events' } },
+  { type: 'markedAttendance', icon: 'checkbox-outline', link: { appPath: '/app/events' } },
+  { type: 'addedMatchStats', icon: 'stats-chart-outline', link: { appPath: '/app/events' } },
+  { type: 'usedDesktop', icon: 'desktop-outline', link: { appPath: '/app/desktopLogin' } },
+  { type: 'hasConnectedPaymentAccount', icon: 'card-outline', link: { funcName: 'brivelPay' } },
+];
+
+@Injectable({ providedIn: 'root' })
+export class AchievementsService {
+  private readonly actions = inject(UserActionService);
+
+  readonly achievements: Observable<Achievement[]> = combineLatest(
+    all.map((achievement) =>
+      this.actions
+        .hasAction(achievement.type)
+        .pipe(
+          map((done) => ({ ...achievement, completed: done ? true : done === false ? false : undefined })),
+        ),
+    ),
+  );
+}
+
+/** Which of the four buttons under an achievement stand: take me there, what is it, and two about ways to pay. */
+export function optionsOf(type: string, isNative: boolean): [boolean, boolean, boolean, boolean] {
+  if (['hasUsedBrivelMail', 'selectedTeam', 'markedAttendance', 'addedMatchStats'].includes(type)) {
+    return [false, true, false, false];
+  }
+  if (type === 'usedDesktop') return [isNative, true, false, false];
+  if (type === 'hasConnectedPaymentAccount') return [true, false, true, true];
+  return [true, true, false, false];
+}

@@ -1,0 +1,73 @@
+import { inject, Injectable, Injector } from '@angular/core';
+import { Router } from '@angular/router';
+import { AREA_SLOTS } from '@app/area-slots';
+import { inAppPath } from '@app/platform/data/addresses';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { LogOutService } from '@app/session/data/log-out.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ModalService } from '@app/shared/modal.service';
+import { NavController } from '@ionic/angular';
+import { achievements, changeClub } from '../home.screens';
+import { hasPage } from './tabs';
+
+/** Where a text, a search result or a menu leads. */
+export interface PageLink {
+  /** An action: "startChat", "addEvent", "switchClub". */
+  funcName?: string;
+  /** An action on a wide window, where a phone has the page `appPath`. */
+  funcNameDesktop?: string;
+  funcData?: unknown;
+  appPath?: string;
+  desktopPath?: string;
+}
+
+type Action = (data?: unknown) => Promise<unknown>;
+
+/** Opens what content names. An action that no area brings yet leads nowhere: ask `leads` before you offer it. */
+@Injectable({ providedIn: 'root' })
+export class GotoPageService {
+  private readonly account = inject(UserAccountService);
+  private readonly injector = inject(Injector);
+  private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
+  private readonly leaving = inject(LogOutService);
+  private readonly resolution = inject(ResolutionService);
+  private readonly router = inject(Router);
+  private readonly slots = inject(AREA_SLOTS);
+
+  private readonly own: Record<string, Action> = {
+    achievements: () => this.modals.open(achievements, {}),
+    doRefresh: () => this.account.reinit(),
+    switchClub: (club) => this.modals.open(changeClub, typeof club === 'string' ? { newClub: club } : {}),
+    logout: () => this.leaving.logout(),
+  };
+
+  leads(link: PageLink): boolean {
+    return !!this.actionOf(link) || !!this.pathOf(link);
+  }
+
+  async open(link: PageLink): Promise<void> {
+    const action = this.actionOf(link);
+    const path = this.pathOf(link);
+    if (action) await action(link.funcData);
+    else if (path) await this.navigation.navigateForward(path);
+    else console.warn('This link leads nowhere', link);
+  }
+
+  private actionOf({ funcName, funcNameDesktop }: PageLink): Action | undefined {
+    const name = funcName || (!this.resolution.isMobileResolution && funcNameDesktop) || '';
+    if (Object.hasOwn(this.own, name)) return this.own[name];
+    for (const { actions, support } of this.slots) {
+      if (name === 'support' && support) return () => support(this.injector);
+      const action = actions && Object.hasOwn(actions, name) && actions[name];
+      if (action) return (data) => action(this.injector, data);
+    }
+    return undefined;
+  }
+
+  private pathOf({ appPath = '', desktopPath = '' }: PageLink): string | undefined {
+    const path = inAppPath((!this.resolution.isMobileResolution && desktopPath) || appPath);
+    const page = /^\/app\/([^/?#]+)/.exec(path ?? '')?.[1];
+    return path && (!page || hasPage(page, this.router.config)) ? path : undefined;
+  }
+}

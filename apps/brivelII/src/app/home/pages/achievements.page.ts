@@ -1,0 +1,67 @@
+import { Component, inject } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { IonContent, IonIcon, PopoverController } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  cardOutline,
+  checkboxOutline,
+  checkmark,
+  desktopOutline,
+  mailOutline,
+  shirtOutline,
+  statsChartOutline,
+} from 'ionicons/icons';
+import { AchievementOptionsComponent } from '../components/achievement-options.component';
+import { type Achievement, AchievementsService, optionsOf } from '../data/achievements.service';
+import { GotoPageService, type PageLink } from '../data/goto-page.service';
+
+const help: PageLink = { appPath: '/app/features' };
+
+/** What an administrator has done with the app so far, as badges on a wall. */
+@Component({
+  selector: 'app-achievements',
+  imports: [IonContent, IonIcon, TranslatePipe, VimblyHeaderComponent],
+  templateUrl: './achievements.page.html',
+  styleUrl: './achievements.page.css',
+})
+export class AchievementsComponent extends ModalScreen<void> {
+  private readonly goto = inject(GotoPageService);
+  private readonly isNative = inject(PlatformService).isNative;
+  private readonly popovers = inject(PopoverController);
+
+  protected readonly achievements = toSignal(inject(AchievementsService).achievements, { initialValue: [] });
+
+  constructor() {
+    super();
+    addIcons({
+      cardOutline,
+      checkboxOutline,
+      checkmark,
+      desktopOutline,
+      mailOutline,
+      shirtOutline,
+      statsChartOutline,
+    });
+  }
+
+  protected async options(event: Event, { type, link }: Achievement): Promise<void> {
+    const canGo = this.goto.leads(link);
+    const canLearn = this.goto.leads(help);
+    const [go, ...learn] = optionsOf(type, this.isNative);
+    if (!(go && canGo) && !(learn.some(Boolean) && canLearn)) return;
+    const popover = await this.popovers.create({
+      component: AchievementOptionsComponent,
+      componentProps: { type, canGo, canLearn },
+      event,
+    });
+    await popover.present();
+    const { data } = await popover.onDidDismiss<'takeMe' | 'learnMore'>();
+    if (!data) return;
+    await this.close();
+    await this.goto.open(data === 'takeMe' ? link : help);
+  }
+}

@@ -1,0 +1,89 @@
+import { Component, computed, inject } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { IonContent, IonIcon, IonItem, IonLabel, IonList } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  bookOutline,
+  brushOutline,
+  calendarOutline,
+  chatbubblesOutline,
+  helpBuoyOutline,
+  personAddOutline,
+  shieldOutline,
+  trophyOutline,
+} from 'ionicons/icons';
+import { AchievementsService } from '../data/achievements.service';
+import { GotoPageService, type PageLink } from '../data/goto-page.service';
+
+interface Entry {
+  label: string;
+  icon: string;
+  link: PageLink;
+}
+
+const quick: Entry[] = [
+  { label: 'adminMenu.addMembers', icon: 'person-add-outline', link: { funcName: 'addContact' } },
+  { label: 'adminMenu.startChat', icon: 'chatbubbles-outline', link: { funcName: 'startChat' } },
+  { label: 'adminMenu.addEvents', icon: 'calendar-outline', link: { funcName: 'addEvent' } },
+  { label: 'adminMenu.supportChat', icon: 'help-buoy-outline', link: { funcName: 'support' } },
+];
+const more: Entry[] = [
+  { label: 'adminMenu.manageClub', icon: 'shield-outline', link: { appPath: '/app/manage' } },
+  { label: 'adminMenu.customiseApp', icon: 'brush-outline', link: { funcName: 'appDesign' } },
+  { label: 'adminMenu.helpCenter', icon: 'book-outline', link: { appPath: '/app/features' } },
+];
+
+/** What an administrator does most, one tap away from every tab. */
+@Component({
+  selector: 'app-admin-menu-modal',
+  imports: [
+    ClubCrestComponent,
+    IonContent,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './admin-menu.page.html',
+  styleUrl: './admin-menu.page.css',
+})
+export class AdminMenuModalComponent extends ModalScreen<void> {
+  private readonly goto = inject(GotoPageService);
+
+  protected readonly club = toSignal(inject(UserAccountService).clubService.currentClub, {
+    requireSync: true,
+  });
+  protected readonly quick = quick.filter(({ link }) => this.goto.leads(link));
+  protected readonly more = more.filter(({ link }) => this.goto.leads(link));
+  private readonly achievements = toSignal(inject(AchievementsService).achievements, { initialValue: [] });
+  protected readonly won = computed(() => ({
+    done: this.achievements().filter(({ completed }) => completed).length,
+    all: this.achievements().length,
+  }));
+
+  constructor() {
+    super();
+    addIcons({
+      bookOutline,
+      brushOutline,
+      calendarOutline,
+      chatbubblesOutline,
+      helpBuoyOutline,
+      personAddOutline,
+      shieldOutline,
+      trophyOutline,
+    });
+  }
+
+  protected async open(link: PageLink): Promise<void> {
+    await this.close();
+    await this.goto.open(link);
+  }
+}

@@ -1,0 +1,27 @@
+import { inject, Injectable } from '@angular/core';
+import { BrandingService } from '@app/platform/data/branding.service';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { NavController } from '@ionic/angular';
+import { signedOutPage } from './signed-out-page';
+import { UserAccountService } from './user-account.service';
+
+/** Signs a person out, and leaves nothing of them on the screen. */
+@Injectable({ providedIn: 'root' })
+export class LogOutService {
+  private readonly account = inject(UserAccountService);
+  private readonly branding = inject(BrandingService);
+  private readonly navigation = inject(NavController);
+  private readonly platform = inject(PlatformService);
+
+  async logout(): Promise<void> {
+    await this.leave(true);
+    // A fresh start leaves nothing of the person in memory.
+    setTimeout(() => (this.account.loggedInUsingAssume ? window.close() : location.reload()), 1000);
+  }
+
+  async leave(toast: boolean): Promise<void> {
+    await this.account.logout(true, toast);
+    await this.navigation.navigateRoot(signedOutPage(this.platform));
+    this.branding.setBrandingDirectly({}, '');
+  }
+}
