@@ -15,6 +15,21 @@ test('a member starts from what the device keeps, until they log out', async ({ 
   await expect.poll(() => stored(page)).toEqual({});
 });
 
+test('a full device is told as such, and the app goes on', async ({ page, server }) => {
+  await page.goto('/');
+  const device = await page.context().newCDPSession(page);
+  await device.send('Storage.overrideQuotaForOrigin', { origin: server.url, quotaSize: 1000 });
+  await page.goto('/app/events');
+  await expect(page.getByText('This device is full.')).toBeVisible();
+  await expect(page.getByRole('heading', { name: 'Hillside Rovers' }).first()).toBeVisible();
+});
+
+test('a browser without workers does the same by itself', async ({ page }) => {
+  await page.addInitScript(() => Reflect.deleteProperty(window, 'Worker'));
+  await page.goto('/app/dashboard');
+  await expect.poll(() => stored(page)).toMatchObject({ managerMasterDB: expect.arrayContaining(['clubs']) });
+});
+
 /** The databases on the device with what each holds. */
 function stored(page: Page): Promise<Record<string, string[]>> {
   return page.evaluate(async () => {

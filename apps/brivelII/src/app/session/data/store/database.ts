@@ -57,8 +57,7 @@ export class Database {
     try {
       chunks = await disk.load();
     } catch (error) {
-      console.error('Could not open', this.name, error);
-      this.report('unavailable');
+      this.tell(error);
       return;
     }
     this.disk = disk;
@@ -69,7 +68,7 @@ export class Database {
         this.chunks.set(name, chunk);
         this.countIds(collectionOf(name), chunk);
       } else {
-        console.error('Could not read', name, 'of', this.name);
+        console.warn('Could not read', name, 'of', this.name);
         isWhole = false;
         this.changesOf(name);
       }
@@ -189,18 +188,20 @@ export class Database {
       if (!isThere) this.disk = undefined;
       this.isFailing = false;
     } catch (error) {
-      console.error('Could not save', this.name, error);
       for (const [name, { rows, cleared }] of changes) {
         const newer = this.changesOf(name);
         newer.rows = new Map([...rows, ...newer.rows]);
         newer.cleared = Math.max(newer.cleared, cleared);
       }
-      if (!this.isFailing) {
-        this.report((error as Error | null)?.name === 'QuotaExceededError' ? 'full' : 'unavailable');
-      }
+      if (!this.isFailing) this.tell(error);
       this.isFailing = true;
       this.saveLater();
     }
+  }
+
+  private tell(error: unknown): void {
+    console.warn('Could not keep', this.name, error);
+    this.report((error as Error | null)?.name === 'QuotaExceededError' ? 'full' : 'unavailable');
   }
 
   /** Another tab has written this chunk too: of each row, what was changed last counts. */

@@ -19,7 +19,19 @@ export class Disk {
   constructor(private readonly name: string) {}
 
   /** The text of every chunk; undefined for one that can't be read. */
-  async load(): Promise<Map<string, string | undefined>> {
+  load(): Promise<Map<string, unknown>> {
+    return inTime(this.read());
+  }
+
+  /**
+   * Writes chunks as `text` gives them, which is handed what another tab wrote there meanwhile.
+   * False when the database is no more, as after a logout in another tab; it isn't made again.
+   */
+  save(chunks: string[], text: (chunk: string, others?: unknown) => string): Promise<boolean> {
+    return inTime(this.write(chunks, text));
+  }
+
+  private async read(): Promise<Map<string, unknown>> {
     const db = await open(this.name);
     try {
       const names = (await db.getAllKeys(CHUNKS)) as string[];
@@ -34,17 +46,13 @@ export class Disk {
 
       this.born = contents.born;
       for (const [chunk, version] of Object.entries(contents.versions)) this.versions.set(chunk, version);
-      return chunks as Map<string, string | undefined>;
+      return chunks;
     } finally {
       db.close();
     }
   }
 
-  /**
-   * Writes chunks as `text` gives them, which is handed what another tab wrote there meanwhile.
-   * False when the database is no more, as after a logout in another tab; it isn't made again.
-   */
-  async save(chunks: string[], text: (chunk: string, others?: string) => string): Promise<boolean> {
+  private async write(chunks: string[], text: (chunk: string, others?: unknown) => string): Promise<boolean> {
     const db = await openExisting(this.name);
     if (!db) return false;
     try {
@@ -56,7 +64,7 @@ export class Disk {
       const writes: Promise<unknown>[] = [done];
       for (const chunk of chunks) {
         const isOthers = versions[chunk] !== this.versions.get(chunk);
-        const others = isOthers ? ((await store.get(chunk)) as string | undefined) : undefined;
+        const others: unknown = isOthers ? await store.get(chunk) : undefined;
         writes.push(store.put(text(chunk, others), chunk));
         versions[chunk] = (versions[chunk] ?? 0) + 1;
       }
@@ -72,18 +80,30 @@ export class Disk {
 
 /** The names of all databases, where the browser tells them. */
 export async function storedDisks(): Promise<string[] | undefined> {
-  const databases = await globalThis.indexedDB?.databases?.().catch(() => undefined);
-  return databases?.map(({ name = '' }) => name);
+  try {
+    return (await inTime(indexedDB.databases())).map(({ name = '' }) => name);
+  } catch {
+    return undefined;
+  }
 }
 
-export async function deleteDisk(name: string): Promise<boolean> {
+/** Another tab that is just saving, or stands still, delays the deletion but can't stop it. */
+export async function deleteDisk(name: string): Promise<void> {
   try {
-    await deleteDB(name, { blocked: () => console.warn('Deletion waits for another tab', name) });
-    return true;
+    await new Promise<void>((done, fail) => {
+      inTime(deleteDB(name, { blocked: () => done() })).then(done, fail);
+    });
   } catch (error) {
-    console.error('Could not delete', name, error);
-    return false;
+    console.warn('Could not delete', name, error);
   }
+}
+
+function inTime<T>(work: Promise<T>): Promise<T> {
+  let timer: ReturnType<typeof setTimeout>;
+  const late = new Promise<never>((_, fail) => {
+    timer = setTimeout(() => fail(new Error('The device does not answer')), PATIENCE);
+  });
+  return Promise.race([work, late]).finally(() => clearTimeout(timer));
 }
 
 function newContents(): Contents {
@@ -91,18 +111,19 @@ function newContents(): Contents {
 }
 
 async function open(name: string): Promise<IDBPDatabase> {
-  const opening = openDB(name, 1, {
-    upgrade: (db) => void db.createObjectStore(CHUNKS).put(newContents(), CONTENTS),
-  });
-  let isLate = false;
-  const late = new Promise<never>((_, fail) =>
-    setTimeout(() => {
-      isLate = true;
-      fail(new Error(`${name} does not open`));
-    }, PATIENCE),
-  );
-  void opening.then((db) => isLate && db.close());
-  return Promise.race([opening, late]);
+  // The failure to open says only that something in it failed.
+  let cause: unknown;
+  const fails = (error: unknown) => void (cause ??= error);
+  try {
+    return await openDB(name, 1, {
+      upgrade: (db, _from, _to, { done }) => {
+        db.createObjectStore(CHUNKS).put(newContents(), CONTENTS).catch(fails);
+        done.catch(fails);
+      },
+    });
+  } catch (error) {
+    throw cause ?? error;
+  }
 }
 
 async function openExisting(name: string): Promise<IDBPDatabase | undefined> {

@@ -18,6 +18,8 @@ import {
   type Collection,
   collections,
   type Key,
+  LocalImageField,
+  StoreCollection,
   type Stored,
   type StoreRows,
   type StoreWrite,
@@ -131,34 +133,29 @@ export class StoreWorkerAdapterService {
   }
 
   /** Writes one row or many. Rows with other keys stay, unless `clean` empties the collection first. */
-  updateStore<C extends Collection>({ collectionName, row }: StoreWrite<C>, clean = false): Promise<unknown> {
-    const { rowId } = row as Stored<object>;
-    return this.call(collectionName, 'updateStore', {
-      ...packed(collectionName, row),
-      rowId,
-      doClean: clean,
-    });
+  updateStore<C extends Collection>(write: StoreWrite<C>, clean = false): Promise<unknown> {
+    const { rowId } = write.row as Stored<object>;
+    return this.write('updateStore', write, { rowId, doClean: clean });
   }
 
   /** Writes one row and answers the one that it replaced. */
-  upsertStore<C extends Collection>({
-    collectionName,
-    row,
-  }: StoreWrite<C> & { row: StoreRows[C] }): Promise<Stored<StoreRows[C]> | undefined> {
-    return first(this.call(collectionName, 'upsertStore', packed(collectionName, row)));
+  upsertStore<C extends Collection>(
+    write: StoreWrite<C> & { row: StoreRows[C] },
+  ): Promise<Stored<StoreRows[C]> | undefined> {
+    return first(this.write('upsertStore', write));
   }
 
   /** Writes the fields of one row over the stored ones, or a list as `updateStore` does. Answers all rows. */
-  upsert<C extends Collection>({ collectionName, row }: StoreWrite<C>): Promise<Stored<StoreRows[C]>[]> {
-    return this.call(collectionName, 'upsert', packed(collectionName, row));
+  upsert<C extends Collection>(write: StoreWrite<C>): Promise<Stored<StoreRows[C]>[]> {
+    return this.write('upsert', write);
   }
 
   /** Writes the fields of each row over the stored ones. Answers all rows. */
   mergeCollection<C extends Collection>(
-    data: StoreRows[C][],
+    row: StoreRows[C][],
     collectionName: C,
   ): Promise<Stored<StoreRows[C]>[]> {
-    return this.call(collectionName, 'mergeCollection', packed(collectionName, data));
+    return this.write('mergeCollection', { collectionName, row });
   }
 
   /** Answers the rows that are left. */
@@ -223,6 +220,26 @@ export class StoreWorkerAdapterService {
     this.clubLoaded.next(false);
   }
 
+  private write<C extends Collection>(
+    method: Operation,
+    { collectionName, row, updateField }: StoreWrite<C>,
+    needs = {},
+  ): Promise<Stored<StoreRows[C]>[]> {
+    const isList = Array.isArray(row);
+    try {
+      const rows = pack(collectionName, isList ? row : [row]);
+      return this.call(collectionName, method, { rows, isList, ...needs });
+    } catch (error) {
+      console.error('Could not write', collectionName, error);
+      // The address book can't go on without its rows. A portrait is only fetched again.
+      const matters =
+        collectionName === StoreCollection.CONTACTS && updateField !== LocalImageField.localPortraitSource;
+      return matters
+        ? quiet(Promise.reject(new Error(`Could not write ${collectionName}`)))
+        : Promise.resolve([]);
+    }
+  }
+
   private call<C extends Collection>(
     collectionName: C,
     method: Operation,
@@ -260,7 +277,12 @@ export class StoreWorkerAdapterService {
     const call = this.store && this.waiting.shift();
     if (!call) return;
     this.underWay.set(call.request.uuid, call);
+    if (location.port === '9999') setTimeout(() => this.logSlow(call), 5000);
     this.store?.postMessage(call.request);
+  }
+
+  private logSlow({ request: { method, uuid } }: Call): void {
+    if (this.underWay.has(uuid)) console.info('The store still works on', method, uuid);
   }
 
   /** Leaves nothing waiting in a page that may end. */
@@ -320,11 +342,6 @@ export class StoreWorkerAdapterService {
     this.told.add(trouble);
     void this.injector.get(ToastService).presentToastWithOptions(`store.${trouble}`);
   }
-}
-
-function packed(collection: Collection, row: object): Pick<Needs<'upsert'>, 'rows' | 'isList'> {
-  const isList = Array.isArray(row);
-  return { rows: pack(collection, isList ? row : [row]), isList };
 }
 
 function first<Row>(rows: Promise<Row[]>): Promise<Row | undefined> {

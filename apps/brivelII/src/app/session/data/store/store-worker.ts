@@ -42,7 +42,7 @@ export class StoreWorker {
       this.clubDatabases.set(club, opening);
       await opening;
     }
-    return `Club ${club} database loaded`;
+    return `Club ${club} database loaded${this.rememberUser ? '' : ' auto save false'}`;
   }
 
   async getCollectionData(needs: Place & { stripNested: boolean }): Promise<string[]> {
@@ -213,6 +213,6 @@ function hasCredential({ texts }: PackedRows): boolean {
   return texts.every((text) => JSON.parse(text).userHash);
 }
 
-function deleteAll(names: string[]): Promise<boolean[]> {
-  return Promise.all(names.map(deleteDisk));
+async function deleteAll(names: string[]): Promise<void> {
+  await Promise.all(names.map(deleteDisk));
 }

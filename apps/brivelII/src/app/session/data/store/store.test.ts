@@ -220,6 +220,26 @@ describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
     await store.remove([]);
   });
 
+  it('goes on when the device never answers', async () => {
+    vi.useFakeTimers();
+    vi.spyOn(indexedDB, 'open').mockReturnValue(new EventTarget() as IDBOpenDBRequest);
+    const starting = start();
+    await vi.advanceTimersByTimeAsync(12_000);
+    const store = await starting;
+    expect(toast.mock.calls).toEqual([['store.unavailable']]);
+    const written = store.updateStore({ collectionName: CONTACTS, row: contact(1) });
+    await vi.advanceTimersByTimeAsync(10);
+    await written;
+  });
+
+  it('says when it cannot write members', async () => {
+    const store = await start(false);
+    const row = contact(1);
+    Object.assign(row, { row });
+    await expect(store.updateStore({ collectionName: CONTACTS, row })).rejects.toThrow(CONTACTS);
+    await store.updateStore({ collectionName: CONTACTS, row, updateField: 'localPortraitSource' });
+  });
+
   it('saves all that waits when the page is hidden', async () => {
     const store = await start();
     for (const uuid of ['a', 'b', 'c']) {
