@@ -5,6 +5,20 @@ import { askForCode, codeTo } from '../sign-in';
 const band = (page: Page) => page.locator('.band').first();
 const databases = (page: Page) =>
   page.evaluate(async () => (await indexedDB.databases()).map(({ name }) => name));
+/** The store writes every two seconds. */
+const saved = (page: Page) =>
+  expect
+    .poll(() =>
+      page.evaluate(async () => {
+        const request = indexedDB.open('managerMasterDB');
+        await new Promise((opened) => (request.onsuccess = opened));
+        const keys = request.result.transaction('chunks').objectStore('chunks').getAllKeys();
+        await new Promise((read) => (keys.onsuccess = read));
+        request.result.close();
+        return keys.result.join();
+      }),
+    )
+    .toContain('clubs');
 const credentials = (page: Page) =>
   page.evaluate(() => Object.keys(localStorage).filter((key) => /user/i.test(key)));
 
@@ -19,7 +33,7 @@ test.describe('who is remembered', () => {
   test('is in again at once, without waiting for the server', async ({ page, server }) => {
     await page.goto('/');
     await expect(band(page)).toContainText('Tern Point');
-    await expect.poll(() => databases(page)).toContain('managerMasterDB');
+    await saved(page);
 
     server.trouble('initUser', { delay: 60_000 });
     await page.reload();
@@ -48,8 +62,8 @@ test.describe('who is remembered', () => {
 
   test('hears of a club that somebody added them to', async ({ page, server }) => {
     await page.goto('/');
-    await expect.poll(() => databases(page)).toContain('managerMasterDB');
-    await page.waitForFunction(() => document.querySelector('.band'));
+    await expect(band(page)).toContainText('Tern Point');
+    await saved(page);
     server.world.join('hollowood', server.world.personNamed('Noor Haddad').userAccountId);
     await page.reload();
     const prompt = page.locator('ion-modal');
@@ -69,6 +83,7 @@ test('who is not remembered leaves nothing on the device, also after a refresh',
 
   await choose(page, 'Refresh');
   await expect(page).toHaveURL(/resume$/);
+  await expect(page).toHaveURL(/dashboard$/);
   await expect(band(page)).toContainText('Saltmarsh');
   expect([await databases(page), await credentials(page)]).toEqual([[], []]);
 

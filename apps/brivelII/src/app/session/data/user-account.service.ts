@@ -19,6 +19,7 @@ import {
   filter,
   firstValueFrom,
   type Observable,
+  ReplaySubject,
 } from 'rxjs';
 import { renewClubRecord } from './club-record';
 import { ClubRecordsService } from './club-records.service';
@@ -88,6 +89,8 @@ export class UserAccountService {
   private details: LoginDetails = { userAccountId: 0, userHash: '', lastClubCode: '', noPushTokens: true };
   private adminQr = false;
 
+  /** The person was put into another club since the device last asked. */
+  readonly newClub = new ReplaySubject<ClubRecord>(1);
   readonly currentUser: Observable<CurrentUser> = this.user;
   readonly isAuthenticated = this.authenticated.pipe(distinctUntilChanged());
   /** True once somebody is signed in or the device knows who will be. */
@@ -344,12 +347,10 @@ export class UserAccountService {
     const { user, dravoVouchers } = await this.socket.request('initUser', {});
     if (turn !== this.turn) return;
     this.publish(renewed(this.user.value, { ...this.user.value, ...user }));
-    const clubs = dravoVouchers.map((sent) =>
-      renewClubRecord(
-        this.clubService.getClubs().find(({ club }) => club === sent.club),
-        sent,
-      ),
-    );
+    const known = new Map(this.clubService.getClubs().map((club) => [club.club, club]));
+    const clubs = dravoVouchers.map((sent) => renewClubRecord(known.get(sent.club), sent));
+    const added = known.size ? clubs.find(({ club }) => !known.has(club)) : undefined;
+    if (added) this.newClub.next(added);
     this.clubService.nextAllClubs(clubs, lastClubCode);
     void this.store.updateStore({ collectionName: StoreCollection.CLUBS, row: clubs }, true);
   }

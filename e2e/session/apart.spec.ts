@@ -1,0 +1,56 @@
+import type { Page } from '@playwright/test';
+import { expect, test } from '../journey';
+import { askForCode, codeTo } from '../sign-in';
+
+test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
+
+/** All text in the device's databases, by their name. */
+const kept = (page: Page) =>
+  page.evaluate(async () => {
+    const texts: Record<string, string> = {};
+    for (const { name = '' } of await indexedDB.databases()) {
+      const request = indexedDB.open(name);
+      await new Promise((opened) => (request.onsuccess = opened));
+      const all = request.result.transaction('chunks').objectStore('chunks').getAll();
+      await new Promise((read) => (all.onsuccess = read));
+      request.result.close();
+      texts[name] = JSON.stringify(all.result);
+    }
+    return texts;
+  });
+
+test('clubs stay apart, however quickly a person changes between them', async ({ page, server }) => {
+  const delays = [900, 100, 600, 300, 1200, 50];
+  for (const delay of delays) server.trouble('syncAddressBook', { delay });
+  await page.goto('/');
+  for (const title of ['Tern Point', 'Saltmarsh', 'Tern Point', 'Saltmarsh']) {
+    await page.getByRole('button', { name: 'Change club' }).first().click();
+    await page.locator('ion-modal').getByRole('button', { name: title }).first().click();
+    await expect(page.locator('.band').first()).toContainText(title);
+  }
+
+  const membersOf = async (club: string) => {
+    const text = (await kept(page))[`managerDB-${club}`] ?? '';
+    return new Set([...text.matchAll(/addressBookId\\*":(\d+)/g)].map(([, id]) => Number(id)));
+  };
+  for (const club of ['saltmarsh', 'tern']) {
+    const own = server.world.clubs.get(club)?.addressBookId;
+    await expect.poll(() => membersOf(club), { timeout: 10_000 }).toEqual(new Set([own]));
+  }
+});
+
+test('another person on the same device sees only their own', async ({ page, browser, server }) => {
+  await page.goto('/');
+  await expect(page.locator('.band').first()).toContainText('Saltmarsh');
+  await expect.poll(async () => (await kept(page))['managerMasterDB']).toContain('Noor');
+
+  const { email } = server.world.personNamed('Bo Li');
+  const elsewhere = await (await browser.newContext({ baseURL: server.url })).newPage();
+  await askForCode(elsewhere, email);
+  await page.goto(`/welcome/login/otc/${codeTo(server, email)}`);
+  await expect(page.locator('.band').first()).toContainText('Saltmarsh');
+  await expect.poll(async () => (await kept(page))['managerMasterDB']).toContain('Bo');
+  const { managerMasterDB: own = '' } = await kept(page);
+  expect(own).not.toContain('Noor');
+  expect(own).not.toContain('Tern Point');
+});
