@@ -29,3 +29,7 @@ export interface PickerInputs {
 /** Picks members, for a chat, a group, an event or a team. */
 export const memberPicker: Modal<PickerInputs, Picked> = () =>
   import('./pages/select-from-address-book.page').then((m) => m.SelectFromAddressBookPage);
+
+/** The teams of one member and their children, of the given members, or of all who are on none yet. */
+export const allocateUser: Modal<{ userAccountId?: number; users?: Contact[] }, void> = () =>
+  import('./pages/allocate-user.page').then((m) => m.AllocateUserComponent);

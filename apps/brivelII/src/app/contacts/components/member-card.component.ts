@@ -1,0 +1,148 @@
+import { Component, computed, effect, ElementRef, inject, input, linkedSignal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { Task } from '@app/shared/task';
+import { isCurrent, isLive } from '@common/members';
+import type { ClubRole, Contact, ContactLabel } from '@common/wire/contacts';
+import type { CurrentUser } from '@common/wire/session';
+import { IonList } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { firstValueFrom } from 'rxjs';
+import { AddressBookService } from '../data/address-book.service';
+import { ClubRolesService } from '../data/club-roles.service';
+import { ContactLabelService } from '../data/contact-label.service';
+import { ContactUtilsService } from '../data/contact-utils.service';
+import { TeamRoleItemComponent } from './team-role-item.component';
+
+/** So long the screen waits for an answer. A later one still counts. */
+const PATIENCE = 3000;
+
+/** A member and their place on each team and group. */
+@Component({
+  selector: 'app-member-card',
+  imports: [IonList, TeamRoleItemComponent, TranslatePipe, UserImageComponent],
+  templateUrl: './member-card.component.html',
+  styleUrl: './member-card.component.css',
+})
+export class MemberCardComponent {
+  private readonly host = inject<ElementRef<HTMLElement>>(ElementRef);
+  private readonly book = inject(AddressBookService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly roles = inject(ClubRolesService);
+  private readonly utils = inject(ContactUtilsService);
+  private readonly offline = inject(OfflineCheckService);
+  private readonly wss = inject(WebsocketService);
+  private readonly loader = inject(LoaderService);
+  private readonly toasts = inject(ToastService);
+
+  readonly contact = input.required<Contact>();
+  readonly theContactLabels = input.required<ContactLabel[]>();
+  readonly clubRoles = input.required<ClubRole[]>();
+  readonly currentUser = input.required<CurrentUser>();
+  /** Whether the member hears of a new team. */
+  readonly sendNotifications = input(true);
+  /** Only the card in view acts. */
+  readonly active = input(true);
+
+  private readonly contacts = toSignal(this.book.viewAddressBook);
+  /** As the address book knows the member now. */
+  protected readonly member = computed(() => {
+    const given = this.contact();
+    return (this.contacts() && this.book.getContactSync(given.userAccountId, true)) ?? given;
+  });
+  protected readonly age = computed(() => this.utils.calculatedAge(this.member().dob));
+  protected readonly waiting = computed(() => this.member().address.waitingData);
+  private readonly places = computed(() => this.member().addressLabels.filter(isLive));
+  protected readonly rolesOn = computed(() => {
+    const roles = new Map<number, ClubRole[]>();
+    for (const { contactLabelId, clubRole } of this.places()) {
+      roles.set(contactLabelId, [...(roles.get(contactLabelId) ?? []), clubRole]);
+    }
+    return roles;
+  });
+  private readonly settled = linkedSignal({ source: this.active, computation: () => false });
+
+  protected readonly change = new Task(async (label: ContactLabel, work: () => Promise<unknown>) => {
+    if (!this.active() || (await this.offline.checkNow()).offline) return;
+    const { addressLabels } = this.currentUser();
+    if (!this.labels.isContactLabelManager(addressLabels, [label.contactLabelId], this.currentUser())) {
+      void this.toasts.presentToastWithOptions(
+        'allocateUsers.notManagerSentence',
+        'allocateUsers.permissonDenied',
+      );
+      return;
+    }
+    const check = this.wss.superConnectCheck('socketErrors.unavailablePleaseReconnect');
+    if (!(await firstValueFrom(check))) return this.toasts.presentToast('allocateUsers.noConnection');
+    try {
+      await this.loader.withLoader(work, PATIENCE, { spinner: 'bubbles' });
+    } catch (error) {
+      if (!(error instanceof TimeOutError)) throw error;
+      await this.toasts.presentToast('allocateUsers.noAnswer');
+    }
+  });
+
+  constructor() {
+    effect(() => {
+      if (!this.active() || this.settled() || !this.theContactLabels().length) return;
+      this.settled.set(true);
+      requestAnimationFrame(() => this.nowActive());
+    });
+  }
+
+  /** Shows the member's first team. */
+  nowActive(): void {
+    const first = this.host.nativeElement.querySelector('app-teams-role-item.on');
+    first?.scrollIntoView({ block: 'center', behavior: 'smooth' });
+  }
+
+  protected addLabel(label: ContactLabel): void {
+    const player = this.clubRoles().find(({ isPlayer, isManager }) => isPlayer && !isManager);
+    const { userAccountId } = this.member();
+    void this.change.run(label, () =>
+      this.roles.addLabel(
+        userAccountId,
+        label.contactLabelId,
+        player?.clubRoleId ?? -1,
+        {},
+        this.sendNotifications(),
+      ),
+    );
+  }
+
+  protected updateLabel({ contactLabel, role }: { contactLabel: ContactLabel; role: ClubRole }): void {
+    const { name, isManager, isPlayer } = role;
+    const known = this.clubRoles().find((other) => other.clubRoleId > 0 && other.name === name);
+    const described = known ? {} : { name, isManager, isPlayer };
+    const { userAccountId } = this.member();
+    void this.change.run(contactLabel, () =>
+      this.roles.addLabel(userAccountId, contactLabel.contactLabelId, known?.clubRoleId ?? -1, described),
+    );
+  }
+
+  protected removeLabel({ contactLabelId, ...label }: ContactLabel): void {
+    const current = new Set(
+      this.theContactLabels()
+        .filter((known) => isLive(known) && isCurrent(known))
+        .map((known) => known.contactLabelId),
+    );
+    const elsewhere = this.places().some(
+      (place) => place.contactLabelId !== contactLabelId && current.has(place.contactLabelId),
+    );
+    if (!elsewhere) {
+      void this.toasts.presentToastWithOptions('allocateUsers.atLeastOne', 'allocateUsers.unableToDelete');
+      return;
+    }
+    const { userAccountId } = this.member();
+    const places = this.places().filter((place) => place.contactLabelId === contactLabelId);
+    void this.change.run({ contactLabelId, ...label }, async () => {
+      for (const { addressLabelId } of places) {
+        await this.roles.unLabelUser(userAccountId, contactLabelId, addressLabelId);
+      }
+    });
+  }
+}

@@ -1,0 +1,127 @@
+import {
+  Component,
+  computed,
+  ElementRef,
+  inject,
+  input,
+  linkedSignal,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { ToastService } from '@app/platform/data/toast.service';
+import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import { relativeIds } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+import {
+  IonButton,
+  IonButtons,
+  IonContent,
+  IonFooter,
+  IonHeader,
+  IonIcon,
+  IonSpinner,
+  IonTitle,
+  IonToolbar,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronBack, chevronForward, notificationsOffOutline, notificationsOutline } from 'ionicons/icons';
+import { map, of, switchMap } from 'rxjs';
+import { MemberCardComponent } from '../components/member-card.component';
+import { AddressBookService } from '../data/address-book.service';
+import { ClubRolesService } from '../data/club-roles.service';
+import { ContactLabelService } from '../data/contact-label.service';
+
+/** Puts members on teams: one with their children, those who were given, or all who joined and are on none yet. */
+@Component({
+  selector: 'app-allocate-user',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonSpinner,
+    IonTitle,
+    IonToolbar,
+    MemberCardComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './allocate-user.page.html',
+  styleUrl: './allocate-user.page.css',
+})
+export class AllocateUserComponent extends ModalScreen<void> {
+  private readonly account = inject(UserAccountService);
+  private readonly book = inject(AddressBookService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly toasts = inject(ToastService);
+
+  readonly userAccountId = input<number>();
+  readonly users = input<Contact[]>();
+
+  private readonly slides = viewChild<ElementRef<HTMLElement>>('slides');
+
+  protected readonly currentUser = toSignal(this.account.currentUser, { initialValue: noUser });
+  protected readonly clubRoles = toSignal(inject(ClubRolesService).watchClubRoles());
+  protected readonly theContactLabels = toSignal(
+    this.labels.currentContactLabels.pipe(
+      map((labels) => labels && this.labels.flattenLabelTree(false, false, labels)),
+    ),
+  );
+
+  private readonly unplaced = toSignal(
+    toObservable(computed(() => !this.userAccountId() && !this.users())).pipe(
+      switchMap((wanted) => (wanted ? this.labels.getUnAllocated(this.book.currentClub) : of(undefined))),
+    ),
+  );
+  /** Who was shown once stays, so that nobody slips away while being put on a team. */
+  private readonly everUnplaced = linkedSignal<Contact[] | undefined, Contact[] | undefined>({
+    source: this.unplaced,
+    computation: (now, before) => {
+      const shown = before?.value ?? [];
+      const ids = new Set(shown.map(({ userAccountId }) => userAccountId));
+      return now && [...shown, ...now.filter(({ userAccountId }) => !ids.has(userAccountId))];
+    },
+  });
+  private readonly known = toSignal(this.book.viewAddressBook);
+  /** Undefined while they load. */
+  protected readonly viewRelatedContacts = computed(() => {
+    const id = this.userAccountId();
+    if (!id) return this.users() ?? this.everUnplaced();
+    const member = this.known() && this.book.getContactSync(id);
+    if (!member) return undefined;
+    const children = relativeIds(member.dependants, member.addressBookId);
+    return [member, ...children.flatMap((child) => this.book.getContactSync(child) ?? [])];
+  });
+
+  protected readonly activeSlideIndex = signal(0);
+  protected readonly sendNotifications = signal(true);
+
+  constructor() {
+    super();
+    addIcons({ chevronBack, chevronForward, notificationsOffOutline, notificationsOutline });
+  }
+
+  protected toggleNotifications(): void {
+    this.sendNotifications.update((send) => !send);
+    const text = this.sendNotifications() ? 'allocateUsers.willHear' : 'allocateUsers.wontHear';
+    void this.toasts.presentToast(text);
+  }
+
+  protected slideChange(): void {
+    const slides = this.slides()?.nativeElement;
+    if (slides) this.activeSlideIndex.set(Math.round(slides.scrollLeft / slides.clientWidth));
+  }
+
+  protected slideTo(index: number): void {
+    const slides = this.slides()?.nativeElement;
+    slides?.scrollTo({ left: index * slides.clientWidth, behavior: 'smooth' });
+  }
+
+  protected finished(): void {
+    void this.close();
+  }
+}
