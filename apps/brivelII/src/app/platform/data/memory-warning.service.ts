@@ -5,33 +5,46 @@ import { PlatformService } from './platform.service';
 
 const MemoryWarning = registerPlugin<{ listenForWarning(options: object): Promise<void> }>('MemoryWarning');
 
-/** A device that runs out of memory says so before it ends the app. */
+/** Asks the person to close other apps when a phone runs out of memory. */
 @Injectable({ providedIn: 'root' })
 export class MemoryWarningService {
   private readonly alerts = inject(AlertsService);
-  private readonly here = inject(PlatformService).isNative && window === window.top;
+  private readonly isNative = inject(PlatformService).isNative;
 
-  /** A listener that was given once stays the one for later calls. */
+  /** What a warning does; a listener given once stays. */
   private listener: () => void = () => void this.warn();
+
+  inIframe(): boolean {
+    try {
+      return window.self !== window.top;
+    } catch {
+      return true;
+    }
+  }
 
   async listenForWarning(listener?: () => void): Promise<void> {
     this.stopListenForWarning();
-    if (!this.here) return;
+    if (!this.isNative || this.inIframe()) return;
     if (listener) this.listener = listener;
-    await MemoryWarning.listenForWarning({});
-    console.log('added memoryWarning');
-    document.addEventListener('memoryWarning', this.listener);
+    try {
+      await MemoryWarning.listenForWarning({});
+      console.log('added memoryWarning');
+      document.addEventListener('memoryWarning', this.listener);
+    } catch (error) {
+      console.warn('No warnings of low memory', error);
+    }
   }
 
   stopListenForWarning(): void {
-    if (this.here) document.removeEventListener('memoryWarning', this.listener);
+    document.removeEventListener('memoryWarning', this.listener);
   }
 
   private async warn(): Promise<void> {
     const alert = await this.alerts.create({
-      header: 'platform.warning',
-      message: 'platform.lowMemory',
+      header: 'memoryWarning.header',
+      message: 'memoryWarning.message',
       buttons: ['OK'],
+      backdropDismiss: true,
     });
     await alert.present();
   }

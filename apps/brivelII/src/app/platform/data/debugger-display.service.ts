@@ -1,0 +1,49 @@
+import { inject, Injectable } from '@angular/core';
+import { registerPlugin } from '@capacitor/core';
+import { PlatformService } from './platform.service';
+
+const DebugFlag = registerPlugin<{ getIsDebug(): Promise<{ isDebug: boolean }> }>('DebugFlag');
+
+/** Shows the latest error on the screen of a device that has no console at hand. Only in debug builds. */
+@Injectable({ providedIn: 'root' })
+export class DebuggerDisplayService {
+  private readonly isNative = inject(PlatformService).isNative;
+
+  /** The root's element with the id "debugger-display". */
+  debuggerMe?: HTMLElement;
+
+  async makeScreen(force = false, skip = false): Promise<void> {
+    if (skip || !((await this.isDebug()) || force) || !this.debuggerMe) return;
+    const screen = this.debuggerMe;
+    screen.hidden = false;
+    screen.style.cssText = 'z-index: 999999; color: red;height: fit-content;';
+    console.error = (message: unknown, ...more: unknown[]) => {
+      console.warn(message, ...more);
+      screen.textContent = `${message} ${shortened(more)}`;
+      screen.append(this.makeClearButton());
+    };
+  }
+
+  makeClearButton(): HTMLButtonElement {
+    const button = document.createElement('button');
+    button.textContent = 'Clear';
+    button.onclick = () => document.getElementById('debugger-display')?.replaceChildren();
+    return button;
+  }
+
+  private async isDebug(): Promise<boolean> {
+    if (!this.isNative) return location.href.includes('localhost:999');
+    return DebugFlag.getIsDebug().then(
+      ({ isDebug }) => isDebug,
+      () => false,
+    );
+  }
+}
+
+function shortened(values: unknown[]): unknown {
+  try {
+    return JSON.stringify(values).slice(0, 500);
+  } catch {
+    return values;
+  }
+}

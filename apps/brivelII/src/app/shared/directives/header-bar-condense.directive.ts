@@ -1,0 +1,15 @@
+import { Directive, input } from '@angular/core';
+import type { ScrollCustomEvent } from '@ionic/angular';
+
+/** Makes a header lower while the content below it is scrolled: on an `ion-content` with `scrollEvents`. */
+@Directive({ selector: '[headerBarCondense]', host: { '(ionScroll)': 'follow($event)' } })
+export class HeaderBarCondenseDirective {
+  readonly headerRef = input.required<HTMLElement | { el: HTMLElement }>();
+
+  protected follow(event: Event): void {
+    const { detail } = event as ScrollCustomEvent;
+    const header = this.headerRef();
+    const element = 'el' in header ? header.el : header;
+    element.classList.toggle('condense', detail.scrollTop > 46);
+  }
+}

@@ -1,0 +1,16 @@
+import { TestBed } from '@angular/core/testing';
+import { expect, it, vi } from 'vitest';
+import { ThrottleClickDirective } from './throttle-click.directive';
+
+it('acts once for a burst of taps', () => {
+  const directive = TestBed.runInInjectionContext(() => new ThrottleClickDirective());
+  const pay = vi.fn();
+  directive.debounceClick.subscribe(pay);
+  const tap = (timeStamp: number) =>
+    directive['click'](Object.defineProperty(new Event('click'), 'timeStamp', { value: timeStamp }));
+
+  for (const at of [10, 200, 1900]) tap(at);
+  expect(pay).toHaveBeenCalledTimes(1);
+  tap(2100);
+  expect(pay).toHaveBeenCalledTimes(2);
+});
