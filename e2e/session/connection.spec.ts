@@ -6,18 +6,18 @@ const seed = Number(process.env['SEED'] ?? Date.now() % 1_000_000);
 
 test('every training is saved once, though the connection breaks at random', async ({
   page,
-  context,
   server,
   announced,
 }) => {
   console.log(`SEED=${seed}`);
-  announced.push(/WebSocket connection/, /ERR_INTERNET_DISCONNECTED/);
+  announced.push(/WebSocket connection/);
   let state = seed;
   const random = () => (state = (state * 48_271 + 11) % 2_147_483_647) / 2_147_483_647;
+  // Only the connection breaks: without any network, parts of the page that load later would be missing.
   const tunnel = async () => {
-    await context.setOffline(true);
+    await page.evaluate(() => dispatchEvent(new Event('offline')));
     server.cut();
-    await context.setOffline(false);
+    await page.evaluate(() => dispatchEvent(new Event('online')));
   };
 
   await page.goto('/app/events');
@@ -50,6 +50,8 @@ test('a server that sends everybody away is told as such, and found again', asyn
   await page.goto('/app/events');
   await expect(page.getByRole('heading', { name: 'Hillside Rovers' })).toBeVisible();
   server.sendAway();
+  await expect(page.getByText('The server is busy just now.')).toBeVisible();
+  await page.getByRole('button', { name: 'Ok' }).click();
   await page.getByRole('button', { name: 'New training' }).click();
   await page.getByLabel('What').fill('Throw-ins');
   await page.getByLabel('When').fill('2030-05-17T18:30');

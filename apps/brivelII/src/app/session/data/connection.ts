@@ -32,6 +32,8 @@ const longestPing = 5000;
 const justNow = 1000;
 const longestSilence = 60_000;
 const reachabilityLasts = 15_000;
+/** A server that sends us away again and again is told of once in this time. */
+const messageHolds = 300_000;
 
 /** Whether the server is there, and the way to it. What travels on it is the business of `WebsocketService`. */
 @Injectable()
@@ -65,6 +67,7 @@ export abstract class Connection implements OnDestroy {
     received: (text) => this.heard(text),
     ended: (end) => {
       this.ended(end);
+      if (end === '501') this.tellSentAway();
       // That the network is back may be known before the break that it caused.
       if (Date.now() - this.lastWake < justNow) this.maybeReconnect();
     },
@@ -75,6 +78,7 @@ export abstract class Connection implements OnDestroy {
   private lastHeard = 0;
   private reachableUntil = 0;
   private lastWake = 0;
+  private toldUntil = 0;
   private ping?: Promise<boolean>;
   private pingAnswered: (alive: boolean) => void = () => undefined;
 
@@ -286,6 +290,12 @@ export abstract class Connection implements OnDestroy {
     this.state.next(this.network.value ? end : 'noWs');
     this.attempting.next(false);
     this.onLost();
+  }
+
+  private tellSentAway(): void {
+    if (Date.now() < this.toldUntil) return;
+    this.toldUntil = Date.now() + messageHolds;
+    void this.toast.presentToastWithOptions('socketErrors.sentAway');
   }
 
   private leave(): void {
