@@ -1,5 +1,11 @@
 // How quick the built app is in a club of 5,000 members, on a phone's screen: npm run bench
-import { type BrowserContext, chromium, expect, type Page } from '@playwright/test';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Readable } from 'node:stream';
+import { type BrowserContext, chromium, expect } from '@playwright/test';
 import { serve } from '../apps/server/src/serve';
 import { rememberLogin } from '../e2e/sign-in';
 import config from '../playwright.config';
@@ -12,7 +18,8 @@ declare global {
   }
 }
 
-const club = 'Saltmarsh Athletic';
+const clubName = 'Saltmarsh Athletic';
+const administrator = 'Gwenllian Prys-Abercrombie';
 const server = await serve({ size: 'big', watch: process.env['WATCH'] === '1' });
 const browser = await chromium.launch(config.use?.launchOptions);
 const phone = { ...config.use?.contextOptions, ...config.projects?.[0]?.use, baseURL: server.url };
@@ -21,7 +28,7 @@ try {
   const table: Record<string, { measured: string; aim: string }> = {};
   const add = (what: string, value: number, unit: string, aim: string) =>
     (table[what] = {
-      measured: `${value < 10 ? value : Math.round(value)} ${unit}`,
+      measured: `${value < 10 ? value.toFixed(1) : Math.round(value)} ${unit}`,
       aim: `under ${aim} ${unit}`,
     });
 
@@ -30,11 +37,11 @@ try {
   await visitor.close();
 
   const member = await browser.newContext(phone);
-  await rememberLogin(member, server.world, 'Gwenllian Prys-Abercrombie', 'saltmarsh');
-  await member.addInitScript(watchPage, club);
+  await rememberLogin(member, server.world, administrator, 'saltmarsh');
+  await member.addInitScript(watchPage, clubName);
   const page = await member.newPage();
-  add('longest task while the address book syncs', await longestTaskOfSync(page), 'ms', '50');
-
+  await page.goto('/app/dashboard');
+  await page.waitForLoadState('networkidle');
   const reloads: number[] = [];
   for (let run = 0; run < 5; run++) {
     await page.reload();
@@ -48,6 +55,8 @@ try {
   add('storing a changed row', store.oneRowChanged, 'ms', '3');
   add(`storing ${store.rows} members`, store.writeAll, 'ms', '100');
   add(`reading ${store.rows} members`, store.loadAll, 'ms', '100');
+
+  add('longest task while the address book syncs', await longestTaskOfSync(), 'ms', '50');
 
   console.table(table);
 } finally {
@@ -84,16 +93,53 @@ async function firstDownload(context: BrowserContext): Promise<number> {
   return size / 1000;
 }
 
-/** The members arrive once the page has started and calmed down, so that only their own work counts. */
-async function longestTaskOfSync(page: Page): Promise<number> {
-  server.trouble('syncAddressBook', { delay: 4000 });
-  await page.goto('/app/dashboard');
-  await page.waitForFunction(() => window.usable);
-  await expect.poll(() => server.received('syncAddressBook').length, { timeout: 60_000 }).toBe(1);
-  await page.waitForTimeout(3000);
-  await page.evaluate(() => (window.longest = 0));
-  await page.waitForTimeout(8000);
-  return page.evaluate(() => window.longest);
+/**
+ * The members arrive once the page has started and calmed down, so that only their own work counts. Nobody watches
+ * the browser meanwhile: to tell a watcher of so long a message takes it more time than the app needs.
+ */
+async function longestTaskOfSync(): Promise<number> {
+  const { executablePath = '', args = [] } = config.use?.launchOptions ?? {};
+  const folder = mkdtempSync(join(tmpdir(), 'bench-'));
+  const alone = ['--headless=new', '--no-sandbox', '--remote-debugging-port=0', `--user-data-dir=${folder}`];
+  const process = spawn(executablePath, [...args, ...alone], { stdio: ['ignore', 'ignore', 'pipe'] });
+  try {
+    const address = await listening(process.stderr);
+    const first = await chromium.connectOverCDP(address);
+    const context = first.contexts()[0] as BrowserContext;
+    await rememberLogin(context, server.world, administrator, 'saltmarsh');
+    await context.addInitScript(watchPage, clubName);
+    server.trouble('syncAddressBook', { delay: 6000 });
+    const page = context.pages()[0] ?? (await context.newPage());
+    await page.goto(`${server.url}/app/dashboard`);
+    await expect.poll(() => server.received('syncAddressBook').length, { timeout: 60_000 }).toBe(1);
+    await page.waitForTimeout(3000);
+    await page.evaluate(() => (window.longest = 0));
+    await first.close();
+
+    await new Promise((later) => setTimeout(later, 9000));
+    const again = await chromium.connectOverCDP(address);
+    return (
+      (await again
+        .contexts()[0]
+        ?.pages()[0]
+        ?.evaluate(() => window.longest)) ?? NaN
+    );
+  } finally {
+    process.kill();
+    await once(process, 'exit');
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  }
+}
+
+/** Where the browser can be reached, which it says when it is ready. */
+async function listening(output: Readable): Promise<string> {
+  let text = '';
+  for await (const part of output) {
+    text += part;
+    const [, address] = /listening on (ws:\S+)/.exec(text) ?? [];
+    if (address) return address;
+  }
+  throw new Error(text);
 }
 
 function median(values: number[]): number {
