@@ -76,6 +76,9 @@ export interface WorldOptions {
   key?: string;
 }
 
+/** Codes are short enough to be guessed. */
+const wrongTriesAMinute = 20;
+
 /** All that one local server remembers. Areas keep their own records in it through `areaState`. */
 export class World {
   readonly accounts = new Map<number, Account>();
@@ -91,6 +94,7 @@ export class World {
   private readonly hashes = new Map<number, string>();
   private readonly memberships = new Map<string, Map<number, Member>>();
   private readonly lastIds = new Map<string, number>();
+  private wrongTries: number[] = [];
   /** One-time codes, those that were used or are too old included. */
   readonly codes = new Map<string, { about: unknown; until: number; used: boolean }>();
 
@@ -238,13 +242,18 @@ export class World {
     return code;
   }
 
-  /** What the code stands for, once, or why not. */
+  /** What the code stands for, once, or why not. After many wrong ones none is taken for a minute. */
   redeemCode<About extends object>(
     code: string,
     fits: (about: unknown) => about is About,
-  ): About | 'wrong' | 'used' | 'old' {
+  ): About | 'wrong' | 'used' | 'old' | 'busy' {
+    this.wrongTries = this.wrongTries.filter((time) => time > Date.now() - 60_000);
+    if (this.wrongTries.length >= wrongTriesAMinute) return 'busy';
     const issued = this.codes.get(code);
-    if (!issued || !fits(issued.about)) return 'wrong';
+    if (!issued || !fits(issued.about)) {
+      this.wrongTries.push(Date.now());
+      return 'wrong';
+    }
     if (issued.used) return 'used';
     if (issued.until < Date.now()) return 'old';
     issued.used = true;

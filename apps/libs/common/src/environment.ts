@@ -38,6 +38,10 @@ export const Environment = {
   /** Players of outside films, to which the film's id is added. */
   vimeoPlayer: 'https://player.vimeo.com/video',
   youtubePlayer: 'https://www.youtube-nocookie.com/embed',
+  /** Finds places and countries on the map, Google's in production. */
+  mapsHost: `${origin}/outside`,
+  /** Proves phone numbers, Google's identity service in production. */
+  identityHost: `${origin}/outside/identity`,
   /** The only page that may be handed a sign-in for the web shop. */
   webShopOrigin: '',
   /** Opens the developer pages when an address has it in its query. */

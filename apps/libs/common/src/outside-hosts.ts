@@ -6,19 +6,22 @@ interface Hosts {
   requests?: string[];
 }
 
-/** By the setting that switches a service on. */
-const services: Partial<Record<keyof typeof Environment, Hosts>> = {
-  recaptchaSiteKey: {
-    scripts: ['https://www.google.com', 'https://www.gstatic.com'],
-    frames: ['https://www.google.com'],
-  },
-  vimeoPlayer: { frames: ['https://player.vimeo.com'] },
-  youtubePlayer: { frames: ['https://www.youtube-nocookie.com'] },
-};
+/** What an outside service needs, once the setting beside it is there. */
+const services = (): [setting: unknown, hosts: Hosts][] => [
+  [
+    Environment.recaptchaSiteKey || Environment.pushMessagingConfig.apiKey,
+    {
+      scripts: ['https://www.google.com', 'https://www.gstatic.com'],
+      frames: ['https://www.google.com'],
+    },
+  ],
+  [Environment.vimeoPlayer, { frames: ['https://player.vimeo.com'] }],
+  [Environment.youtubePlayer, { frames: ['https://www.youtube-nocookie.com'] }],
+  [Environment.googleMapsApiKey, { requests: [new URL(Environment.mapsHost).origin] }],
+  [Environment.pushMessagingConfig.apiKey, { requests: [new URL(Environment.identityHost).origin] }],
+];
 
 /** The outside hosts that a page may turn to. Without keys there is none. */
 export function outsideHosts(use: keyof Hosts): string[] {
-  return Object.entries(services).flatMap(([key, hosts]) =>
-    Environment[key as keyof typeof Environment] ? (hosts[use] ?? []) : [],
-  );
+  return services().flatMap(([setting, hosts]) => (setting ? (hosts[use] ?? []) : []));
 }

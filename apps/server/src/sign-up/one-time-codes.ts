@@ -9,13 +9,8 @@ interface Proof {
 }
 const isProof = (about: unknown): about is Proof => typeof (about as Proof).email === 'string';
 
-/** Five digits can be guessed, so wrong ones are counted. */
-const wrongTriesAMinute = 20;
-
 /** Signing in, and up, with nothing but an e-mail address. */
 export function oneTimeCodePaths(world: World): Paths {
-  let wrongTries: number[] = [];
-
   const send = ({ fields, origin }: PathRequest, action: string, known: boolean): OneTimeAnswer => {
     insist(fields['recaptchaToken'] === humanToken(action), 'This does not look like a person');
     const email = addressOf(fields['email']);
@@ -38,13 +33,8 @@ export function oneTimeCodePaths(world: World): Paths {
     'POST /brivel/Login/SendOneTimeLogin.do': (request) => send(request, 'SendOneTimeLogin', true),
     'POST /brivel/Login/SendOneTimeRegister.do': (request) => send(request, 'SendOneTimeRegister', false),
     'POST /brivel/Login/CheckOneTimeLogin.do': ({ query }): OneTimeCheck => {
-      wrongTries = wrongTries.filter((time) => time > Date.now() - 60_000);
-      if (wrongTries.length >= wrongTriesAMinute) return { refused: 'busy' };
       const proof = world.redeemCode(query.get('otc') ?? '', isProof);
-      if (typeof proof === 'string') {
-        wrongTries.push(Date.now());
-        return { refused: proof };
-      }
+      if (typeof proof === 'string') return { refused: proof };
       const account = registered(world, proof.email) ?? register(world, proof.email);
       const { userAccountId } = account;
       return {

@@ -1,7 +1,31 @@
-import type { Modal } from '@app/shared/modal.service';
+import type { PhoneValue } from '@app/shared/data/phone-value';
+import type { Look, Modal } from '@app/shared/modal.service';
 import type { CurrentUser } from '@common/wire/session';
+import type { CodeProof } from '@common/wire/sign-up';
 
 // What other areas may open here.
 
 /** Asks for what a new member's profile lacks. */
 export const completeProfile = undefined as Modal<{ currentUser: CurrentUser }, void> | undefined;
+
+/** What a check answers that failed or was given up. */
+export type NotValid = { result: 'notValid'; userAccountId: -1 };
+
+/** Open these so that a tap beside them doesn't throw a half-typed code away. */
+export const stays: Look = { backdropDismiss: false };
+
+/** Proves a phone number by the code that was sent to it, and tells whose it is. */
+export const validateSms: Modal<
+  {
+    numberObj: string | PhoneValue | undefined;
+    clientShouldSMS: boolean;
+    codeLength: number | undefined;
+    showBack: boolean;
+    email: boolean;
+  },
+  CodeProof | NotValid
+> = () => import('./pages/validate-sms.page').then((m) => m.ValidateSmsComponent);
+
+/** Nobody is known by that phone number: what now? Nothing when the person goes back to change it. */
+export const explainUnknown: Modal<{ theNumberObj: PhoneValue }, 'createNew' | 'findClub'> = () =>
+  import('./pages/explain-unknown.page').then((m) => m.ExplainUnknownComponent);

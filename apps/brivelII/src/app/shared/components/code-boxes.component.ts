@@ -79,6 +79,7 @@ export class CodeBoxesComponent {
       this.set(index - 1, '');
       this.moveTo(index - 1);
     }
+    if (event.key === 'Enter' && this.ready()) this.hand();
     if (event.key === 'ArrowLeft' && index) this.moveTo(index - 1);
     if (event.key === 'ArrowRight' && index < this.length() - 1) this.moveTo(index + 1);
     if (event.key.startsWith('Arrow')) event.preventDefault();
@@ -102,12 +103,15 @@ export class CodeBoxesComponent {
     return [...text.toLowerCase()].filter((character) => this.pattern().test(character));
   }
 
+  /** The next part may be there already, from a code that was refused: it is selected, and typing replaces it. */
   private put(characters: string[], index: number): void {
     const parts = [...this.parts()];
     parts.splice(index, characters.length, ...characters);
     this.parts.set(parts.slice(0, this.length()));
-    if (this.ready()) this.hand();
-    else this.moveTo(parts.indexOf('', index) === -1 ? parts.indexOf('') : parts.indexOf('', index));
+    const next = index + characters.length;
+    if (next < this.length()) this.moveTo(next);
+    else if (this.ready()) this.hand();
+    else this.focus();
   }
 
   private fill(characters: string[], delay = 0): void {

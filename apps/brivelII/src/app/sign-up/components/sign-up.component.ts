@@ -15,6 +15,7 @@ import { PlatformService } from '@app/platform/data/platform.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { TeamDataService } from '@app/shared/data/team-data.service';
+import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import type { FoundClub } from '@common/wire/sign-up';
@@ -34,7 +35,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { chevronBack } from 'ionicons/icons';
 import { type CodeFor, OneTimeCodeService } from '../data/one-time-code.service';
+import { stays, validateSms } from '../sign-up.screens';
 import { FindClubToJoinComponent } from './find-club-to-join.component';
+import { type PhoneValidation, VerifyNumberComponent } from './verify-number.component';
 
 /** The way in for a person who is not signed in: back into the app, to a club, or to a club of their own. */
 @Component({
@@ -52,6 +55,7 @@ import { FindClubToJoinComponent } from './find-club-to-join.component';
     IonSpinner,
     IonToolbar,
     TranslatePipe,
+    VerifyNumberComponent,
   ],
   templateUrl: './sign-up.component.html',
   styleUrl: './sign-up.component.css',
@@ -59,6 +63,7 @@ import { FindClubToJoinComponent } from './find-club-to-join.component';
 export class SignUpComponent {
   private readonly alerts = inject(AlertsService);
   private readonly codes = inject(OneTimeCodeService);
+  private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly teams = inject(TeamDataService);
   private readonly session = inject(UserAccountService);
@@ -151,6 +156,33 @@ export class SignUpComponent {
     }
   }
 
+  /** Signs in by a phone number, once a code from it has proved whose it is. */
+  protected async doPhoneValidation(
+    { action, userNumber }: PhoneValidation,
+    clientShouldSMS: boolean,
+    codeLength: number | undefined,
+  ): Promise<void> {
+    if (action === 'createNew') {
+      await this.tell('grow', 'signUp.createByMail', 'signUp.createByMailHelp', [
+        { text: 'validate.okButton', role: 'ok' },
+      ]);
+      return;
+    }
+    if (action === 'findClub') return this.jointTeam();
+    const email = action === 'sentEmail';
+    const proof = await this.modals.open(
+      validateSms,
+      { numberObj: userNumber, clientShouldSMS, codeLength, email, showBack: true },
+      stays,
+    );
+    if (!proof || 'result' in proof) return;
+    const { userAccountId, userHash } = proof;
+    await this.session.logout(true);
+    const details = { userAccountId, userHash, lastClubCode: '', noPushTokens: false };
+    await this.session.login(details, this.remember());
+    await this.navigation.navigateRoot('/app/dashboard');
+  }
+
   /** Looks for the team that the person wants to join. */
   jointTeam(): void {
     this.alreadyOnBrivel.set(true);
@@ -195,6 +227,10 @@ export class SignUpComponent {
     }
   }
 
+  private remember(): boolean {
+    return this.alwaysRemembered || this.rememberMe();
+  }
+
   protected submit(): void {
     if (!this.emailValid()) this.emailLeft.set(true);
     else if (this.view() === 'login') void this.oneTimeLogin.run(this.email());
@@ -211,7 +247,7 @@ export class SignUpComponent {
     const result = await this.codes.send({
       email: email.trim(),
       purpose,
-      remember: this.alwaysRemembered || this.rememberMe(),
+      remember: this.remember(),
     });
     if (result === 'unreadable') await this.tell(look, 'signUp.contactSupport');
     if (result === 'sent_email') {

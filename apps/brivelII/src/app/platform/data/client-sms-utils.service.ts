@@ -1,0 +1,45 @@
+import { Injectable } from '@angular/core';
+
+interface CodeAnswer {
+  clientShouldSMS?: boolean;
+  /** How long the code is. */
+  aLen?: number;
+  sentEmail?: boolean;
+  previousCodeRequest?: number;
+  emailOnly?: boolean;
+}
+
+type Numbered = { internationalNumber?: string; e164Number?: string; number?: string };
+
+/** Reads the server's answers to requests for a code, which come as text or as a record. */
+@Injectable({ providedIn: 'root' })
+export class ClientSmsUtilsService {
+  /** This app can send the text message with the code itself. */
+  clientShouldSMS = true;
+
+  getClientSend(answer: string | CodeAnswer): boolean {
+    return typeof answer === 'string' ? answer.includes('clientShouldSMS') : !!answer?.clientShouldSMS;
+  }
+
+  getCodeLength(answer: string | CodeAnswer): number | undefined {
+    return read(answer)?.aLen;
+  }
+
+  getEmailSent(answer: string | CodeAnswer): boolean {
+    const { sentEmail, previousCodeRequest, emailOnly } = read(answer) ?? {};
+    return !!(sentEmail || previousCodeRequest || emailOnly);
+  }
+
+  numberFix(value: string | Numbered | undefined): string | undefined {
+    if (typeof value === 'string') return value;
+    return value?.internationalNumber || value?.e164Number || value?.number;
+  }
+}
+
+function read(answer: string | CodeAnswer): CodeAnswer | undefined {
+  try {
+    return typeof answer === 'string' ? JSON.parse(answer) : answer;
+  } catch {
+    return undefined;
+  }
+}

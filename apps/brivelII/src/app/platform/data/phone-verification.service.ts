@@ -1,0 +1,88 @@
+import { HttpClient } from '@angular/common/http';
+import { inject, Injectable } from '@angular/core';
+import { Environment } from '@common/environment';
+import { humanToken } from '@common/human-token';
+import { firstValueFrom, Observable, ReplaySubject } from 'rxjs';
+import { loadOutsideScript } from './outside-script';
+
+export interface SmsStatus {
+  sendSuccess?: true;
+  fatalError?: string;
+}
+
+interface Recaptcha {
+  ready(done: () => void): void;
+  render(
+    element: Element,
+    options: { sitekey: string; size: 'invisible'; callback(token: string): void },
+  ): number;
+  execute(widget: number): void;
+}
+
+interface Answer {
+  sessionInfo?: string;
+  idToken?: string;
+  recaptchaSiteKey?: string;
+  error?: { message: string };
+}
+
+/** Sends codes as text messages through a service for that, and proves them there. */
+@Injectable({ providedIn: 'root' })
+export class PhoneVerificationService {
+  private readonly http = inject(HttpClient);
+  private status = new ReplaySubject<SmsStatus>(1);
+  private human = Promise.resolve(humanToken('phone'));
+  private sessionInfo = '';
+
+  /** Answers when a sent message can be reported. What was reported before is forgotten. */
+  async smsSentListener(): Promise<void> {
+    this.status = new ReplaySubject(1);
+  }
+
+  /** Proves without a question that a person asks. The element holds the service's widget. */
+  async doInvisibleRecaptcha(_number: string, elementId: string): Promise<void> {
+    if (!Environment.pushMessagingConfig.apiKey) return;
+    const { recaptchaSiteKey: sitekey = '' } = await this.ask('GET', 'recaptchaParams');
+    await loadOutsideScript('https://www.google.com/recaptcha/api.js?render=explicit');
+    const { grecaptcha } = globalThis as unknown as { grecaptcha: Recaptcha };
+    await new Promise<void>((ready) => grecaptcha.ready(ready));
+    const place = document.getElementById(elementId) ?? document.body;
+    const element = place.appendChild(document.createElement('div'));
+    this.human = new Promise((callback) =>
+      grecaptcha.execute(grecaptcha.render(element, { sitekey, size: 'invisible', callback })),
+    );
+  }
+
+  async sendSms(phoneNumber: string): Promise<void> {
+    try {
+      const { sessionInfo = '' } = await this.ask('POST', 'accounts:sendVerificationCode', {
+        phoneNumber: phoneNumber.replace(/[^+\d]/g, ''),
+        recaptchaToken: await this.human,
+      });
+      this.sessionInfo = sessionInfo;
+      this.status.next({ sendSuccess: true });
+    } catch (error) {
+      this.status.next({ fatalError: error instanceof Error ? error.message : 'No answer' });
+      throw error;
+    }
+  }
+
+  getStatus(): Observable<SmsStatus> {
+    return this.status;
+  }
+
+  /** Fails when it isn't the code. */
+  async confirmVerificationCode(code: string): Promise<{ token: string }> {
+    const { sessionInfo } = this;
+    const { idToken = '' } = await this.ask('POST', 'accounts:signInWithPhoneNumber', { sessionInfo, code });
+    return { token: idToken };
+  }
+
+  private async ask(method: 'GET' | 'POST', action: string, body?: object): Promise<Answer> {
+    const key = encodeURIComponent(Environment.pushMessagingConfig.apiKey || 'local');
+    const address = `${Environment.identityHost}/v1/${action}?key=${key}`;
+    const answer = await firstValueFrom(this.http.request<Answer>(method, address, { body }));
+    if (answer.error) throw new Error(answer.error.message);
+    return answer;
+  }
+}

@@ -1,0 +1,132 @@
+import { Component, computed, forwardRef, inject, input, signal } from '@angular/core';
+import {
+  type ControlValueAccessor,
+  NG_VALIDATORS,
+  NG_VALUE_ACCESSOR,
+  type ValidationErrors,
+  type Validator,
+} from '@angular/forms';
+import { LanguageService } from '@app/platform/data/language.service';
+import { TranslatePipe } from '@ngx-translate/core';
+import { type CountryCode, getCountries, getCountryCallingCode, getExampleNumber } from 'libphonenumber-js';
+import examples from 'libphonenumber-js/examples.mobile.json';
+import { type PhoneValue, readPhone } from '../data/phone-value';
+
+let inputs = 0;
+
+/**
+ * A phone number of any country. As a form's control it holds a `PhoneValue`, and nothing while it is empty;
+ * a number that can't be one makes the control invalid.
+ */
+@Component({
+  selector: 'app-phone-input',
+  imports: [TranslatePipe],
+  templateUrl: './phone-input.component.html',
+  styleUrl: './phone-input.component.css',
+  providers: [
+    { provide: NG_VALUE_ACCESSOR, useExisting: forwardRef(() => PhoneInputComponent), multi: true },
+    { provide: NG_VALIDATORS, useExisting: forwardRef(() => PhoneInputComponent), multi: true },
+  ],
+})
+export class PhoneInputComponent implements ControlValueAccessor, Validator {
+  private readonly language = inject(LanguageService);
+
+  readonly label = input('');
+  /** Two-letter codes that lead the list. */
+  readonly preferredCountries = input<string[]>(['gb']);
+  /** All that are offered; every country when empty. */
+  readonly onlyCountries = input<string[]>([]);
+  /** The country where the person is, when known. */
+  readonly near = input('');
+  /** Shows what a number of that country looks like. */
+  readonly example = input(false);
+  readonly inputId = input(`phone-${++inputs}`);
+
+  protected readonly text = signal('');
+  protected readonly disabled = signal(false);
+  protected readonly left = signal(false);
+  private readonly chosen = signal('');
+  protected readonly country = computed(() => {
+    const ofLanguage = new Intl.Locale(this.language.locale()).region;
+    return (this.chosen() || this.near() || ofLanguage || this.preferredCountries()[0] || 'gb').toUpperCase();
+  });
+  protected readonly placeholder = computed(() => {
+    const sample = this.example() && getExampleNumber(this.country() as CountryCode, examples);
+    return sample ? sample.formatNational() : '';
+  });
+  protected readonly dialCode = computed(() => dialCode(this.country()));
+
+  protected readonly preferred = computed(() =>
+    this.preferredCountries().map((code) => this.named(code.toUpperCase())),
+  );
+  protected readonly countries = computed(() => {
+    const codes = this.onlyCountries().map((code) => code.toUpperCase());
+    return (codes.length ? codes : getCountries())
+      .map((code) => this.named(code))
+      .sort((one, other) => one.name.localeCompare(other.name));
+  });
+  protected readonly wrong = computed(
+    () => this.left() && !!this.text().trim() && !readPhone(this.text(), this.country()),
+  );
+
+  private tell: (value: PhoneValue | undefined) => void = () => {};
+  private touch: () => void = () => {};
+  private askAgain: () => void = () => {};
+
+  writeValue(value: PhoneValue | string | undefined | null): void {
+    const read = typeof value === 'string' ? readPhone(value, this.country()) : value;
+    this.text.set(read?.nationalNumber ?? (typeof value === 'string' ? value : ''));
+    if (read) this.chosen.set(read.countryCode);
+  }
+
+  registerOnChange(tell: (value: PhoneValue | undefined) => void): void {
+    this.tell = tell;
+  }
+
+  registerOnTouched(touch: () => void): void {
+    this.touch = touch;
+  }
+
+  setDisabledState(disabled: boolean): void {
+    this.disabled.set(disabled);
+  }
+
+  registerOnValidatorChange(askAgain: () => void): void {
+    this.askAgain = askAgain;
+  }
+
+  validate(): ValidationErrors | null {
+    return this.text().trim() && !readPhone(this.text(), this.country()) ? { phone: true } : null;
+  }
+
+  protected typed(event: Event): void {
+    this.text.set((event.target as HTMLInputElement).value);
+    this.changed();
+  }
+
+  protected choose(event: Event): void {
+    this.chosen.set((event.target as HTMLSelectElement).value);
+    this.changed();
+  }
+
+  protected leave(): void {
+    this.left.set(true);
+    this.touch();
+    const read = readPhone(this.text(), this.country());
+    if (read?.countryCode === this.country()) this.text.set(read.nationalNumber);
+  }
+
+  private changed(): void {
+    this.tell(readPhone(this.text(), this.country()));
+    this.askAgain();
+  }
+
+  private named(code: string) {
+    const names = new Intl.DisplayNames(this.language.locale(), { type: 'region' });
+    return { code, name: names.of(code) ?? code, dialCode: dialCode(code) };
+  }
+}
+
+function dialCode(country: string): string {
+  return `+${getCountryCallingCode(country as CountryCode)}`;
+}

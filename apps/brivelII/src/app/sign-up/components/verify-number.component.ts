@@ -1,0 +1,190 @@
+import { Component, computed, ElementRef, inject, input, type OnInit, output, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { FormControl, FormGroup, ReactiveFormsModule, Validators } from '@angular/forms';
+import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { GeoLocationService } from '@app/platform/data/geo-location.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { markup } from '@app/platform/data/markup';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { PhoneInputComponent } from '@app/shared/components/phone-input.component';
+import type { PhoneValue } from '@app/shared/data/phone-value';
+import { ModalService, sheet } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import {
+  IonButton,
+  IonButtons,
+  IonContent,
+  IonHeader,
+  IonModalToken,
+  IonSpinner,
+  IonTitle,
+  IonToolbar,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { GeocodingService } from '../data/geocoding.service';
+import { MobileSignInService, type SentToMobile } from '../data/mobile-sign-in.service';
+import { explainUnknown } from '../sign-up.screens';
+
+/** What a typed number leads to: a code that is on its way, or another way to a club. */
+export interface PhoneValidation extends Omit<SentToMobile, 'action'> {
+  action: SentToMobile['action'] | 'createNew' | 'findClub';
+  userNumber: PhoneValue;
+}
+
+/** Takes a phone number and has a sign-in code sent there; in a modal of its own, or inline in another screen. */
+@Component({
+  selector: 'app-verify-number',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonSpinner,
+    IonTitle,
+    IonToolbar,
+    PhoneInputComponent,
+    ReactiveFormsModule,
+    TranslatePipe,
+  ],
+  templateUrl: './verify-number.component.html',
+  styleUrl: './verify-number.component.css',
+  host: { '(window:keyboardDidShow)': 'fadePlaceHolder()' },
+})
+export class VerifyNumberComponent implements OnInit {
+  private readonly alerts = inject(AlertsService);
+  private readonly contactUtils = inject(ContactUtilsService);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef);
+  private readonly geocoding = inject(GeocodingService);
+  private readonly language = inject(LanguageService);
+  private readonly location = inject(GeoLocationService);
+  private readonly mobiles = inject(MobileSignInService);
+  private readonly modals = inject(ModalService);
+  private readonly overlay = inject(IonModalToken, { optional: true });
+  private readonly platform = inject(PlatformService);
+  private readonly toast = inject(ToastService);
+
+  readonly showCancel = input(false);
+  readonly inline = input(false);
+  /** On the first screen: an empty field says what belongs there. */
+  readonly homepage = input(false);
+  /** The compact form of the sign-up. */
+  readonly is22 = input(false);
+  readonly doPhoneValidation = output<PhoneValidation>();
+
+  protected readonly phoneForm = new FormGroup({
+    phone: new FormControl<PhoneValue | null>(null, Validators.required),
+  });
+  private readonly status = toSignal(this.phoneForm.statusChanges, { initialValue: 'INVALID' });
+  protected readonly invalid = computed(() => this.status() !== 'VALID');
+  protected readonly showNumber = signal(false);
+  protected readonly doingSomeLoading = signal(false);
+  protected readonly showPlaceHolder = signal(true);
+  protected readonly preferredCountries = signal(['us', 'au', 'gb']);
+  /** Where the device is. */
+  protected readonly found = signal('');
+
+  protected readonly continue = new Task(async () => {
+    const { phone } = this.phoneForm.value;
+    if (!phone) return;
+    const sent = await this.mobiles.requestCode(phone.internationalNumber);
+    if (sent) this.doPhoneValidation.emit({ ...sent, userNumber: phone });
+    else await this.explainInvite(phone);
+  });
+
+  ngOnInit(): void {
+    if (!this.inline()) void this.requestLocation();
+  }
+
+  protected showNumberBox(): void {
+    this.showNumber.set(true);
+    void this.requestLocation();
+  }
+
+  /** The country comes from where the device is. On an iPhone the system asks for itself. */
+  protected async requestLocation(): Promise<void> {
+    if (this.platform.name !== 'ios') {
+      const text = (part: number) => this.language.text(`validate.locationExplain${part}`);
+      const alert = await this.alerts.create({
+        header: text(1),
+        message: markup`<p>${text(2)}</p><p>${text(3)}</p><p>${text(4)}</p>`,
+        buttons: [
+          { text: 'No', role: 'cancel' },
+          { text: 'Yes', role: 'go' },
+        ],
+      });
+      await alert.present();
+      if ((await alert.onDidDismiss()).role !== 'go') {
+        this.doingSomeLoading.set(false);
+        return this.focusOnPhone();
+      }
+    }
+    await this.getLocation();
+  }
+
+  private async getLocation(): Promise<void> {
+    if (!('geolocation' in navigator)) return;
+    this.doingSomeLoading.set(true);
+    try {
+      const { coords } = await this.location.getCurrentPosition();
+      const components = await this.geocoding.addressAt(coords);
+      const country = this.contactUtils.getCountry(components, 'SHORT');
+      if (country) this.setPreferredCountries(country);
+    } catch {
+      void this.toast.presentToast('validate.loactionUnavailable');
+    }
+    this.doingSomeLoading.set(false);
+    this.focusOnPhone();
+  }
+
+  setPreferredCountries(code: string): void {
+    const country = code.toLowerCase();
+    this.preferredCountries.set([country, ...this.preferredCountries().filter((other) => other !== country)]);
+    this.found.set(country);
+  }
+
+  private focusOnPhone(): void {
+    setTimeout(() => {
+      if (this.phoneForm.value.phone) return;
+      const own = this.element.nativeElement.querySelector<HTMLElement>('#phone');
+      (own ?? document.getElementById('phone'))?.focus();
+    }, 300);
+  }
+
+  /** The server doesn't know the number: the person may be new, or known by another one. */
+  private async explainInvite(theNumberObj: PhoneValue): Promise<void> {
+    const action = await this.modals.open(explainUnknown, { theNumberObj }, sheet);
+    if (!action) return;
+    if (!this.inline()) {
+      await this.overlay?.dismiss(theNumberObj, action);
+      return;
+    }
+    this.doPhoneValidation.emit({
+      action,
+      userNumber: theNumberObj,
+      clientShouldSMS: false,
+      codeLength: undefined,
+    });
+  }
+
+  protected ifDisabledShowMessage(): void {
+    if (this.homepage() && this.invalid()) this.checkMobile();
+  }
+
+  private checkMobile(): void {
+    const { value } = this.element.nativeElement.querySelector<HTMLInputElement>('#phone') ?? { value: '' };
+    if (value) return;
+    const hint = 'validate.enterAMobileNumberToConnect';
+    void this.toast.presentToastWithOptions(hint, '', 'middle', 2000, false, 'dark');
+  }
+
+  /** Beside the keyboard an example looks like a number that is there already. */
+  protected fadePlaceHolder(): void {
+    if (this.inline() && this.homepage()) setTimeout(() => this.showPlaceHolder.set(false), 1000);
+  }
+
+  protected async onCancel(): Promise<void> {
+    await this.overlay?.dismiss();
+  }
+}

@@ -1,0 +1,28 @@
+import { Component, input } from '@angular/core';
+import type { PhoneValue } from '@app/shared/data/phone-value';
+import { ModalScreen } from '@app/shared/modal.service';
+import { IonButton } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** Says that nobody is known by a phone number, and what a person can do about it. */
+@Component({
+  selector: 'app-explain-unknown',
+  imports: [IonButton, TranslatePipe],
+  templateUrl: './explain-unknown.page.html',
+  styleUrl: './explain-unknown.page.css',
+})
+export class ExplainUnknownComponent extends ModalScreen<'createNew' | 'findClub'> {
+  readonly theNumberObj = input.required<PhoneValue>();
+
+  protected async findClub(): Promise<void> {
+    await this.close('findClub');
+  }
+
+  protected async createNew(): Promise<void> {
+    await this.close('createNew');
+  }
+
+  protected async changeNumber(): Promise<void> {
+    await this.close();
+  }
+}

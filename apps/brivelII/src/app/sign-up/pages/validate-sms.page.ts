@@ -1,0 +1,189 @@
+import { Component, computed, inject, input, type OnInit, signal, viewChild } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ClientSmsUtilsService } from '@app/platform/data/client-sms-utils.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { PhoneVerificationService } from '@app/platform/data/phone-verification.service';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { CodeBoxesComponent } from '@app/shared/components/code-boxes.component';
+import type { PhoneValue } from '@app/shared/data/phone-value';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { CodeAnswer, CodeProof } from '@common/wire/sign-up';
+import { IonButton, IonButtons, IonContent, IonHeader, IonIcon, IonToolbar } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronBack } from 'ionicons/icons';
+import { filter, firstValueFrom } from 'rxjs';
+import { CodeCheckService, type SocialData } from '../data/code-check.service';
+import type { NotValid } from '../sign-up.screens';
+
+const notValid: NotValid = { result: 'notValid', userAccountId: -1 };
+
+const recaptchaPlace = 'user-check-recaptcha-container';
+
+/** Proves a phone number by the code that was sent to it. */
+@Component({
+  selector: 'app-validate-sms',
+  imports: [
+    CodeBoxesComponent,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonToolbar,
+    TranslatePipe,
+  ],
+  templateUrl: './validate-sms.page.html',
+  styleUrl: './team-code.page.css',
+})
+export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> implements OnInit {
+  private readonly alerts = inject(AlertsService);
+  private readonly check = inject(CodeCheckService);
+  private readonly language = inject(LanguageService);
+  private readonly phone = inject(PhoneVerificationService);
+  private readonly platform = inject(PlatformService);
+  private readonly sms = inject(ClientSmsUtilsService);
+  private readonly toast = inject(ToastService);
+
+  readonly numberObj = input<string | PhoneValue>();
+  /** The app sends the text message itself. */
+  readonly clientShouldSMS = input(this.sms.clientShouldSMS);
+  readonly codeLength = input<number>();
+  /** Offers the way back at once, not only after trouble. */
+  readonly showBack = input(false);
+  /** The code went by e-mail. */
+  readonly email = input(false);
+  readonly socialData = input<SocialData>();
+
+  private readonly boxes = viewChild.required(CodeBoxesComponent);
+
+  protected readonly authCodeLen = computed(() => this.codeLength() ?? (this.clientShouldSMS() ? 6 : 5));
+  protected readonly titleTelNumber = computed(() => this.sms.numberFix(this.numberObj()));
+  protected readonly success = signal(false);
+  protected readonly refused = signal(false);
+  protected readonly recaptchaPlace = recaptchaPlace;
+
+  protected readonly doValidateNumber = new Task(async () => {
+    this.refused.set(false);
+    const code = this.boxes().code();
+    const answer = this.clientShouldSMS() ? await this.askBoth(code) : await this.askServer(code);
+    if (answer) await this.finish(answer);
+  });
+
+  constructor() {
+    super();
+    addIcons({ chevronBack });
+  }
+
+  async ngOnInit(): Promise<void> {
+    if (!this.clientShouldSMS()) return;
+    await this.sendSms();
+    await this.fireBaseAuth();
+  }
+
+  ionViewDidEnter(): void {
+    this.boxes().focus();
+  }
+
+  protected async onCancel(): Promise<void> {
+    await this.close();
+  }
+
+  /** Waits for the text message to be on its way, and asks what to do when it isn't. */
+  protected async fireBaseAuth(again = false): Promise<boolean> {
+    const number = this.titleTelNumber();
+    if (!number) return false;
+    if (again) {
+      this.boxes().clear();
+      await this.sendSms();
+    }
+    const { fatalError } = await firstValueFrom(
+      this.phone.getStatus().pipe(filter((status) => !!(status.sendSuccess || status.fatalError))),
+    );
+    if (!fatalError) return true;
+    const alert = await this.alerts.create({
+      header: 'signUp.sms.unable',
+      message: 'signUp.sms.sendFailed',
+      cssClass: 'confirmation-popup grow',
+      backdropDismiss: false,
+      buttons: [
+        { text: 'Try again', role: 'go' },
+        { text: 'signUp.sms.goBack', role: 'cancel' },
+      ],
+    });
+    await alert.present();
+    if ((await alert.onDidDismiss()).role === 'go') void this.fireBaseAuth(true);
+    else await this.close(notValid);
+    return false;
+  }
+
+  private async sendSms(): Promise<void> {
+    const number = this.titleTelNumber();
+    if (!number) return;
+    await this.phone.smsSentListener();
+    try {
+      if (!this.platform.isNative) await this.phone.doInvisibleRecaptcha(number, recaptchaPlace);
+      await this.phone.sendSms(number);
+    } catch (error) {
+      // Whoever follows the status hears of it.
+      console.warn('The text message was not sent', error instanceof Error ? error.message : '');
+    }
+  }
+
+  /** The code that the app sent is proved by the verification service first. */
+  private async askBoth(code: string): Promise<CodeAnswer | undefined> {
+    const number = this.titleTelNumber();
+    if (!number) return undefined;
+    let token: string;
+    try {
+      ({ token } = await this.phone.confirmVerificationCode(code));
+    } catch {
+      await this.informError('validateSMS.problemCode');
+      return undefined;
+    }
+    return this.ask(() => this.check.verifyFirebaseMobile(number, token, code, this.socialData()));
+  }
+
+  private askServer(code: string): Promise<CodeAnswer | undefined> {
+    const value = this.numberObj();
+    const number = typeof value === 'string' ? value : (value?.number ?? '');
+    return this.ask(() => this.check.verifyMobile(number, code, this.socialData()));
+  }
+
+  private async ask(check: () => Promise<CodeAnswer>): Promise<CodeAnswer | undefined> {
+    try {
+      return await check();
+    } catch {
+      await this.informError('signUp.sms.generic');
+      return undefined;
+    }
+  }
+
+  private async finish(answer: CodeAnswer): Promise<void> {
+    if ('errorCode' in answer) {
+      this.refused.set(true);
+      const { errorCode, errorMessage } = answer;
+      const isKnown = errorCode === 'BRIVEL-04';
+      const header = isKnown ? 'ErrorCode.BRIVEL-04' : `${this.language.text('Error')}: ${errorCode}`;
+      void this.toast.presentToastWithOptions(
+        isKnown ? '' : errorMessage,
+        header,
+        'middle',
+        5000,
+        true,
+        'warning',
+      );
+      return;
+    }
+    this.success.set(true);
+    await new Promise((shown) => setTimeout(shown, 2000));
+    await this.close(answer);
+  }
+
+  private async informError(message: string): Promise<void> {
+    this.refused.set(true);
+    void this.toast.presentToastWithOptions(message, 'Error', undefined, 5000);
+  }
+}

@@ -1,0 +1,114 @@
+import { humanToken } from '@common/human-token';
+import type { CodeAnswer, MobileAnswer } from '@common/wire/sign-up';
+import { insist, type Paths } from '../handlers';
+import type { Account, World } from '../world';
+
+/** What a code sent to a phone, or the token of the verification service, proves. */
+interface Proof {
+  phone: string;
+}
+const isProof = (about: unknown): about is Proof => typeof (about as Proof).phone === 'string';
+
+/** Who is asked again within a minute still has the first code. */
+const patience = 60_000;
+
+const refusals = {
+  wrong: { errorCode: 'BRIVEL-04', errorMessage: 'This is not the code' },
+  used: { errorCode: 'BRIVEL-05', errorMessage: 'This code was used already. Ask for a new one.' },
+  old: { errorCode: 'BRIVEL-06', errorMessage: 'This code is too old. Ask for a new one.' },
+  busy: { errorCode: 'BRIVEL-07', errorMessage: 'Too many wrong codes. Wait a minute and try again.' },
+};
+
+/** Roughly, by south, north, west and east; the first that fits. */
+const countries: [string, number, number, number, number][] = [
+  ['IE', 51.3, 54.6, -10.7, -6],
+  ['GB', 49.8, 60.9, -8.2, 1.8],
+  ['ES', 36, 43.8, -9.3, 3.3],
+  ['AU', -44, -10, 112, 154],
+  ['US', 24, 49, -125, -66],
+];
+
+/** Signing in by a phone number. */
+export function phonePaths(world: World): Paths {
+  const asked = new Map<string, number>();
+
+  const prove = (number: string, code: string): CodeAnswer => {
+    const proof = world.redeemCode(code, isProof);
+    if (typeof proof === 'string') return refusals[proof];
+    if (proof.phone !== plain(number)) return refusals.wrong;
+    const account = ownerOf(world, number);
+    insist(account, 'Nobody has this number');
+    for (const mobile of account.mobiles) mobile.mobileVerified ||= plain(mobile.number) === proof.phone;
+    return { userAccountId: account.userAccountId, userHash: world.userHash(account.userAccountId) };
+  };
+
+  return {
+    'GET /brivel/RegisterMobile.do': ({ query }): MobileAnswer => {
+      insist(
+        query.get('recaptchaToken') === humanToken('RegisterMobile'),
+        'This does not look like a person',
+      );
+      const phone = plain(query.get('mobileNumber') ?? '');
+      const account = ownerOf(world, phone);
+      if (!account) return { result: 'unknown' };
+      // Text messages to other countries are the app's own affair.
+      if (query.get('clientSendSMS') === 'true' && !phone.startsWith('+44')) {
+        return { clientShouldSMS: true, aLen: 6 };
+      }
+      const before = asked.get(phone) ?? 0;
+      if (before > Date.now() - patience) return { previousCodeRequest: before, aLen: 5 };
+      asked.set(phone, Date.now());
+      const code = world.issueCode({ phone } satisfies Proof, { digits: 5 });
+      const text = `${code} is your Brivel code. It works once, for a quarter of an hour.`;
+      const isLandline = /^\+44[12]/.test(phone);
+      if (isLandline) world.outbox.mail(account.email, `${code} is your Brivel code`, text);
+      else world.outbox.text(phone, text);
+      return { success: true, aLen: 5, ...(isLandline ? { sentEmail: true } : { sentSms: true }) };
+    },
+    'GET /brivel/VerifyMobile.do': ({ query }) =>
+      prove(query.get('mobileNumber') ?? '', query.get('activationCode') ?? ''),
+    'GET /brivel/VerifyFirebaseMobile.do': ({ query }) =>
+      prove(query.get('mobileNumber') ?? '', query.get('idToken') ?? ''),
+
+    // Plays the outside service that knows which country a place is in.
+    'GET /outside/maps/api/geocode/json': ({ query }) => {
+      const [latitude = 0, longitude = 0] = (query.get('latlng') ?? '').split(',').map(Number);
+      const country = countries.find(
+        ([, south, north, west, east]) =>
+          latitude > south && latitude < north && longitude > west && longitude < east,
+      );
+      if (!country) return { results: [] };
+      return { results: [{ address_components: [{ short_name: country[0], types: ['country'] }] }] };
+    },
+
+    // Plays the outside service that sends and proves codes for the app.
+    'POST /outside/identity/v1/accounts:sendVerificationCode': ({ fields }) => {
+      const phone = plain(fields['phoneNumber'] ?? '');
+      if (!/^\+\d{8,15}$/.test(phone)) return { error: { message: 'INVALID_PHONE_NUMBER' } };
+      const code = world.issueCode({ session: phone }, { digits: 6 });
+      world.outbox.text(phone, `${code} is your verification code for Brivel.`);
+      return { sessionInfo: phone };
+    },
+    'POST /outside/identity/v1/accounts:signInWithPhoneNumber': ({ fields }) => {
+      const { sessionInfo = '', code = '' } = fields;
+      const isSession = (about: unknown): about is object =>
+        (about as { session: string }).session === sessionInfo;
+      const proof = world.redeemCode(code, isSession);
+      if (typeof proof === 'string') {
+        return { error: { message: proof === 'wrong' ? 'INVALID_CODE' : 'SESSION_EXPIRED' } };
+      }
+      return { idToken: world.issueCode({ phone: sessionInfo } satisfies Proof, { digits: 12 }) };
+    },
+  };
+}
+
+function plain(number: string): string {
+  return number.replace(/[^+\d]/g, '');
+}
+
+function ownerOf(world: World, number: string): Account | undefined {
+  const phone = plain(number);
+  return [...world.accounts.values()].find(({ mobiles }) =>
+    mobiles.some((mobile) => plain(mobile.number) === phone),
+  );
+}

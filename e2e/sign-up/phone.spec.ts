@@ -1,0 +1,50 @@
+import type { Page } from '@playwright/test';
+import { expect, test } from '../journey';
+
+test('a member signs in with the code from a text message', async ({ page, server }) => {
+  const noor = server.world.personNamed('Noor Haddad');
+  noor.mobiles = [{ number: '+447700900321', mobileVerified: true }];
+  await enterNumber(page, '+44 7700 900321');
+  await expect(page.getByLabel('Character 1')).toBeFocused();
+
+  const code = lastCode(server.world.outbox.letters, 5);
+  await page.keyboard.type(code === '12345' ? '12346' : '12345');
+  await expect(page.getByText('That’s not the code.')).toBeVisible();
+  await page.getByLabel('Character 1').click();
+  await page.keyboard.type(code);
+  await expect(page.getByText('That’s you!')).toBeVisible();
+  await expect(page).toHaveURL(/\/app\//);
+});
+
+test('abroad the app sends the text message itself', async ({ page, server }) => {
+  const noor = server.world.personNamed('Noor Haddad');
+  noor.mobiles = [{ number: '+34612345678', mobileVerified: true }];
+  await enterNumber(page, '+34 612 345 678');
+  await expect(page.getByText('We sent 6 digits to')).toBeVisible();
+  await expect(page.getByLabel('Character 1')).toBeFocused();
+  await page.keyboard.type(lastCode(server.world.outbox.letters, 6));
+  await expect(page).toHaveURL(/\/app\//);
+});
+
+test('an unknown number leads to the clubs', async ({ page }) => {
+  await enterNumber(page, '+44 7700 999999');
+  await expect(page.getByText('We don’t recognise')).toBeVisible();
+  await page.getByRole('button', { name: 'Change the number' }).click();
+  await expect(page.getByLabel('Phone')).toHaveValue('+44 7700 999999');
+  await page.getByRole('button', { name: 'Log in with phone' }).click();
+  await page.getByRole('button', { name: 'Find my club' }).click();
+  await expect(page.getByPlaceholder('Name of your club')).toBeVisible();
+});
+
+async function enterNumber(page: Page, number: string) {
+  await page.goto('/welcome');
+  await page.getByRole('button', { name: 'Log in' }).first().click();
+  await page.getByRole('button', { name: 'Phone', exact: true }).click();
+  await page.getByRole('button', { name: 'No' }).click();
+  await page.getByLabel('Phone').fill(number);
+  await page.getByRole('button', { name: 'Log in with phone' }).click();
+}
+
+function lastCode(letters: { text: string }[], digits: number): string {
+  return new RegExp(`^\\d{${digits}}\\b`).exec(letters.at(-1)?.text ?? '')?.[0] ?? 'no code';
+}
