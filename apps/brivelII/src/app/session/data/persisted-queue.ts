@@ -17,6 +17,7 @@ export class PersistedQueue {
 
   /** Set while there is a connection. */
   private send?: (request: SocketRequest) => void;
+  private person = -1;
   private underWay?: { uuid: string; timer: ReturnType<typeof setTimeout>; sent: boolean };
   /** The store may still hand out rows that it was told to remove. */
   private readonly done = new Set<string>();
@@ -34,9 +35,9 @@ export class PersistedQueue {
     return this.underWay?.sent ? this.find(this.underWay.uuid) : undefined;
   }
 
-  async add(wsSendData: SocketRequest): Promise<void> {
+  async add(wsSendData: SocketRequest, userAccountId: number): Promise<void> {
     const { uuid } = wsSendData.metadata;
-    const row = { wsSendData, time: Date.now(), running: -1, uuid, runNumber: 0 };
+    const row = { wsSendData, time: Date.now(), running: -1, uuid, userAccountId, runNumber: 0 };
     await this.restore([row]);
   }
 
@@ -55,7 +56,8 @@ export class PersistedQueue {
   }
 
   /** There is a connection: the oldest is due after its back-off. */
-  connected(send: (request: SocketRequest) => void): void {
+  connected(userAccountId: number, send: (request: SocketRequest) => void): void {
+    this.person = userAccountId;
     this.send = send;
     this.next();
   }
@@ -82,7 +84,7 @@ export class PersistedQueue {
   }
 
   private next(): void {
-    const [first, ...others] = this.rows.value;
+    const [first, ...others] = this.rows.value.filter((row) => row.userAccountId === this.person);
     if (!first || !this.send || this.underWay) return;
     const { uuid, runNumber } = others.reduce(
       (oldest, row) => (row.time < oldest.time ? row : oldest),

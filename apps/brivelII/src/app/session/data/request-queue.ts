@@ -22,6 +22,8 @@ export interface SocketQueueEntry {
 /** A request that outlives the app. Its `uuid` is that of the request. */
 export interface PersistedRequest extends SocketQueueEntry {
   uuid: string;
+  /** Whose request it is: on a shared device the next person must not send it. */
+  userAccountId: number;
   /** How often it was sent. */
   runNumber: number;
 }
@@ -95,10 +97,6 @@ export class RequestQueue {
     });
   }
 
-  private remove(request: QueuedRequest): void {
-    this.requests = this.requests.filter((other) => other !== request);
-  }
-
   /** It was sent, and that was all. */
   done(request: QueuedRequest): void {
     this.remove(request);
@@ -129,16 +127,25 @@ export class RequestQueue {
 
   /** Whatever left on the broken connection waits for the next one, unless it may not be sent twice. */
   connectionLost(): void {
-    for (const request of this.inFlight.filter(({ posted }) => !posted)) this.sendAgain(request);
+    for (const request of this.inFlight.filter(({ posted }) => !posted)) {
+      request.askedAgain = false;
+      this.sendAgain(request);
+    }
   }
 
-  /** What has gone unanswered for too long. */
+  /** Puts it back among those that wait, unless it may not be sent twice. */
+  sendAgain(request: QueuedRequest): void {
+    if (queueRules.sentOnce.has(request.wsSendData.method)) this.fail(request, 'lost');
+    else request.running = -1;
+  }
+
+  /** What has gone unanswered for too long. A post has a limit of its own. */
   stale(now: number): QueuedRequest[] {
     const { inFlight } = this;
     const busy = inFlight.length > queueRules.crowd || this.requests.some(isHeavy);
     return inFlight.filter(
-      ({ running, wsSendData }) =>
-        now - running > (busy ? queueRules.busyPatience : patience(wsSendData.method)),
+      ({ running, posted, wsSendData }) =>
+        !posted && now - running > (busy ? queueRules.busyPatience : patience(wsSendData.method)),
     );
   }
 
@@ -169,18 +176,16 @@ export class RequestQueue {
     for (const request of this.requests) this.fail(request, 'signedOut');
   }
 
+  private remove(request: QueuedRequest): void {
+    this.requests = this.requests.filter((other) => other !== request);
+  }
+
   private askFor(club: string, request: QueuedRequest): void {
     // Under its old name the server would repeat its old answer.
     request.wsSendData = { ...request.wsSendData, club, metadata: { uuid: crypto.randomUUID() } };
     request.question = question(request.wsSendData);
     request.answers.forEach((answer) => (answer.club = club));
     request.running = -1;
-  }
-
-  /** Puts it back among those that wait, unless it may not be sent twice. */
-  sendAgain(request: QueuedRequest): void {
-    if (queueRules.sentOnce.has(request.wsSendData.method)) this.fail(request, 'lost');
-    else request.running = -1;
   }
 }
 
