@@ -27,3 +27,7 @@ export const achievements: Modal<object, void> = () =>
 /** The tools of a club's administrator in one place. */
 export const adminMenu: Modal<object, void> = () =>
   import('./pages/admin-menu.page').then((m) => m.AdminMenuModalComponent);
+
+/** Which mails a member wants. Answers true when that was changed: read the member again then. */
+export const emailPreferences: Modal<{ targetContact: Person; isAdmin: boolean }, boolean> = () =>
+  import('./pages/email-preferences.page').then((m) => m.EmailPreferencesComponent);

@@ -1,0 +1,99 @@
+import { Component, inject, input, linkedSignal, type OnInit, signal } from '@angular/core';
+import { LanguageService } from '@app/platform/data/language.service';
+import { BrivelMailService } from '@app/manage-club/data/brivel-mail.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { MailStops } from '@common/wire/manage-club';
+import {
+  IonButton,
+  IonContent,
+  IonFooter,
+  IonItem,
+  IonList,
+  IonSpinner,
+  IonToggle,
+  IonToolbar,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import type { Person } from '../data/family.service';
+
+type Stop = keyof MailStops;
+
+/** Which mails a member wants. Answers true once changes are saved, so that the opener reads the member again. */
+@Component({
+  selector: 'app-email-preferences',
+  imports: [
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonItem,
+    IonList,
+    IonSpinner,
+    IonToggle,
+    IonToolbar,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './email-preferences.page.html',
+})
+export class EmailPreferencesComponent extends ModalScreen<boolean> implements OnInit {
+  private readonly language = inject(LanguageService);
+  private readonly mail = inject(BrivelMailService);
+
+  readonly targetContact = input.required<Person>();
+  /** An administrator looks after another member's preferences. */
+  readonly isAdmin = input(false);
+
+  protected readonly kinds: Stop[] = [
+    'stopBrivelMailTimestamp',
+    'stopBrivelNewMessageTimestamp',
+    'stopBrivelSummaryEmailTimestamp',
+    'stopEventPrompts',
+  ];
+  protected readonly changes = signal(false);
+  /** On for what the member receives. */
+  protected readonly received = linkedSignal(() => this.wanted(this.targetContact().address));
+
+  protected readonly save = new Task(async () => {
+    const { address, userAccountId } = this.targetContact();
+    if (!address) return;
+    const stop = (kind: Stop, none = -1) => {
+      const before = address[kind] ?? none;
+      return this.received()[kind] ? none : before > 0 ? before : Date.now();
+    };
+    const marks = {
+      id: address.addressId,
+      stopBrivelMailTimestamp: stop('stopBrivelMailTimestamp'),
+      stopBrivelNewMessageTimestamp: stop('stopBrivelNewMessageTimestamp'),
+      stopBrivelSummaryEmailTimestamp: stop('stopBrivelSummaryEmailTimestamp'),
+      stopEventPrompts: stop('stopEventPrompts', 0),
+    };
+    const saved = await this.mail.updateSubscribe(
+      [marks],
+      marks.stopBrivelMailTimestamp > 0,
+      marks.stopBrivelNewMessageTimestamp > 0,
+      userAccountId,
+      true,
+    );
+    if (!saved) throw new RequestError(this.language.text('emailPreferences.failed'));
+    await this.close(true);
+  });
+
+  /** The person's own record on the device may be older than what they chose elsewhere. */
+  async ngOnInit(): Promise<void> {
+    const status = this.isAdmin() ? undefined : await this.mail.getSubscriptionStatus(true);
+    const stops = status?.addresses[this.targetContact().address?.addressId ?? 0];
+    if (stops && !this.changes()) this.received.set(this.wanted(stops));
+  }
+
+  private wanted(stops: Partial<MailStops> | undefined): Record<string, boolean> {
+    return Object.fromEntries(this.kinds.map((kind) => [kind, (stops?.[kind] ?? -1) <= 0]));
+  }
+
+  protected toggle(kind: Stop, checked: boolean): void {
+    this.received.update((received) => ({ ...received, [kind]: checked }));
+    this.changes.set(true);
+  }
+}

@@ -1,0 +1,27 @@
+import { expect, it } from 'vitest';
+import { Answering } from '../answering';
+import { World } from '../world';
+
+it('lets only the member, their parents and administrators say which mails come', async () => {
+  const world = new World();
+  const answering = new Answering(world);
+  const idOf = (name: string) => world.personNamed(name).userAccountId;
+  const ask = async (name: string, fields: object) => {
+    const envelope = { club: 'saltmarsh', metadata: { uuid: crypto.randomUUID() } };
+    return JSON.parse(
+      (await answering.answer({ ...envelope, ...fields } as never, { userId: idOf(name) })) ?? '',
+    );
+  };
+  const stopMails = async (name: string, of: string) => {
+    const targetUserAccountId = idOf(of);
+    const id = world.membership('saltmarsh', targetUserAccountId)?.addressId ?? 0;
+    const addresses = { [id]: { id, stopBrivelMailTimestamp: 5 } };
+    return (await ask(name, { method: 'updateSubscribe', addresses, targetUserAccountId })).responseType;
+  };
+
+  expect(await stopMails('Noor Haddad', 'Wren Ito')).toBe('error');
+  expect(await stopMails('Noor Haddad', 'Sami Haddad')).toBe('success');
+  expect(await stopMails('Wren Ito', 'Wren Ito')).toBe('success');
+  const { responseData } = await ask('Wren Ito', { method: 'getSubscriptionStatus', singleClub: true });
+  expect(Object.values(responseData.addresses)).toMatchObject([{ stopBrivelMailTimestamp: 5 }]);
+});
