@@ -5,6 +5,9 @@ const CONTENTS = 'contents';
 /** Some browsers never answer when their storage is broken. */
 const PATIENCE = 5000;
 
+/** Of a transaction that fails, one error is enough. */
+const ignore = () => undefined;
+
 /** Which making of a database it is, and how often each of its chunks was written. */
 interface Contents {
   born: string;
@@ -34,12 +37,16 @@ export class Disk {
   private async read(): Promise<Map<string, unknown>> {
     const db = await open(this.name);
     try {
-      const names = (await db.getAllKeys(CHUNKS)) as string[];
-      const values: unknown[] = await db
-        .getAll(CHUNKS)
+      const { store, done } = db.transaction(CHUNKS);
+      done.catch(ignore);
+      const names = store.getAllKeys() as Promise<string[]>;
+      const values: unknown[] = await store
+        .getAll()
         // A single one that can't be read fails them all.
-        .catch(() => Promise.all(names.map((name) => db.get(CHUNKS, name).catch(() => undefined))));
-      const chunks = new Map(names.map((name, at) => [name, values[at]]));
+        .catch(async () =>
+          Promise.all((await names).map((name) => db.get(CHUNKS, name).catch(() => undefined))),
+        );
+      const chunks = new Map((await names).map((name, at) => [name, values[at]]));
       let contents = chunks.get(CONTENTS) as Contents | undefined;
       if (!contents) await db.put(CHUNKS, (contents = newContents()), CONTENTS);
       chunks.delete(CONTENTS);
@@ -57,19 +64,19 @@ export class Disk {
     if (!db) return false;
     try {
       const { store, done } = db.transaction(CHUNKS, 'readwrite');
+      done.catch(ignore);
       const contents = (await store.get(CONTENTS)) as Contents | undefined;
       if (contents?.born !== this.born) return false;
 
       const { versions } = contents;
-      const writes: Promise<unknown>[] = [done];
+      const put = (value: unknown, name: string) => void store.put(value, name).catch(ignore);
       for (const chunk of chunks) {
         const isOthers = versions[chunk] !== this.versions.get(chunk);
-        const others: unknown = isOthers ? await store.get(chunk) : undefined;
-        writes.push(store.put(text(chunk, others), chunk));
+        put(text(chunk, isOthers ? await store.get(chunk) : undefined), chunk);
         versions[chunk] = (versions[chunk] ?? 0) + 1;
       }
-      writes.push(store.put(contents, CONTENTS));
-      await Promise.all(writes);
+      put(contents, CONTENTS);
+      await done;
       for (const chunk of chunks) this.versions.set(chunk, versions[chunk] as number);
       return true;
     } finally {
@@ -132,7 +139,7 @@ async function openExisting(name: string): Promise<IDBPDatabase | undefined> {
     return await openDB(name, 1, {
       upgrade: (_db, _from, _to, transaction) => {
         exists = false;
-        transaction.done.catch(() => undefined);
+        transaction.done.catch(ignore);
         transaction.abort();
       },
     });

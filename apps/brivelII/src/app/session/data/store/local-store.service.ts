@@ -1,4 +1,5 @@
-import { answering, type StoreReply, type StoreReport, type StoreRequest } from './store-messages';
+import { answering } from './answering';
+import type { StoreReply, StoreReport, StoreRequest } from './store-messages';
 
 /** Stands in for the worker where there is none: the same store, in the thread of the interface. */
 export class LocalStoreService {

@@ -1,3 +1,4 @@
+import type { StoredText } from './database';
 import { type Collection, type Key, keyOf, type Stored } from './schema';
 
 type Fields = Record<string, unknown>;
@@ -12,24 +13,49 @@ interface Invitees {
  */
 export interface PackedRows {
   keys: Key[];
-  texts: string[];
+  /** One in each line: JSON has no line ends of its own. */
+  lines: string;
+}
+
+/** Rows as one JSON list, with three marks for each: its id, and when it was created and updated. */
+export interface AnsweredRows {
+  json: string;
+  marks: Float64Array;
 }
 
 /** More invitees than this are asked for again when the event is opened. */
 const MOST_INVITEES = 30;
-const SCREENS_FIELDS = ['silent', 'changeDirty', 'statusJSON', 'info', 'fetchingMissing'];
 const OTHERS_RECORDS = ['dependantsList', 'guardiansList'];
+const UNWANTED = [
+  ...['silent', 'changeDirty', 'statusJSON', 'info', 'fetchingMissing', 'asGuardian'],
+  ...OTHERS_RECORDS,
+];
 
 export function pack(collection: Collection, rows: object[]): PackedRows {
   return {
     keys: rows.map((row) => keyOf(collection, row)),
-    texts: rows.map((row) => JSON.stringify(removeUnwantedFields(row as Fields))),
+    lines: rows.map((row) => JSON.stringify(removeUnwantedFields(row as Fields))).join('\n'),
   };
+}
+
+export function packAnswer(rows: StoredText[]): AnsweredRows {
+  const marks = new Float64Array(3 * rows.length);
+  rows.forEach(({ rowId, created, updated }, at) => marks.set([rowId, created, updated], 3 * at));
+  return { json: `[${rows.map(({ text }) => text).join()}]`, marks };
+}
+
+export function unpackAnswer({ json, marks }: AnsweredRows): Stored<object>[] {
+  const rows = JSON.parse(json) as Stored<object>[];
+  rows.forEach((row, at) => {
+    row.rowId = marks[3 * at];
+    row.meta = { created: marks[3 * at + 1] as number, updated: marks[3 * at + 2] as number };
+  });
+  return rows;
 }
 
 /** The row without what only a screen needs and what other rows hold. */
 export function removeUnwantedFields(row: Fields): Fields {
-  let wanted = without(row, [...SCREENS_FIELDS, ...OTHERS_RECORDS, 'asGuardian']);
+  let wanted = without(row, UNWANTED);
   const { eventUsersData, messages, pendingAttachments } = row;
   if (eventUsersData) wanted = { ...wanted, eventUsersData: wantedInvitees(eventUsersData) };
   if (Array.isArray(messages)) {

@@ -13,7 +13,7 @@ import {
 } from 'rxjs';
 import { RequestError } from '../request-error';
 import type { Trouble } from './database';
-import { pack } from './rows';
+import { pack, unpackAnswer } from './rows';
 import {
   type Collection,
   collections,
@@ -330,7 +330,7 @@ export class StoreWorkerAdapterService {
     this.hasAnswered = true;
     const call = this.underWay.get(uuid);
     if (!call) return;
-    if (rows) call.rows.push(...(JSON.parse(rows) as object[]));
+    if (rows) call.rows.push(...unpackAnswer(rows));
     if (isPart) return;
     this.underWay.delete(uuid);
     this.next();

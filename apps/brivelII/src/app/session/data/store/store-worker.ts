@@ -45,14 +45,15 @@ export class StoreWorker {
     return `Club ${club} database loaded${this.rememberUser ? '' : ' auto save false'}`;
   }
 
-  async getCollectionData(needs: Place & { stripNested: boolean }): Promise<string[]> {
+  async getCollectionData(needs: Place & { stripNested: boolean }): Promise<StoredText[]> {
     const rows = await this.all(needs);
-    return needs.stripNested ? rows.map((row) => JSON.stringify(stripNested(JSON.parse(row)))) : rows;
+    if (!needs.stripNested) return rows;
+    return rows.map((row) => ({ ...row, text: JSON.stringify(stripNested(JSON.parse(row.text))) }));
   }
 
-  async getCollectionRowPk(needs: Place & { key: Key }): Promise<string[]> {
+  async getCollectionRowPk(needs: Place & { key: Key }): Promise<StoredText[]> {
     const row = (await this.database(needs))?.get(needs.collectionName, needs.key);
-    return row ? [marked(row)] : [];
+    return row ? [row] : [];
   }
 
   /** Writes rows. One alone takes the place of the stored one when it is a copy of it, with the same `rowId`. */
@@ -73,18 +74,18 @@ export class StoreWorker {
   }
 
   /** Writes a row and answers the one that it replaced. */
-  async upsertStore(needs: Place & { rows: PackedRows }): Promise<string[]> {
+  async upsertStore(needs: Place & { rows: PackedRows }): Promise<StoredText[]> {
     const db = await this.database(needs);
-    const replaced: string[] = [];
+    const replaced: StoredText[] = [];
     for (const [key, text] of entries(needs.rows)) {
       const twin = db?.get(needs.collectionName, key);
-      if (twin) replaced.push(marked(twin));
+      if (twin) replaced.push(twin);
       db?.put(needs.collectionName, key, text, twin);
     }
     return replaced;
   }
 
-  async upsert(needs: Place & { rows: PackedRows; isList: boolean }): Promise<string[]> {
+  async upsert(needs: Place & { rows: PackedRows; isList: boolean }): Promise<StoredText[]> {
     if (!needs.isList) return this.mergeCollection(needs);
     const db = await this.database(needs);
     if (db) putAll(db, needs.collectionName, needs.rows);
@@ -92,7 +93,7 @@ export class StoreWorker {
   }
 
   /** Writes the fields of each row over the stored ones. */
-  async mergeCollection(needs: Place & { rows: PackedRows }): Promise<string[]> {
+  async mergeCollection(needs: Place & { rows: PackedRows }): Promise<StoredText[]> {
     const db = await this.database(needs);
     for (const [key, text] of entries(needs.rows)) {
       const twin = db?.get(needs.collectionName, key);
@@ -102,7 +103,7 @@ export class StoreWorker {
     return this.all(needs);
   }
 
-  async removeRows(needs: Place & { rmIds: Key[] }): Promise<string[]> {
+  async removeRows(needs: Place & { rmIds: Key[] }): Promise<StoredText[]> {
     const { collectionName, rmIds } = needs;
     const asked = new Set(rmIds.filter(Boolean));
     const db = await this.database(needs);
@@ -181,8 +182,8 @@ export class StoreWorker {
     return club === undefined ? this.db : this.clubDatabases.get(club);
   }
 
-  private async all(place: Place): Promise<string[]> {
-    return (await this.database(place))?.all(place.collectionName).map(marked) ?? [];
+  private async all(place: Place): Promise<StoredText[]> {
+    return (await this.database(place))?.all(place.collectionName) ?? [];
   }
 }
 
@@ -200,17 +201,13 @@ function putAll(db: Database, collection: Collection, rows: PackedRows): void {
   }
 }
 
-function entries({ keys, texts }: PackedRows): [Key, string][] {
+function entries({ keys, lines }: PackedRows): [Key, string][] {
+  const texts = lines.split('\n');
   return keys.map((key, at) => [key, texts[at] as string]);
 }
 
-/** The row with the store's marks. They come last, where they count over those of a copy that was written back. */
-function marked({ text, rowId, created, updated }: StoredText): string {
-  return `${text.slice(0, -1)},"rowId":${rowId},"meta":{"created":${created},"updated":${updated}}}`;
-}
-
-function hasCredential({ texts }: PackedRows): boolean {
-  return texts.every((text) => JSON.parse(text).userHash);
+function hasCredential(rows: PackedRows): boolean {
+  return entries(rows).every(([, text]) => JSON.parse(text).userHash);
 }
 
 async function deleteAll(names: string[]): Promise<void> {

@@ -8,7 +8,8 @@ import { openDB } from 'idb';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { RequestError } from '../request-error';
 import { StoreCollection, SyncTimeKey } from './schema';
-import { answering, type StoreReply, type StoreRequest } from './store-messages';
+import { answering } from './answering';
+import type { StoreReply, StoreRequest } from './store-messages';
 import { StoreWorkerAdapterService } from './store-worker-adapter.service';
 
 const { CONTACTS, EVENT_FIXTURES, USER, PERSISTED_WEB_SOCKETS } = StoreCollection;

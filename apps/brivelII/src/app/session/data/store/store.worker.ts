@@ -1,4 +1,4 @@
-import { answering } from './store-messages';
+import { answering } from './answering';
 
 const answer = answering((message) => postMessage(message));
 onmessage = ({ data }) => answer(data);
