@@ -33,7 +33,7 @@ try {
   for (const button of await page.locator('[data-opens]').all()) {
     const name = await button.getAttribute('data-opens');
     await button.click();
-    await page.waitForTimeout(500);
+    await page.waitForTimeout(name === 'share-to' ? 5000 : 500);
     await page.screenshot({ path: `${folder}/${name}.png` });
     await open();
   }

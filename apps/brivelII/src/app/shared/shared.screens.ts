@@ -24,3 +24,9 @@ export const siteTutorial: Modal<{ showTutorialFor: SiteTutorialView }, void> = 
 
 /** What a club's documents are for, and the offer to begin with them. */
 export const explainClubDocuments = undefined as Modal<{ currentClub: ClubRecord }, void> | undefined;
+
+/** Where a picture may go. Open it with `ShareToService`. */
+export const shareTo: Modal<
+  { dataUrl: string; fileName: string; canPostOnNewsfeed: boolean },
+  'newsfeed'
+> = () => import('./components/share-to2.component').then((m) => m.ShareTo2Component);

@@ -1,4 +1,4 @@
-import { Component, inject } from '@angular/core';
+import { ApplicationRef, Component, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -16,6 +16,7 @@ import { UserImageComponent } from '../components/user-image.component';
 import { VimblyHeaderComponent } from '../components/vimbly-header.component';
 import type { Person } from '../data/person';
 import { ProgressService } from '../data/progress.service';
+import { ShareToService } from '../data/share-to.service';
 import { ModalService, panel } from '../modal.service';
 import { imagePreview, selectContact } from '../shared.screens';
 
@@ -47,6 +48,8 @@ export class PiecesPage {
   private readonly alerts = inject(AlertsService);
   private readonly modals = inject(ModalService);
   private readonly progress = inject(ProgressService);
+  private readonly application = inject(ApplicationRef);
+  private readonly shareTo = inject(ShareToService);
   private readonly toast = inject(ToastService);
 
   protected readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
@@ -89,6 +92,14 @@ export class PiecesPage {
         { imageSource: this.user().portraitSource, description: 'Noor' },
         { cssClass: 'image-preview-modal' },
       ),
+    'share-to': async () => {
+      const [gold, silver, bronze] = [this.user(), ...this.people.slice(1)] as unknown as Contact[];
+      const results = { contactLabel: { name: "Men's 1sts" }, dates: '3 Jun - 9 Jun 24' };
+      const scores = { gold, silver, bronze, goldScore: 84_210, silverScore: 71_002.4, bronzeScore: 9 };
+      const card = await this.shareTo.strivoLeaderBoard({ ...results, ...scores }, 'steps', this.application);
+      await new Promise((loaded) => setTimeout(loaded, 1000));
+      await this.shareTo.shareNow(card, 'strivo', { dismiss: async () => {} }, this.user());
+    },
     progress: () =>
       this.progress.each('Inviting members', this.people, () => new Promise((done) => setTimeout(done, 150))),
   };

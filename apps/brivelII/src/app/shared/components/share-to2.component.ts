@@ -1,0 +1,92 @@
+import { Component, computed, inject, Injector, input } from '@angular/core';
+import { AREA_SLOTS } from '@app/area-slots';
+import { FilesService } from '@app/platform/data/files.service';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { ShareService } from '@app/platform/data/share.service';
+import {
+  IonButton,
+  IonButtons,
+  IonHeader,
+  IonIcon,
+  IonItem,
+  IonLabel,
+  IonList,
+  IonTitle,
+  IonToolbar,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chatbubblesOutline, close, downloadOutline, newspaperOutline, shareOutline } from 'ionicons/icons';
+import { ModalScreen } from '../modal.service';
+
+/** Where a picture may go. Closes with "newsfeed" when it is to be posted there. */
+@Component({
+  selector: 'app-share-to2',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonTitle,
+    IonToolbar,
+    TranslatePipe,
+  ],
+  templateUrl: './share-to2.component.html',
+  styleUrl: './share-to2.component.css',
+})
+export class ShareTo2Component extends ModalScreen<'newsfeed'> {
+  private readonly files = inject(FilesService);
+  private readonly injector = inject(Injector);
+  private readonly sharing = inject(ShareService);
+  private readonly slots = inject(AREA_SLOTS);
+
+  readonly dataUrl = input.required<string>();
+  readonly fileName = input.required<string>();
+  readonly canPostOnNewsfeed = input(false);
+
+  protected readonly isNative = inject(PlatformService).isNative;
+  protected readonly newsfeed = this.action('shareToNewsfeed');
+  protected readonly chat = this.action('shareToChat');
+  private readonly file = computed(() => fileOf(this.dataUrl(), `${this.fileName()}.png`));
+  protected readonly canShareFile = computed(
+    () => this.isNative || !!navigator.canShare?.({ files: [this.file()] }),
+  );
+
+  constructor() {
+    super();
+    addIcons({ chatbubblesOutline, close, downloadOutline, newspaperOutline, shareOutline });
+  }
+
+  protected go(target: 'newsfeed'): void {
+    void this.close(target);
+  }
+
+  /** The chats' own chooser opens over this. */
+  protected async chooseChat(): Promise<void> {
+    if (await this.chat?.(this.injector, { dataUrl: this.dataUrl(), fileName: this.fileName() })) {
+      await this.close();
+    }
+  }
+
+  protected async shareOutside(): Promise<void> {
+    if (this.isNative) await this.files.save(this.file().name, this.file());
+    else await this.sharing.shareFile(this.file());
+  }
+
+  protected async download(): Promise<void> {
+    await this.files.save(this.file().name, this.file());
+  }
+
+  private action(name: string) {
+    return this.slots.find(({ actions }) => actions?.[name])?.actions?.[name];
+  }
+}
+
+function fileOf(dataUrl: string, name: string): File {
+  const [head = '', data = ''] = dataUrl.split(',');
+  const bytes = Uint8Array.from(atob(data), (letter) => letter.charCodeAt(0));
+  return new File([bytes], name, { type: /data:([^;]+)/.exec(head)?.[1] ?? 'image/png' });
+}

@@ -1,0 +1,50 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ClubService, noClub } from '@app/session/data/club.service';
+import type { Contact } from '@common/wire/contacts';
+import { IonIcon } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { trophy } from 'ionicons/icons';
+import type { ChartType, LeaderboardResults } from '../data/share-to.service';
+import { ClubCrestComponent } from './club-crest.component';
+import { UserImageComponent } from './user-image.component';
+
+interface Place {
+  medal: 'silver' | 'gold' | 'bronze';
+  member?: Contact;
+  score: string;
+}
+
+/** A square card with the best three of a team, only ever seen as a picture. */
+@Component({
+  selector: 'app-top-performers',
+  imports: [ClubCrestComponent, IonIcon, TranslatePipe, UserImageComponent],
+  templateUrl: './top-performers.component.html',
+  styleUrl: './top-performers.component.css',
+})
+export class TopPerformersComponent {
+  readonly results = input.required<LeaderboardResults>();
+  readonly chartType = input.required<ChartType>();
+
+  protected readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
+  protected readonly showLogo = computed(
+    () => !!this.club().club && this.club().branding?.showLogo !== false,
+  );
+  protected readonly places = computed<Place[]>(() => {
+    const { silver, silverScore, gold, goldScore, bronze, bronzeScore } = this.results();
+    return [
+      { medal: 'silver', member: silver, score: whole(silverScore) },
+      { medal: 'gold', member: gold, score: whole(goldScore) },
+      { medal: 'bronze', member: bronze, score: whole(bronzeScore) },
+    ];
+  });
+
+  constructor() {
+    addIcons({ trophy });
+  }
+}
+
+function whole(score = 0): string {
+  return Math.round(score).toLocaleString('en');
+}

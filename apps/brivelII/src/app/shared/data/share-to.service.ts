@@ -1,0 +1,98 @@
+import {
+  type ApplicationRef,
+  type ComponentRef,
+  createComponent,
+  inject,
+  Injectable,
+  Injector,
+} from '@angular/core';
+import { AREA_SLOTS } from '@app/area-slots';
+import { AppGroupStorage } from '@app/platform/data/app-group-storage';
+import { ToastService } from '@app/platform/data/toast.service';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { CurrentUser } from '@common/wire/session';
+import { ModalService, sheet } from '../modal.service';
+import { shareTo } from '../shared.screens';
+
+export type ChartType = 'steps' | 'minutes';
+
+/** The best three of a team in one week of the fitness league; who has no score has no place. */
+export interface LeaderboardResults {
+  contactLabel: Pick<ContactLabel, 'name'>;
+  /** "3 Jun - 9 Jun 24" */
+  dates: string;
+  gold?: Contact;
+  silver?: Contact;
+  bronze?: Contact;
+  goldScore?: number;
+  silverScore?: number;
+  bronzeScore?: number;
+}
+
+/** Makes pictures of what the app shows, and hands them to the newsfeed, a chat or other apps. */
+@Injectable({ providedIn: 'root' })
+export class ShareToService {
+  private readonly groupStorage = inject(AppGroupStorage);
+  private readonly injector = inject(Injector);
+  private readonly modals = inject(ModalService);
+  private readonly slots = inject(AREA_SLOTS);
+  private readonly toast = inject(ToastService);
+
+  /** Draws the card where nobody sees it. Give its pictures a moment before it is shared. */
+  async strivoLeaderBoard(
+    results: LeaderboardResults,
+    chartType: ChartType,
+    applicationRef: ApplicationRef,
+  ): Promise<ComponentRef<unknown>> {
+    const { TopPerformersComponent } = await import('../components/top-performers.component');
+    const hostElement = document.createElement('div');
+    document.body.append(hostElement);
+    const card = createComponent(TopPerformersComponent, {
+      environmentInjector: applicationRef.injector,
+      hostElement,
+    });
+    card.setInput('results', results);
+    card.setInput('chartType', chartType);
+    applicationRef.attachView(card.hostView);
+    return card;
+  }
+
+  async shareNow(
+    card: ComponentRef<unknown>,
+    fileName: string,
+    loader: { dismiss(): Promise<unknown> },
+    currentUser: Pick<CurrentUser, 'voucherAdministrator'>,
+  ): Promise<void> {
+    try {
+      const { toPng } = await import('html-to-image');
+      const dataUrl = await toPng(card.location.nativeElement, {
+        pixelRatio: 2,
+        style: { position: 'static' },
+      });
+      await loader.dismiss();
+      await this.offer(dataUrl, fileName, !!currentUser.voucherAdministrator);
+    } catch (error) {
+      console.error('No picture to share', error);
+      await loader.dismiss();
+      await this.toast.presentToast('shareTo.failed');
+    } finally {
+      card.destroy();
+      card.location.nativeElement.remove();
+    }
+  }
+
+  /** Takes over the picture that another app shared into this one. */
+  async iOsEntry(): Promise<void> {
+    const dataUrl = await this.groupStorage.get('brivelShared');
+    if (!dataUrl.startsWith('data:image/')) return;
+    await this.groupStorage.set('brivelShared', '');
+    await this.offer(dataUrl, 'shared', true);
+  }
+
+  private async offer(dataUrl: string, fileName: string, canPostOnNewsfeed: boolean): Promise<void> {
+    const choice = await this.modals.open(shareTo, { dataUrl, fileName, canPostOnNewsfeed }, sheet);
+    if (choice !== 'newsfeed') return;
+    const post = this.slots.find(({ actions }) => actions?.['shareToNewsfeed'])?.actions?.['shareToNewsfeed'];
+    await post?.(this.injector, { dataUrl, fileName });
+  }
+}
