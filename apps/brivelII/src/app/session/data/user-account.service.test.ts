@@ -37,19 +37,20 @@ async function wait(ms: number) {
 }
 
 /** The app as it starts on a device, which may know somebody from an earlier start. */
-async function start(address = '/') {
+async function start(address = '/', answers: FakeServer['answer'] = answer) {
   vi.useFakeTimers();
   TestBed.resetTestingModule();
   const server = new FakeServer();
-  server.answer = answer;
+  server.answer = answers;
   const navigateRoot = vi.fn(async () => true);
   const presentToast = vi.fn(async () => undefined);
+  const confirm = vi.fn(async () => false);
   TestBed.configureTestingModule({
     providers: [
       provideHttpClientTesting(),
       provideRouter([{ path: '**', children: [] }]),
       provideTranslateService(),
-      { provide: AlertsService, useValue: { getTop: async () => undefined } },
+      { provide: AlertsService, useValue: { confirm, getTop: async () => undefined } },
       { provide: LoaderService, useValue: { withLoader: (work: () => Promise<unknown>) => work() } },
       { provide: NavController, useValue: { navigateRoot } },
       { provide: ToastService, useValue: { presentToast, presentToastWithOptions: presentToast } },
@@ -59,7 +60,7 @@ async function start(address = '/') {
   await TestBed.inject(Router).navigateByUrl(address);
   const account = TestBed.inject(UserAccountService);
   await wait(100);
-  return { account, server, navigateRoot, presentToast };
+  return { account, server, navigateRoot, presentToast, confirm };
 }
 
 function answer({ method, userAccountId, club }: Asked) {
@@ -120,14 +121,25 @@ it('lets nobody see what another person left on the device', async () => {
   expect(await left).toEqual([]);
 });
 
+const refusal = () => ({ responseType: 'error' as const, responseMessage: 'Please sign in again' });
+
 it('tells who is refused, and keeps nothing of them', async () => {
-  const { account, server, navigateRoot, presentToast } = await start('/welcome');
-  server.answer = () => ({ responseType: 'error', responseMessage: 'Please sign in again' });
+  const { account, navigateRoot, presentToast } = await start('/welcome', refusal);
   await account.login(login(7), true);
   await wait(100);
   expect(presentToast).toHaveBeenCalledWith('Please sign in again', 'session.signInRefused');
   expect(navigateRoot).toHaveBeenCalledWith('/welcome');
   expect(localStorage.length).toBe(0);
+});
+
+it('asks who is in already before they have to sign in again', async () => {
+  const { account } = await start('/welcome');
+  await account.login(login(7), true);
+  await wait(3000);
+
+  const next = await start('/', refusal);
+  expect(next.confirm).toHaveBeenCalledTimes(1);
+  expect(next.account.getCurrentUser().firstName).toBe('Person 7');
 });
 
 it.each([

@@ -1,0 +1,68 @@
+import { TestBed } from '@angular/core/testing';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { expect, it, vi } from 'vitest';
+import { enterClub } from '../testing';
+import { ClubRecordsService } from './club-records.service';
+import { ClubService } from './club.service';
+import { type Asked, connect } from './fake-server';
+
+const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+const saved = ({ club, ...asked }: Asked) => ({
+  responseData: {
+    dravoVoucher: { ...(asked['dravoVoucher'] as object), club, branding: '{"bgColor":"#123456"}' },
+  },
+});
+
+async function setUp() {
+  const { server, toasts } = await connect();
+  const present = vi.fn(async () => undefined);
+  vi.spyOn(TestBed.inject(AlertsService), 'create').mockResolvedValue({ present } as never);
+  enterClub('tern', { title: 'Tern Point', unreadChatCount: 4 });
+  enterClub('saltmarsh', { title: 'Saltmarsh', unreadChatCount: 3 });
+  server.answer = saved;
+  return {
+    server,
+    toasts,
+    present,
+    records: TestBed.inject(ClubRecordsService),
+    clubs: TestBed.inject(ClubService),
+  };
+}
+
+it('saves some fields of a club and keeps the others, and what is unread', async () => {
+  const { records, clubs, toasts } = await setUp();
+  const answer = records.updateClubWS({ currency: 'eur' }, 'saltmarsh');
+  await wait(10);
+  const club = { title: 'Saltmarsh', currency: 'eur', unreadChatCount: 3, branding: { bgColor: '#123456' } };
+  expect(await answer).toMatchObject(club);
+  expect(clubs.getCurrentClub()).toMatchObject({ ...club, silent: true });
+  expect(toasts).toEqual(['manageClub.editClubDetails.updateSaved']);
+  // What was just saved is the latest there is.
+  expect(await records.getLatestDravoVoucher('saltmarsh')).toMatchObject(club);
+  expect(await records.updateClubWS({ currency: 'eur' }, 'tern')).toBe('Wrong club');
+});
+
+it('fetches another club once for all who ask, and stays in the current one', async () => {
+  const { records, clubs, server } = await setUp();
+  const answers = Promise.all([records.getLatestDravoVoucher('tern'), records.getLatestDravoVoucher('tern')]);
+  await wait(10);
+  expect((await answers).map((club) => club && club.title)).toEqual(['Tern Point', 'Tern Point']);
+  expect(clubs.getCurrentClub().club).toBe('saltmarsh');
+  await wait(2000);
+  void records.getLatestDravoVoucher('tern');
+  expect(server.names().filter((method) => method === 'getDravoVoucher')).toHaveLength(2);
+});
+
+it('tells a person why the server says no', async () => {
+  const { records, server, toasts, present } = await setUp();
+  server.answer = () => ({ responseType: 'error', responseMessage: 'Only administrators may' });
+  const answers = Promise.all([
+    records.updateClubWS({ currency: 'eur' }, 'saltmarsh'),
+    records.findConsent('eh', 7),
+    records.getLatestDravoVoucher('tern'),
+  ]);
+  await wait(10);
+  expect(await answers).toEqual(['Only administrators may', false, false]);
+  expect(toasts).toEqual(['Only administrators may', 'Only administrators may']);
+  expect(present).toHaveBeenCalledTimes(1);
+});
