@@ -1,7 +1,8 @@
 import { humanToken } from '@common/human-token';
 import type { OneTimeAnswer, OneTimeCheck } from '@common/wire/sign-up';
 import { insist, type PathRequest, type Paths } from '../handlers';
-import type { Account, World } from '../world';
+import type { World } from '../world';
+import { register, registered } from './accounts';
 
 /** What an e-mailed code proves: that the person reads this address. */
 interface Proof {
@@ -48,20 +49,4 @@ export function oneTimeCodePaths(world: World): Paths {
 function addressOf(text = ''): string {
   const email = text.trim().toLowerCase();
   return /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email) ? email : '';
-}
-
-function registered(world: World, email: string): Account | undefined {
-  return withAddress(world, email).find((account) => account.registered !== -1);
-}
-
-/** A person whom a club entered before gets that account, and so finds the club there. */
-function register(world: World, email: string): Account {
-  const [entered] = withAddress(world, email);
-  const account = entered ?? world.addAccount({ firstName: '', lastName: '', email });
-  account.registered = Date.now();
-  return account;
-}
-
-function withAddress(world: World, email: string): Account[] {
-  return [...world.accounts.values()].filter((account) => account.email.toLowerCase() === email);
 }

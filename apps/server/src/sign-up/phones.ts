@@ -1,7 +1,8 @@
 import { humanToken } from '@common/human-token';
 import type { CodeAnswer, MobileAnswer } from '@common/wire/sign-up';
 import { insist, type Paths } from '../handlers';
-import type { Account, World } from '../world';
+import type { World } from '../world';
+import { ownerOf, plain } from './accounts';
 
 /** What a code sent to a phone, or the token of the verification service, proves. */
 interface Proof {
@@ -100,15 +101,4 @@ export function phonePaths(world: World): Paths {
       return { idToken: world.issueCode({ phone: sessionInfo } satisfies Proof, { digits: 12 }) };
     },
   };
-}
-
-function plain(number: string): string {
-  return number.replace(/[^+\d]/g, '');
-}
-
-function ownerOf(world: World, number: string): Account | undefined {
-  const phone = plain(number);
-  return [...world.accounts.values()].find(({ mobiles }) =>
-    mobiles.some((mobile) => plain(mobile.number) === phone),
-  );
 }

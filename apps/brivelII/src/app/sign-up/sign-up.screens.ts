@@ -29,3 +29,19 @@ export const validateSms: Modal<
 /** Nobody is known by that phone number: what now? Nothing when the person goes back to change it. */
 export const explainUnknown: Modal<{ theNumberObj: PhoneValue }, 'createNew' | 'findClub'> = () =>
   import('./pages/explain-unknown.page').then((m) => m.ExplainUnknownComponent);
+
+/** Takes the code that was sent by e-mail and tells whose it is. */
+export const emailCode: Modal<{ email: string }, CodeProof> = () =>
+  import('./pages/email-code.page').then((m) => m.EmailCodePage);
+
+/** Asks for the password of an account. */
+export const emailPassword: Modal<{ email: string; userAccountId: number }, CodeProof> = () =>
+  import('./pages/email-password.page').then((m) => m.EmailPasswordPage);
+
+export type UserCheckResult = ({ result: 'existingUser' } & CodeProof) | { result: 'newUser' } | NotValid;
+
+/** Finds out whether a person has an account already, and has the owner prove it. Open it with `stays`. */
+export const userCheck: Modal<
+  { mobileNumberObj: Partial<PhoneValue>; email: string; addressBookId: number; sendSMS: boolean },
+  UserCheckResult
+> = () => import('./pages/user-check.page').then((m) => m.UserCheckComponent);

@@ -1,0 +1,30 @@
+import { inject, Injectable } from '@angular/core';
+import { HttpService } from '@app/platform/data/http.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import type { CodeProof, UserCheck } from '@common/wire/sign-up';
+import { firstValueFrom } from 'rxjs';
+
+/** Asks whether somebody has an account, and proves it by password. */
+@Injectable({ providedIn: 'root' })
+export class UserCheckService {
+  private readonly http = inject(HttpService);
+  private readonly language = inject(LanguageService);
+
+  /** By phone number or e-mail address. */
+  find(person: { fullName?: string; mobileNumber?: string; email?: string }): Promise<UserCheck> {
+    return firstValueFrom(this.http.postJsonContent<UserCheck>('/brivel/Login/UserCheck.do', person));
+  }
+
+  async checkPassword(userAccountId: number, password: string): Promise<CodeProof> {
+    const asked = this.http.postJsonContent<Partial<CodeProof>>('/brivel/Login/CheckPassword.do', {
+      userAccountId,
+      password,
+    });
+    const answer = await firstValueFrom(asked).catch(() => {
+      throw new RequestError(this.language.text('signUp.noAnswer'));
+    });
+    if (answer.userHash) return { userAccountId, userHash: answer.userHash };
+    throw new RequestError(this.language.text('signUp.password.wrong'));
+  }
+}

@@ -1,0 +1,37 @@
+import { Component, inject, input, viewChild } from '@angular/core';
+import { CodeBoxesComponent } from '@app/shared/components/code-boxes.component';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { CodeProof } from '@common/wire/sign-up';
+import { IonButton, IonContent } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { OneTimeCodeService } from '../data/one-time-code.service';
+
+/** Takes the code from a mail, and tells whose it is without signing anybody in. */
+@Component({
+  selector: 'app-email-code',
+  imports: [CodeBoxesComponent, IonButton, IonContent, TranslatePipe, VimblyHeaderComponent],
+  templateUrl: './email-code.page.html',
+  styleUrl: './team-code.page.css',
+})
+export class EmailCodePage extends ModalScreen<CodeProof> {
+  private readonly codes = inject(OneTimeCodeService);
+  private readonly boxes = viewChild.required(CodeBoxesComponent);
+
+  readonly email = input.required<string>();
+
+  protected readonly check = new Task(async () => {
+    const { user } = await this.codes.check(this.boxes().code());
+    await this.close({ userAccountId: user.userAccountId, userHash: user.userHash });
+  });
+  protected readonly sendAgain = new Task(async () => {
+    await this.codes.send({ email: this.email(), purpose: 'login', remember: false }, '');
+    this.check.error.set('');
+    this.boxes().clear();
+  });
+
+  ionViewDidEnter(): void {
+    this.boxes().focus();
+  }
+}

@@ -1,0 +1,36 @@
+import { Component, inject, input, signal } from '@angular/core';
+import { FormsModule } from '@angular/forms';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { CodeProof } from '@common/wire/sign-up';
+import { IonButton, IonContent, IonInput, IonInputPasswordToggle } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { UserCheckService } from '../data/user-check.service';
+
+/** Asks for the password of an account that has one. */
+@Component({
+  selector: 'app-email-password',
+  imports: [
+    FormsModule,
+    IonButton,
+    IonContent,
+    IonInput,
+    IonInputPasswordToggle,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './email-password.page.html',
+  styleUrl: './team-code.page.css',
+})
+export class EmailPasswordPage extends ModalScreen<CodeProof> {
+  private readonly users = inject(UserCheckService);
+
+  readonly email = input.required<string>();
+  readonly userAccountId = input.required<number>();
+
+  protected readonly password = signal('');
+  protected readonly check = new Task(async () => {
+    await this.close(await this.users.checkPassword(this.userAccountId(), this.password()));
+  });
+}

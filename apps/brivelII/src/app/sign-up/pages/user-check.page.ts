@@ -1,0 +1,100 @@
+import { Component, inject, input, type OnInit, signal } from '@angular/core';
+import { ToastService } from '@app/platform/data/toast.service';
+import type { PhoneValue } from '@app/shared/data/phone-value';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import type { CodeProof } from '@common/wire/sign-up';
+import { IonButton, IonContent, IonIcon, IonSpinner } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { cloudOfflineOutline } from 'ionicons/icons';
+import { MobileSignInService } from '../data/mobile-sign-in.service';
+import { OneTimeCodeService } from '../data/one-time-code.service';
+import { UserCheckService } from '../data/user-check.service';
+import {
+  emailCode,
+  emailPassword,
+  type NotValid,
+  stays,
+  type UserCheckResult,
+  validateSms,
+} from '../sign-up.screens';
+
+const notValid: NotValid = { result: 'notValid', userAccountId: -1 };
+
+/** Finds out whether a phone number or an e-mail address belongs to somebody, and has that person prove it. */
+@Component({
+  selector: 'app-user-check',
+  imports: [IonButton, IonContent, IonIcon, IonSpinner, TranslatePipe],
+  templateUrl: './user-check.page.html',
+})
+export class UserCheckComponent extends ModalScreen<UserCheckResult> implements OnInit {
+  private readonly codes = inject(OneTimeCodeService);
+  private readonly mobiles = inject(MobileSignInService);
+  private readonly modals = inject(ModalService);
+  private readonly toast = inject(ToastService);
+  private readonly users = inject(UserCheckService);
+
+  readonly mobileNumberObj = input<Partial<PhoneValue>>({});
+  readonly email = input('');
+  readonly addressBookId = input(-1);
+  readonly sendSMS = input(true);
+
+  protected readonly unreachable = signal(false);
+
+  constructor() {
+    super();
+    addIcons({ cloudOfflineOutline });
+  }
+
+  async ngOnInit(): Promise<void> {
+    const mobileNumber = this.mobileNumberObj().number;
+    try {
+      const found = await this.users.find({ mobileNumber, email: this.email() });
+      if (!found.userAccountId) return await this.close({ result: 'newUser' });
+      if (found.by === 'mobile' && this.sendSMS()) {
+        const sent = await this.mobiles.requestCode(mobileNumber ?? '');
+        if (sent) return await this.doMobileVerification(sent.clientShouldSMS, sent.codeLength);
+      }
+      if (found.hasPassword) await this.doEmailPasswordVerification(found.userAccountId);
+      else await this.doOneTimeEmailVerification(this.email());
+    } catch {
+      this.unreachable.set(true);
+    }
+  }
+
+  private async doMobileVerification(
+    clientShouldSMS: boolean,
+    codeLength: number | undefined,
+  ): Promise<void> {
+    const numberObj = this.mobileNumberObj().number;
+    const proof = await this.modals.open(
+      validateSms,
+      { numberObj, clientShouldSMS, codeLength, showBack: false, email: false },
+      stays,
+    );
+    await this.cleanUp(proof);
+  }
+
+  private async doEmailPasswordVerification(userAccountId: number): Promise<void> {
+    await this.cleanUp(await this.modals.open(emailPassword, { email: this.email(), userAccountId }, stays));
+  }
+
+  private async doOneTimeEmailVerification(email: string): Promise<void> {
+    const sent = await this.codes.send({ email, purpose: 'login', remember: false }, '');
+    if (sent !== 'sent_email') {
+      void this.toast.presentToast('signUp.emailError');
+      return this.close(notValid);
+    }
+    void this.toast.presentToast('signUp.codeSent');
+    await this.cleanUp(await this.modals.open(emailCode, { email }, { ...stays, cssClass: 'getNewInputs' }));
+  }
+
+  private async cleanUp(proof: CodeProof | NotValid | undefined): Promise<void> {
+    if (!proof || 'result' in proof) await this.close(notValid);
+    else await this.close({ result: 'existingUser', ...proof });
+  }
+
+  protected async cancelTryAgain(): Promise<void> {
+    await this.close(notValid);
+  }
+}

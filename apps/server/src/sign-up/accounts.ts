@@ -1,0 +1,58 @@
+import { randomBytes, scryptSync, timingSafeEqual } from 'node:crypto';
+import type { CodeProof, UserCheck } from '@common/wire/sign-up';
+import type { Paths } from '../handlers';
+import { type Account, areaState, type World } from '../world';
+
+/** Only a few accounts have a password. */
+const passwordsOf = areaState(() => new Map<number, { salt: Buffer; hash: Buffer }>());
+
+export const accountPaths = (world: World): Paths => ({
+  'POST /brivel/Login/UserCheck.do': ({ fields }): UserCheck => {
+    const { mobileNumber = '', email = '' } = fields;
+    const byMobile = mobileNumber ? ownerOf(world, mobileNumber) : undefined;
+    const account = byMobile ?? registered(world, email.trim().toLowerCase());
+    if (!account) return { checked: true };
+    const { userAccountId } = account;
+    const hasPassword = passwordsOf(world).has(userAccountId);
+    return { checked: true, userAccountId, by: byMobile ? 'mobile' : 'email', hasPassword };
+  },
+  'POST /brivel/Login/CheckPassword.do': ({ fields }): Partial<CodeProof> => {
+    const userAccountId = Number(fields['userAccountId']);
+    const kept = passwordsOf(world).get(userAccountId);
+    if (!kept || !timingSafeEqual(kept.hash, scryptSync(fields['password'] ?? '', kept.salt, 32))) return {};
+    return { userAccountId, userHash: world.userHash(userAccountId) };
+  },
+});
+
+export function setPassword(world: World, userAccountId: number, password: string): void {
+  const salt = randomBytes(16);
+  passwordsOf(world).set(userAccountId, { salt, hash: scryptSync(password, salt, 32) });
+}
+
+/** A phone number as it is compared. */
+export function plain(number: string): string {
+  return number.replace(/[^+\d]/g, '');
+}
+
+export function ownerOf(world: World, number: string): Account | undefined {
+  const phone = plain(number);
+  return [...world.accounts.values()].find(({ mobiles }) =>
+    mobiles.some((mobile) => plain(mobile.number) === phone),
+  );
+}
+
+export function registered(world: World, email: string): Account | undefined {
+  return withAddress(world, email).find((account) => account.registered !== -1);
+}
+
+/** A person whom a club entered before gets that account, and so finds the club there. */
+export function register(world: World, email: string): Account {
+  const [entered] = withAddress(world, email);
+  const account = entered ?? world.addAccount({ firstName: '', lastName: '', email });
+  account.registered = Date.now();
+  return account;
+}
+
+function withAddress(world: World, email: string): Account[] {
+  return email ? [...world.accounts.values()].filter((account) => account.email.toLowerCase() === email) : [];
+}
