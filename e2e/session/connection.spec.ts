@@ -79,3 +79,21 @@ test('an answer that comes after a switch of clubs stays out of the new one', as
   await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn))));
   await expect(page.getByRole('heading', { name: 'No events yet' })).toBeVisible();
 });
+
+test('a refresh without a network leaves everything as it is', async ({
+  page,
+  context,
+  server,
+  announced,
+}) => {
+  announced.push(/ERR_INTERNET_DISCONNECTED/, /WebSocket connection/, /dynamically imported module/);
+  await page.goto('/app/dashboard');
+  await page.getByRole('button', { name: 'Your profile and menu' }).click();
+  await expect(page.getByText('Refresh', { exact: true })).toBeVisible();
+  await context.setOffline(true);
+  server.cut();
+  await page.getByText('Refresh', { exact: true }).click();
+  await expect(page.getByText('No connection')).toBeVisible();
+  await expect(page.getByText('No connection')).toBeHidden();
+  await expect(page).toHaveURL(/dashboard/);
+});

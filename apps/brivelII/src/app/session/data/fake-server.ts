@@ -93,7 +93,7 @@ class FakeSocket {
 export async function connect({ rememberUser = false } = {}) {
   TestBed.resetTestingModule();
   vi.useRealTimers();
-  vi.spyOn(console, 'log').mockReturnValue();
+  vi.spyOn(console, 'info').mockReturnValue();
   const server = new FakeServer();
   const toasts: string[] = [];
   const toast = async (message: string) => void toasts.push(message);

@@ -7,6 +7,7 @@ import { MemberRightsService } from '@app/home/data/member-rights.service';
 import { hasPage } from '@app/home/data/tabs';
 import { membershipCards } from '@app/payments/invoices/invoices.screens';
 import { LanguageService } from '@app/platform/data/language.service';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { UserActionService } from '@app/shared/data/user-action.service';
@@ -57,6 +58,7 @@ export class SideMenuComponent {
   private readonly language = inject(LanguageService);
   private readonly menu = inject(MenuController);
   private readonly modals = inject(ModalService);
+  private readonly offlineCheck = inject(OfflineCheckService);
   private readonly overlays = inject(ModalController);
   private readonly navigation = inject(NavController);
   private readonly userAccount = inject(UserAccountService);
@@ -181,6 +183,7 @@ export class SideMenuComponent {
     this.refreshing.set(true);
     try {
       await this.menu.close();
+      if ((await this.offlineCheck.checkNow()).offline) return;
       this.actions.record('BrivelRefreshed');
       await this.navigation.navigateRoot('/resume');
       const { ResumeSplashComponent } = await import('@app/session/components/resume-splash.component');
