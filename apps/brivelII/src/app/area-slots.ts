@@ -34,6 +34,19 @@ export interface HomeSlots {
   pressesItself?: Job<boolean>;
 }
 
+/** Long work that goes on while the person does something else. */
+export interface ProgressSlots {
+  /** Health data is read from the device. */
+  fitnessLoading?: Job<Observable<boolean>>;
+  /** What waits to be uploaded, and the list of it. */
+  uploadsPending?: Job<Observable<readonly unknown[]>>;
+  openUploads?: Job;
+  /** "show-banner" while pictures and videos are uploaded, then "completed" or "failed". */
+  mediaUpload?: Job<Observable<string>>;
+  /** How many graphics are being made. */
+  renders?: Job<Observable<number>>;
+}
+
 /** What home asks of the club's registration when a person enters. */
 export interface RegistrationDesk {
   /** True once the person accepted what the club asks about their data. */
@@ -64,6 +77,7 @@ export interface AreaSlots {
   notifications?: Panel;
   /** What the area shows on the first page. */
   home?: HomeSlots;
+  progress?: ProgressSlots;
   registration?: Job<RegistrationDesk>;
   /** Opens the chat with the product's support. */
   support?: Job;

@@ -57,6 +57,9 @@ export const Environment = {
   /** Hides the ids of members and clubs in published pages: 16 bytes as Base64. */
   contactEmailKey: '',
 
+  /** The product's public site, for visitors. */
+  publicSite: '',
+
   /** Who reads what `FeedbackService` sends. */
   supportAddress: 'support@brivel.test',
   /** Stands as the sender there. */

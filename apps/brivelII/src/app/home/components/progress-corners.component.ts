@@ -1,0 +1,45 @@
+import { Component, inject } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { IonIcon, IonSpinner } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { cloudUploadOutline, pulseOutline } from 'ionicons/icons';
+import { ProgressService } from '../data/progress.service';
+
+/** In the corners of the screen: health data is being read, uploads wait in the background. */
+@Component({
+  selector: 'app-progress-corners',
+  imports: [IonIcon, IonSpinner, TranslatePipe],
+  template: `
+    @if (health()) {
+      <div class="corner health" role="status" [attr.aria-label]="'progress.health' | translate">
+        <ion-spinner name="crescent" /><ion-icon name="pulse-outline" size="small" />
+      </div>
+    }
+    @if (uploads()) {
+      <button
+        type="button"
+        class="corner uploads"
+        [attr.aria-label]="'progress.uploads' | translate"
+        (click)="openPending()"
+      >
+        <ion-spinner name="crescent" /><ion-icon name="cloud-upload-outline" size="small" />
+      </button>
+    }
+  `,
+  styleUrl: './progress-corners.component.css',
+})
+export class ProgressCornersComponent {
+  private readonly progress = inject(ProgressService);
+
+  protected readonly health = toSignal(this.progress.health, { initialValue: false });
+  protected readonly uploads = toSignal(this.progress.uploads, { initialValue: false });
+
+  constructor() {
+    addIcons({ cloudUploadOutline, pulseOutline });
+  }
+
+  protected openPending(): void {
+    void this.progress.openUploads();
+  }
+}

@@ -1,0 +1,46 @@
+import { TestBed } from '@angular/core/testing';
+import { AREA_SLOTS } from '@app/area-slots';
+import { BehaviorSubject } from 'rxjs';
+import { expect, it, vi } from 'vitest';
+import { ProgressService } from './progress.service';
+
+async function setUp() {
+  vi.useFakeTimers();
+  const fitness = new BehaviorSubject(false);
+  const media = new BehaviorSubject('');
+  const progress = { fitnessLoading: async () => fitness, mediaUpload: async () => media };
+  TestBed.configureTestingModule({ providers: [{ provide: AREA_SLOTS, useValue: [{ progress }] }] });
+  const service = TestBed.inject(ProgressService);
+  const seen = { health: false, media: false };
+  service.health.subscribe((on) => (seen.health = on));
+  service.media.subscribe((on) => (seen.media = on));
+  await vi.advanceTimersByTimeAsync(0);
+  return { fitness, media, seen };
+}
+
+it('shows that health data is read for a second at least, but not over the league', async () => {
+  const { fitness, seen } = await setUp();
+  fitness.next(true);
+  await vi.advanceTimersByTimeAsync(200);
+  fitness.next(false);
+  expect(seen.health).toBe(true);
+  await vi.advanceTimersByTimeAsync(800);
+  expect(seen.health).toBe(false);
+
+  document.body.innerHTML = '<div class="strivoBase"></div>';
+  fitness.next(true);
+  expect(seen.health).toBe(false);
+  document.body.innerHTML = '';
+});
+
+it('shows an upload only when it takes a moment', async () => {
+  const { media, seen } = await setUp();
+  media.next('show-banner');
+  await vi.advanceTimersByTimeAsync(100);
+  media.next('completed');
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(seen.media).toBe(false);
+  media.next('show-banner');
+  await vi.advanceTimersByTimeAsync(300);
+  expect(seen.media).toBe(true);
+});

@@ -1,0 +1,43 @@
+import { Component, inject } from '@angular/core';
+import { Router } from '@angular/router';
+import { hasPage } from '@app/home/data/tabs';
+import { outsideAddress } from '@app/platform/data/addresses';
+import { Environment } from '@common/environment';
+import { IonButton, IonContent, IonIcon, MenuController, NavController } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { closeOutline } from 'ionicons/icons';
+
+const pages = { home: '/', support: '/bweb/support/index.jsp', blog: '/bweb/blog/index.jsp' };
+
+/** For visitors in a browser: what Brivel is, and the way in. */
+@Component({
+  selector: 'app-not-logged-in-side-menu',
+  imports: [IonButton, IonContent, IonIcon, TranslatePipe],
+  templateUrl: './not-logged-in-side-menu.component.html',
+  styleUrl: './not-logged-in-side-menu.component.css',
+})
+export class NotLoggedInSideMenuComponent {
+  private readonly menu = inject(MenuController);
+  private readonly navigation = inject(NavController);
+
+  protected readonly site = outsideAddress(Environment.publicSite) && Environment.publicSite;
+  protected readonly hasFeatures = hasPage('features', inject(Router).config);
+
+  constructor() {
+    addIcons({ closeOutline });
+  }
+
+  protected async onCancel(): Promise<void> {
+    await this.menu.close();
+  }
+
+  protected nav(target: keyof typeof pages): void {
+    location.assign(this.site + pages[target]);
+  }
+
+  protected async open(page: string): Promise<void> {
+    await this.menu.close();
+    await this.navigation.navigateForward(page);
+  }
+}
