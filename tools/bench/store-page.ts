@@ -12,11 +12,6 @@ const collectionName = StoreCollection.CONTACTS;
 async function measure(count: number): Promise<StoreFigures> {
   const rows = members(count);
   const times = { writeAll: [] as number[], oneRowChanged: [] as number[], loadAll: [] as number[] };
-  const tasks = [0];
-  const observer = new PerformanceObserver((list) =>
-    tasks.push(...list.getEntries().map(({ duration }) => duration)),
-  );
-  observer.observe({ type: 'longtask' });
 
   for (let run = 0; run < 7; run++) {
     const store = await newStore();
@@ -43,11 +38,9 @@ async function measure(count: number): Promise<StoreFigures> {
   }
   return {
     rows: rows.length,
-    megabytes: Math.round(JSON.stringify(rows).length / 1e5) / 10,
     writeAll: median(times.writeAll),
     oneRowChanged: median(times.oneRowChanged),
     loadAll: median(times.loadAll),
-    longestTask: Math.max(...tasks),
   };
 }
 Object.assign(window, { measure });

@@ -9,12 +9,9 @@ const store = 'apps/brivelII/src/app/session/data/store';
 /** In milliseconds, each the median of several runs. */
 export interface StoreFigures {
   rows: number;
-  megabytes: number;
   writeAll: number;
   oneRowChanged: number;
   loadAll: number;
-  /** The longest that the interface stood still meanwhile. */
-  longestTask: number;
 }
 
 export async function benchStore(browser: Browser, rows = 10_000): Promise<StoreFigures> {
