@@ -1,6 +1,6 @@
 import type { Type } from '@angular/core';
 import type { Modal } from '@app/shared/modal.service';
-import type { Contact } from '@common/wire/contacts';
+import type { Contact, ContactsFilter } from '@common/wire/contacts';
 import type { PickerAction } from './data/member-picker';
 
 // What other areas may open here.
@@ -33,3 +33,7 @@ export const memberPicker: Modal<PickerInputs, Picked> = () =>
 /** The teams of one member and their children, of the given members, or of all who are on none yet. */
 export const allocateUser: Modal<{ userAccountId?: number; users?: Contact[] }, void> = () =>
   import('./pages/allocate-user.page').then((m) => m.AllocateUserComponent);
+
+/** How the person likes lists of people. Closes with the changed wishes. */
+export const contactsFilter: Modal<{ filter: ContactsFilter }, ContactsFilter> = () =>
+  import('./pages/contacts-filter.page').then((m) => m.ContactsFilterPage);

@@ -9,6 +9,7 @@ import { EmailService } from '@app/website/data/email.service';
 import type {
   BrivelSettings,
   Contact,
+  ContactsFilter,
   InvitationReply,
   NewContact,
   ProfileFieldsUpdate,
@@ -280,11 +281,17 @@ export class AddressBookService extends AddressBook {
     return answer.userData;
   }
 
-  private async saveBlocked(change: (blocked: number[]) => number[]): Promise<boolean> {
-    const { brivelSettings } = this.user.getCurrentUser();
-    const filter = brivelSettings?.contactsFilter ?? defaultContactsFilter;
-    const blockedUserAccountIds = change(filter.blockedUserAccountIds ?? []);
-    const settings = { ...brivelSettings, contactsFilter: { ...filter, blockedUserAccountIds } };
+  private saveBlocked(change: (blocked: number[]) => number[]): Promise<boolean> {
+    const filter = this.user.getCurrentUser().brivelSettings?.contactsFilter ?? defaultContactsFilter;
+    return this.saveContactsFilter({
+      ...filter,
+      blockedUserAccountIds: change(filter.blockedUserAccountIds ?? []),
+    });
+  }
+
+  /** Remembers how the person likes lists of people. */
+  async saveContactsFilter(contactsFilter: ContactsFilter): Promise<boolean> {
+    const settings = { ...this.user.getCurrentUser().brivelSettings, contactsFilter };
     const request = this.wss.request('updateBrivelSettings', { brivelSettings: settings });
     if (!(await told(this.toasts, request))) return false;
     this.showSettings(settings);

@@ -48,6 +48,8 @@ export class ContactRowComponent {
   readonly showLastActive = input(false);
   readonly lastViewedReadable = input('');
   readonly disabled = input(false);
+  /** A tap opens something. */
+  readonly button = input(true);
   readonly selected = model(false);
 
   protected readonly name = computed(() => `${this.contact().firstName} ${this.contact().lastName}`);

@@ -1,0 +1,31 @@
+import { Component, computed, input } from '@angular/core';
+import { ShirtComponent } from '@app/shared/components/shirt.component';
+import type { Contact } from '@common/wire/contacts';
+
+/** A member's number on their shirt, and for managers where they like to play. */
+@Component({
+  selector: 'app-shirt-number',
+  imports: [ShirtComponent],
+  template: `
+    @if (position(); as position) {
+      @if (position.shirtNo || (isManager() && position.position)) {
+        <span class="shirt"
+          ><app-shirt /><b>{{ position.shirtNo }}</b></span
+        >
+        @if (isManager() && position.position && !hasEventPosition()) {
+          <small class="clip">{{ position.position }}</small>
+        }
+      }
+    }
+  `,
+  styleUrl: './shirt-number.component.css',
+})
+export class ShirtNumberComponent {
+  readonly contact = input<Contact>();
+  readonly player = input(true);
+  readonly isManager = input(false);
+  /** The member is selected for an event with a position there, which is shown elsewhere. */
+  readonly hasEventPosition = input(false);
+
+  protected readonly position = computed(() => this.player() && this.contact()?.address?.position);
+}

@@ -1,0 +1,91 @@
+import { inject, Injectable } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { markup } from '@app/platform/data/markup';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ProgressService } from '@app/shared/data/progress.service';
+import { firstKnown } from '@common/first-known';
+import { isCurrent, isLive, labelsById } from '@common/members';
+import type { AddressLabel, ClubRole, Contact, ContactLabel } from '@common/wire/contacts';
+import { filter } from 'rxjs';
+import { ClubRolesService } from './club-roles.service';
+import { ContactLabelService } from './contact-label.service';
+
+/** Who belongs to a team or group, as its managers change it. */
+@Injectable({ providedIn: 'root' })
+export class GroupMembersService {
+  private readonly account = inject(UserAccountService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly roles = inject(ClubRolesService);
+  private readonly toasts = inject(ToastService);
+  private readonly alerts = inject(AlertsService);
+  private readonly loader = inject(LoaderService);
+  private readonly progress = inject(ProgressService);
+  private readonly language = inject(LanguageService);
+
+  /** Takes a member off a group. Who is on no other goes to its section, so that nobody is left without a place. */
+  async remove(contact: Contact, contactLabelId: number): Promise<void> {
+    const user = this.account.getCurrentUser();
+    if (!this.labels.isContactLabelManager(user.addressLabels, [contactLabelId], user)) {
+      await this.toasts.presentToastWithOptions(
+        'allocateUsers.notManagerSentence',
+        'allocateUsers.permissonDenied',
+      );
+      return;
+    }
+    const byId = labelsById(this.labels.getSeasonContactLabelsById(0).filter(isLive));
+    const live = contact.addressLabels.filter((place) => isLive(place) && byId.has(place.contactLabelId));
+    const here = live.filter((place) => place.contactLabelId === contactLabelId);
+    if (!here.length) return;
+    if (live.length > here.length) {
+      await this.loader.withLoader(() => this.takeOff(contact, here), undefined, { spinner: 'bubbles' });
+      return;
+    }
+    void this.toasts.presentToastWithOptions('allocateUsers.atLeastOne', 'allocateUsers.unableToDelete');
+    const section = byId.get(byId.get(contactLabelId)?.parentSectionContactLabelId ?? 0);
+    if (section && isCurrent(section) && (await this.confirmMove(section))) {
+      await this.loader.withLoader(() => this.moveTo(section, contact, here), undefined, {
+        spinner: 'bubbles',
+      });
+    }
+  }
+
+  /** Puts members on a group as players, one after the other. */
+  async add(contacts: Contact[], contactLabelId: number): Promise<void> {
+    const player = (await this.known()).find(({ isPlayer, isManager }) => isPlayer && !isManager);
+    await this.progress.each('contacts.adding', contacts, ({ userAccountId }) =>
+      this.roles.addLabel(userAccountId, contactLabelId, player?.clubRoleId ?? -1),
+    );
+  }
+
+  private known(): Promise<ClubRole[]> {
+    return firstKnown(this.roles.watchClubRoles().pipe(filter((roles) => !!roles?.length)));
+  }
+
+  private confirmMove({ name }: ContactLabel): Promise<boolean> {
+    const [always, moves] = ['contacts.alwaysLinked', 'contacts.willMoveTo'].map((key) =>
+      this.language.text(key),
+    );
+    const message = markup`<p>${always ?? ''}</p><p>${moves ?? ''} <strong>${name}</strong></p>`;
+    return this.alerts.confirm('contacts.revertToPool', message, 'contacts.remove');
+  }
+
+  private async moveTo(section: ContactLabel, contact: Contact, here: AddressLabel[]): Promise<void> {
+    const roles = await this.known();
+    const [held] = here;
+    const player = roles.find(({ isPlayer, isManager }) => isPlayer && !isManager);
+    // Nobody manages a section by being taken off a team.
+    const clubRoleId = held?.clubRole.isManager ? player?.clubRoleId : held?.clubRole.clubRoleId;
+    const placed = await this.roles.addLabel(contact.userAccountId, section.contactLabelId, clubRoleId ?? -1);
+    if (placed) await this.takeOff(contact, here);
+    else await this.toasts.presentToastWithOptions('contacts.didntWork');
+  }
+
+  private async takeOff({ userAccountId }: Contact, places: AddressLabel[]): Promise<void> {
+    for (const { contactLabelId, addressLabelId } of places) {
+      await this.roles.unLabelUser(userAccountId, contactLabelId, addressLabelId);
+    }
+  }
+}

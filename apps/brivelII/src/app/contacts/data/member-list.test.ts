@@ -1,0 +1,50 @@
+import type { Contact, ContactsFilter } from '@common/wire/contacts';
+import { expect, it } from 'vitest';
+import { defaultContactsFilter } from './contacts-filter';
+import { filterMembers, joinedDays, searchMembers } from './member-list';
+
+const hours = 3_600_000;
+const ago = (time: number) => ({ createdTimestamp: Date.now() - time, contactAccount: false });
+const on = (...roles: string[]) => roles.map((name) => ({ deletedTimestamp: -1, clubRole: { name } }));
+const member = (name: string, more: object = {}) => {
+  const [firstName, lastName] = name.split(' ');
+  const base = {
+    userAccountId: name.length,
+    dob: '',
+    address: ago(900 * hours),
+    addressLabels: on('Player'),
+  };
+  return { firstName, lastName, ...base, ...more } as unknown as Contact;
+};
+
+const members = [
+  member('Cy Abbot', { dob: '01/01/2020', address: ago(2 * hours) }),
+  member('ann Zed', { dob: '01/01/1980', addressLabels: on('Guardian') }),
+  member('Bo Moss', {
+    address: { ...ago(50 * hours), contactAccount: true },
+    addressLabels: on('Guardian', 'Player'),
+  }),
+];
+const names = (filter: Partial<ContactsFilter>) =>
+  filterMembers(members, { ...defaultContactsFilter, ...filter }).map(({ firstName }) => firstName);
+
+it.each<[Partial<ContactsFilter>, string[]]>([
+  [{}, ['ann', 'Bo', 'Cy']],
+  [{ defaultSort: 'lastFirst' }, ['Cy', 'Bo', 'ann']],
+  [{ sortBy: 'Joined' }, ['Cy', 'Bo', 'ann']],
+  [{ filterAge: 'Under18' }, ['Cy']],
+  [{ filterAge: 'Over18' }, ['ann', 'Bo']],
+  [{ showInvited: false }, ['ann', 'Cy']],
+  [{ showGuardians: false }, ['Bo', 'Cy']],
+])('shows with %o', (filter, shown) => {
+  expect(names(filter)).toEqual(shown);
+});
+
+it('counts the first day in parts, and finds by name, team or id', () => {
+  expect([6, 92].map((time) => joinedDays({ address: ago(time * hours) as Contact['address'] }))).toEqual([
+    0.25, 4,
+  ]);
+  const found = (term: string) => searchMembers(members, term).map(({ firstName }) => firstName);
+  expect(found('   ')).toHaveLength(3);
+  expect([found('o mo'), found('7')]).toEqual([['Bo'], ['ann', 'Bo']]);
+});

@@ -1,0 +1,51 @@
+import { ageOf, isAdult, isLive } from '@common/members';
+import type { Contact, ContactsFilter } from '@common/wire/contacts';
+
+const DAY = 86_400_000;
+const collator = new Intl.Collator();
+
+/** Days in the club: whole ones, but parts of the first. */
+export function joinedDays({ address }: Pick<Contact, 'address'>, now = Date.now()): number | undefined {
+  if (!address || address.createdTimestamp <= 0) return undefined;
+  const days = (now - address.createdTimestamp) / DAY;
+  return Math.round(days) >= 1 ? Math.round(days) : Math.round(days * 100) / 100;
+}
+
+/** The members whom a person wants to see, in the order that they like. */
+export function filterMembers(contacts: readonly Contact[], filter: ContactsFilter): Contact[] {
+  const kept = contacts.filter((contact) => passes(contact, filter));
+  if (filter.sortBy !== 'Name') return kept.sort((a, b) => (joinedDays(a) ?? 0) - (joinedDays(b) ?? 0));
+  const name = ({ firstName, lastName }: Contact) =>
+    (filter.defaultSort === 'firstLast'
+      ? `${firstName} ${lastName}`
+      : `${lastName} ${firstName}`
+    ).toLowerCase();
+  return kept
+    .map((contact) => ({ contact, name: name(contact) }))
+    .sort((a, b) => collator.compare(a.name, b.name))
+    .map(({ contact }) => contact);
+}
+
+function passes(contact: Contact, { filterAge, showInvited, showGuardians }: ContactsFilter): boolean {
+  if (filterAge !== 'All' && isAdult(ageOf(contact.dob)) !== (filterAge === 'Over18')) return false;
+  if (!showInvited && (!contact.address || contact.address.contactAccount)) return false;
+  // Who is only somebody's guardian here.
+  return (
+    showGuardians ||
+    contact.addressLabels.some((place) => isLive(place) && place.clubRole.name !== 'Guardian')
+  );
+}
+
+/** By name, team or id; support staff find them by their clubs, too. */
+export function searchMembers(contacts: Contact[], term: string): Contact[] {
+  if (!term.trim()) return contacts;
+  const wanted = term.toLowerCase();
+  const id = Number(term);
+  return contacts.filter(
+    ({ userAccountId, firstName, lastName, teams, dravoVouchers }) =>
+      userAccountId === id ||
+      `${firstName} ${lastName}`.toLowerCase().includes(wanted) ||
+      !!teams?.toLowerCase().includes(wanted) ||
+      !!dravoVouchers?.some(({ title }) => title?.toLowerCase().includes(wanted)),
+  );
+}

@@ -1,0 +1,53 @@
+import { Component, input, linkedSignal } from '@angular/core';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { ContactsFilter } from '@common/wire/contacts';
+import {
+  IonButton,
+  IonItem,
+  IonLabel,
+  IonList,
+  IonSegment,
+  IonSegmentButton,
+  IonToggle,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** How a person likes the list of members: whom it shows, and in which order. */
+@Component({
+  selector: 'app-contacts-filter',
+  imports: [IonButton, IonItem, IonLabel, IonList, IonSegment, IonSegmentButton, IonToggle, TranslatePipe],
+  templateUrl: './contacts-filter.page.html',
+  styles: `
+    section {
+      display: grid;
+      gap: var(--space-2);
+      padding: var(--space-4);
+    }
+    h2 {
+      font: var(--kit-title);
+    }
+    ion-button {
+      margin-block-start: var(--space-3);
+    }
+  `,
+})
+export class ContactsFilterPage extends ModalScreen<ContactsFilter> {
+  readonly filter = input.required<ContactsFilter>();
+
+  protected readonly chosen = linkedSignal(this.filter);
+  protected readonly choices = {
+    filterAge: ['All', 'Under18', 'Over18'],
+    sortBy: ['Name', 'Joined'],
+    defaultSort: ['firstLast', 'lastFirst'],
+  } as const;
+  protected readonly groups = ['filterAge', 'sortBy', 'defaultSort'] as const;
+  protected readonly switches = ['showInvited', 'showGuardians'] as const;
+
+  protected choose(name: keyof ContactsFilter, value: unknown): void {
+    this.chosen.update((filter) => ({ ...filter, [name]: value }));
+  }
+
+  protected done(): void {
+    void this.close(this.chosen());
+  }
+}

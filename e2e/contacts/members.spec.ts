@@ -1,0 +1,75 @@
+import type { Page } from '@playwright/test';
+import { expect, test } from '../journey';
+
+test.use({ as: 'Oluwaseun Adébáyò-Fairweather', club: 'saltmarsh' });
+
+/** The first sync of a device leaves after five seconds, so that the start of the app goes first. */
+const synced = { timeout: 15_000 };
+
+const row = (page: Page, name: string) => page.locator('app-contact', { hasText: name });
+
+test('a coach finds members, puts them on the team, changes a role and takes one off', async ({
+  page,
+  server,
+}) => {
+  const { teamId = 0 } =
+    server.world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters') ?? {};
+  const idOf = (name: string) => server.world.personNamed(name).userAccountId;
+  const rolesOf = (name: string) =>
+    server.world
+      .membership('saltmarsh', idOf(name))
+      ?.roles.filter((role) => role.teamId === teamId)
+      .map((role) => role.name);
+
+  await page.goto(`/app/contacts/${teamId}`);
+  await expect(row(page, 'Sami Haddad')).toBeVisible(synced);
+  await expect(row(page, 'Wren Ito')).toBeHidden();
+
+  await page.getByRole('button', { name: 'Add members' }).click();
+  const picker = page.locator('app-select-from-address-book');
+  await picker.getByPlaceholder('Search members').fill('sami');
+  await expect(picker.getByText('Already added')).toBeVisible();
+  await picker.getByPlaceholder('Search members').fill('wren');
+  await row(page, 'Wren Ito').getByRole('checkbox').check();
+  await picker.getByRole('button', { name: 'Done' }).click();
+  await expect(picker).toBeHidden();
+  await page.getByPlaceholder(/^Search \d+ members/).fill('wren');
+  await expect(row(page, 'Wren Ito')).toBeVisible();
+  expect(rolesOf('Wren Ito')).toEqual(['Player']);
+
+  await page.getByRole('button', { name: 'More about Wren Ito' }).click();
+  await page.getByRole('button', { name: 'Teams and roles' }).click();
+  await page.locator('app-teams-role-item', { hasText: 'Under 12 Otters' }).locator('ion-select').click();
+  await page.getByRole('radio', { name: 'Coach' }).click();
+  await expect.poll(() => rolesOf('Wren Ito')).toEqual(['Coach']);
+  // Only the managers of a team decide about it.
+  await page.getByRole('button', { name: 'Add to Men’s 2nds' }).click();
+  await expect(page.getByText('Only managers of this team or group')).toBeVisible();
+  await page.locator('ion-toast').getByRole('button', { name: 'Ok' }).click();
+  await page.getByRole('button', { name: 'Done' }).click();
+
+  await page.getByRole('button', { name: 'More about Wren Ito' }).click();
+  await page.getByRole('button', { name: 'Remove' }).click();
+  await expect(row(page, 'Wren Ito')).toBeHidden();
+  expect(rolesOf('Wren Ito')).toEqual([]);
+});
+
+test('the list is there at once after a restart, with what changed meanwhile', async ({ page, server }) => {
+  await page.goto('/app/contacts');
+  await expect(row(page, 'Ade Abara')).toBeVisible(synced);
+  await page.getByPlaceholder(/^Search/).fill('under 12 coach');
+  await expect(page.getByText('No members')).toBeVisible();
+  await page.getByPlaceholder(/^Search/).fill('Ade');
+  await expect(row(page, 'Ade Abara')).toBeVisible();
+
+  Object.assign(server.world.personNamed('Ade Abara'), { lastName: 'Abara-Quist', edited: Date.now() });
+  // The store saves what is new every two seconds.
+  await expect
+    .poll(async () => {
+      await page.reload();
+      await expect(row(page, 'Ade Zieliński')).toBeVisible();
+      return server.received('syncAddressBook').at(-1)?.fields['syncTimestamp'];
+    })
+    .toBeGreaterThan(0);
+  await expect(row(page, 'Ade Abara-Quist')).toBeVisible();
+});
