@@ -1,7 +1,7 @@
 const loading = new Map<string, Promise<void>>();
 
 /** Loads the script of an outside service once. Its host has to stand in `outside-hosts.ts`. */
-export function loadOutsideScript(address: string): Promise<void> {
+export function loadOutsideScript(address: string, id = ''): Promise<void> {
   const known = loading.get(address);
   if (known) return known;
   const script = document.createElement('script');
@@ -9,10 +9,12 @@ export function loadOutsideScript(address: string): Promise<void> {
     script.onload = () => resolve();
     script.onerror = () => {
       loading.delete(address);
+      script.remove();
       reject(new Error(`No answer from ${new URL(address).host}`));
     };
   });
   loading.set(address, loaded);
+  script.id = id;
   script.src = address;
   document.head.append(script);
   return loaded;

@@ -1,22 +1,17 @@
 import { Injectable } from '@angular/core';
+import { loadOutsideScript } from './outside-script';
 
-/** Adds the script of an outside service to the page. Its host has to stand in `outside-hosts.ts`. */
+/** Adds the script of an outside service to the page. */
 @Injectable({ providedIn: 'root' })
 export class ScriptLoaderService {
   /** Once for each id: "loaded" when it was there already. */
-  loadScript(source: string, id: string): Promise<true | 'loaded'> {
-    if (document.getElementById(id)) return Promise.resolve('loaded');
-    const script = document.createElement('script');
-    Object.assign(script, { id, async: true, charset: 'utf-8' });
-    return new Promise((resolve, reject) => {
-      script.onload = () => resolve(true);
-      script.onerror = () => {
-        // It may be tried again.
-        script.remove();
-        reject(new Error('Error getting Script'));
-      };
-      script.src = source;
-      document.head.append(script);
-    });
+  async loadScript(source: string, id: string): Promise<true | 'loaded'> {
+    if (document.getElementById(id)) return 'loaded';
+    try {
+      await loadOutsideScript(source, id);
+      return true;
+    } catch (cause) {
+      throw new Error('Error getting Script', { cause });
+    }
   }
 }

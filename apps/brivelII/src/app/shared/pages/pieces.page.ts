@@ -82,7 +82,11 @@ export class PiecesPage {
     confirm: () =>
       this.alerts.confirm('Leave the team?', markup`<strong>${'Jó & co'}</strong> will be told.`, 'Leave'),
     'select-contact': async () => {
-      void this.modals.open(selectContact, { members: this.people as Contact[], title: 'Author' }, panel);
+      void this.modals.open(
+        selectContact,
+        { members: this.people as Contact[], title: 'Author' },
+        { ...panel, stack: true },
+      );
       await new Promise((there) => setTimeout(there, 300));
       document.querySelector<HTMLElement>('ion-modal ion-searchbar')?.click();
     },
