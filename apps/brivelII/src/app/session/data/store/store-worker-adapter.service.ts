@@ -1,4 +1,4 @@
-import { inject, Injectable, Injector } from '@angular/core';
+import { DestroyRef, inject, Injectable, Injector } from '@angular/core';
 import { AppStateService } from '@app/platform/data/app-state.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -66,6 +66,7 @@ export class StoreWorkerAdapterService {
   private club = '';
   /** Counts the sessions, so that a call knows that it belongs to an earlier one. */
   private session = 0;
+  private readonly app = inject(DestroyRef);
   private readonly injector = inject(Injector);
   private readonly told = new Set<Trouble>();
 
@@ -338,7 +339,8 @@ export class StoreWorkerAdapterService {
   }
 
   private tell(trouble: Trouble): void {
-    if (this.told.has(trouble)) return;
+    // The last save may end after the app has.
+    if (this.told.has(trouble) || this.app.destroyed) return;
     this.told.add(trouble);
     void this.injector.get(ToastService).presentToastWithOptions(`store.${trouble}`);
   }
