@@ -18,6 +18,8 @@ export const Environment = {
   workingTitle: 'Brivel - Team Management Made Easy',
   twitterName: '@brivel',
   siteTitle: 'brivel',
+  /** As the stores offer it. */
+  appVersion: { ios: '2.1.75', android: '2.1.75' },
 
   /** The app's identifier on the server, in the socket's address and in every request. */
   APP_ID: 'brivel-web',

@@ -30,7 +30,8 @@ export class LanguageService {
 
   async choose(language: Language): Promise<void> {
     await this.show(language);
-    await this.storage.set('language', language);
+    // On a full device the choice lasts until the next start.
+    await this.storage.set('language', language).catch(() => undefined);
   }
 
   /** The text under a key. What is no key is a text already and comes back as it is. */

@@ -40,10 +40,11 @@ export class StoredLoginService {
     return this.current;
   }
 
-  async set(details: LoginDetails): Promise<void> {
+  /** False when the device can't keep them. */
+  async set(details: LoginDetails): Promise<boolean> {
     const kept = { ...nobody, ...details };
     this.known.next(kept);
-    await this.write(kept, keys);
+    return this.write(kept, keys);
   }
 
   async setLastClub(lastClubCode: string): Promise<void> {
@@ -58,10 +59,10 @@ export class StoredLoginService {
     await attempt(this.storage.remove(record, ...keys));
   }
 
-  private async write(details: LoginDetails, changed: readonly (typeof keys)[number][]): Promise<void> {
+  private async write(details: LoginDetails, changed: readonly (typeof keys)[number][]): Promise<boolean> {
     const writes = changed.map((key) => this.storage.set(key, String(details[key])));
     if (this.isNative) writes.push(this.storage.set(record, JSON.stringify(details)));
-    await attempt(Promise.all(writes));
+    return !!(await attempt(Promise.all(writes)));
   }
 
   private async read(): Promise<LoginDetails> {

@@ -19,6 +19,7 @@ import {
   filter,
   firstValueFrom,
   type Observable,
+  of,
   ReplaySubject,
 } from 'rxjs';
 import { renewClubRecord } from './club-record';
@@ -103,6 +104,9 @@ export class UserAccountService {
   readonly pushNotificationTrigger = this.pushRegistration.pipe(distinctUntilChanged());
   /** The developer pages are open. */
   readonly isDeveloper: Observable<boolean> = this.developer;
+
+  /** The newest versions that people can install. */
+  readonly appVersion = of(Environment.appVersion);
 
   /** The person chose to stay signed in on this device. */
   rememberMe = false;
@@ -373,9 +377,13 @@ export class UserAccountService {
     const { userAccountId, userHash } = this.user.value;
     const { noPushTokens } = this.details;
     const { club } = this.clubService.getCurrentClub();
-    if (this.keepsLogin) void this.stored.set({ userAccountId, userHash, noPushTokens, lastClubCode: club });
+    if (this.keepsLogin) void this.keepLogin({ userAccountId, userHash, noPushTokens, lastClubCode: club });
     if (this.rememberMe && !this.adminQr && !noPushTokens) this.pushRegistration.next(true);
     if (forward && signInPages.test(location.pathname)) void this.goOn();
+  }
+
+  private async keepLogin(details: LoginDetails): Promise<void> {
+    if (!(await this.stored.set(details))) void this.toast.presentToast('session.notKept');
   }
 
   private async goOn(): Promise<void> {

@@ -79,8 +79,12 @@ export class OneTimeCodeService {
 
   private keep(code: SentCode | undefined): void {
     this.sent.set(code);
-    if (code) sessionStorage.setItem(storageKey, JSON.stringify(code));
-    else sessionStorage.removeItem(storageKey);
+    try {
+      if (code) sessionStorage.setItem(storageKey, JSON.stringify(code));
+      else sessionStorage.removeItem(storageKey);
+    } catch {
+      // On a full device the code has to be typed before the page is gone.
+    }
   }
 
   private async answer<T>(ask: () => Promise<Observable<T>>): Promise<T> {

@@ -1,0 +1,40 @@
+import { expect, test } from '../journey';
+import { askForCode, codeTo } from '../sign-in';
+
+test('a full device signs a person in all the same, and says what it can’t do', async ({ page, server }) => {
+  await page.addInitScript(() => {
+    const full = () => {
+      throw new DOMException('Full', 'QuotaExceededError');
+    };
+    Storage.prototype.setItem = full;
+    IDBObjectStore.prototype.put = full;
+  });
+  const { email } = server.world.personNamed('Noor Haddad');
+  await askForCode(page, email);
+  await page.keyboard.type(codeTo(server, email));
+  await expect(page.getByText('This device has no room to keep you signed in.')).toBeVisible();
+  await expect(page.locator('.band').first()).toContainText('Saltmarsh');
+});
+
+test.describe('without the server', () => {
+  test.use({ as: 'Noor Haddad' });
+
+  test('a new sign-in that is refused leads to the start, and says why', async ({
+    page,
+    server,
+    announced,
+  }) => {
+    announced.push(/SocketError/);
+    server.trouble('initUser', { refuse: 'This account was closed' });
+    await page.goto('/app/events');
+    await expect(page.getByText('This account was closed')).toBeVisible();
+    await expect(page).toHaveURL(/\/welcome/);
+  });
+
+  test('an unknown address leads home', async ({ page }) => {
+    await page.goto('/app/nowhere/at/all?x=1');
+    await expect(page).toHaveURL(/\/app\/dashboard$/);
+    await page.goto('/');
+    await expect(page.locator('.band').first()).toContainText('Saltmarsh');
+  });
+});
