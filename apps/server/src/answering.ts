@@ -68,8 +68,12 @@ export class Answering {
     return Number(people.find((id) => this.prove(id, userHash)) ?? 0);
   }
 
-  /** Gives the answer's frame, or nothing when it got lost. */
-  async answer(asked: Record<string, unknown>, connection?: { userId: number }): Promise<string | undefined> {
+  /** Gives the answer's frame, or nothing when it got lost. What it causes is not pushed to its `origin`. */
+  async answer(
+    asked: Record<string, unknown>,
+    connection?: { userId: number },
+    origin: object | undefined = connection,
+  ): Promise<string | undefined> {
     const { method, club: named, metadata, userHash, ...others } = asked;
     const fields = Object.fromEntries(Object.entries(others).filter(([name]) => !envelope.has(name)));
     const uuid = (metadata as Frame['metadata'])?.uuid;
@@ -96,7 +100,7 @@ export class Answering {
     const key = `${userId} ${method} ${uuid}`;
     let answer = uuid ? this.answers.get(key) : undefined;
     if (!answer) {
-      answer = this.handle(method, fields, new Session(this.world, userId, club, connection)).then(reply);
+      answer = this.handle(method, fields, new Session(this.world, userId, club, origin)).then(reply);
       if (uuid) void this.remember(key, answer);
     }
     const text = await answer;

@@ -21,10 +21,12 @@ export class Connections {
   readonly open = new Set<Connection>();
 
   constructor(
-    http: Server,
     private readonly world: World,
     private readonly answering: Answering,
-  ) {
+  ) {}
+
+  listen(http: Server) {
+    const { world } = this;
     const server = new WebSocketServer({
       server: http,
       path: socketPath,

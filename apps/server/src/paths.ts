@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { socketPath } from '@common/wire/connection';
 import type { Answering } from './answering';
 import { areas } from './areas';
-import { parse } from './connections';
+import { type Connection, parse } from './connections';
 import { File, type PathRequest, Refusal } from './handlers';
 import { outboxPaths } from './outbox/paths';
 import type { World } from './world';
@@ -11,7 +11,7 @@ import type { World } from './world';
 const largestBody = 200_000_000;
 
 /** Answers the HTTP paths of all areas, and the requests that are too long for the websocket. */
-export function answerPaths(world: World, answering: Answering) {
+export function answerPaths(world: World, answering: Answering, connections: ReadonlySet<Connection>) {
   const paths = new Map(
     [outboxPaths, ...areas.map((area) => area.paths)].flatMap((of) => Object.entries(of?.(world) ?? {})),
   );
@@ -28,7 +28,9 @@ export function answerPaths(world: World, answering: Answering) {
       response.writeHead(413).end('error');
     } else if (long) {
       const asked = parse(body.toString());
-      const answer = asked && (await answering.answer(asked));
+      // The connection beside which it came gets no push of what it caused.
+      const beside = [...connections].find(({ uuid }) => uuid && uuid === query.get('uuid'));
+      const answer = asked && (await answering.answer(asked, undefined, beside));
       if (asked && answer === undefined) response.destroy();
       else send(response, asked ? 200 : 400, 'application/json', answer ?? '{}');
     } else if (path) {

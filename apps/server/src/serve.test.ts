@@ -3,14 +3,16 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { serve } from './serve';
 
+const updateFields = { title: 'Throw-ins', startDate: 1 };
+
 async function setUp() {
   const server = await serve();
   onTestFinished(() => server.close());
-  const open = async (name: string, prove = true) => {
+  const open = async (name: string, prove = true, uuid = '') => {
     const { userAccountId } = server.world.personNamed(name);
     const protocols = socketProtocols(prove ? server.world.userHash(userAccountId) : 'guess');
     const socket = new WebSocket(
-      `${server.url.replace('http', 'ws')}${socketPath}?ci=1&userId=${userAccountId}`,
+      `${server.url.replace('http', 'ws')}${socketPath}?ci=1&userId=${userAccountId}&uuid=${uuid}`,
       protocols,
     );
     const frames: Record<string, unknown>[] = [];
@@ -49,7 +51,6 @@ it('pushes to members of the club only, and not to who caused it', async () => {
     open('Priyanka Venkataraghavan'),
     open('Noor Haddad', false),
   ]);
-  const updateFields = { title: 'Throw-ins', startDate: 1 };
   const metadata = { uuid: 'one' };
   maelle.socket.send(
     JSON.stringify({ method: 'saveEvent', club: 'saltmarsh', eventFixtureId: -1, updateFields, metadata }),
@@ -62,13 +63,13 @@ it('pushes to members of the club only, and not to who caused it', async () => {
 });
 
 it('answers a posted request with the frame that the websocket would bring', async () => {
-  const { server } = await setUp();
+  const { server, open } = await setUp();
   const userAccountId = server.world.personNamed('Noor Haddad').userAccountId;
   const asked = {
     ...{ method: 'initUser', club: '', metadata: { uuid: 'long' }, padding: 'x'.repeat(9000) },
     ...{ userAccountId, userHash: server.world.userHash(userAccountId) },
   };
-  const post = (body: string) => fetch(server.url + socketPath, { method: 'POST', body });
+  const post = (body: string) => fetch(`${server.url}${socketPath}?uuid=mine`, { method: 'POST', body });
   expect(await (await post(JSON.stringify(asked))).json()).toMatchObject({
     method: 'r_initUser',
     responseType: 'success',
@@ -76,6 +77,13 @@ it('answers a posted request with the frame that the websocket would bring', asy
     responseData: { user: { firstName: 'Noor' } },
   });
   expect((await post('{')).status).toBe(400);
+
+  const [mine, other] = [await open('Noor Haddad', true, 'mine'), await open('Noor Haddad')];
+  const saved = { method: 'saveEvent', club: 'saltmarsh', eventFixtureId: -1, updateFields };
+  await post(JSON.stringify({ ...asked, ...saved }));
+  await vi.waitUntil(() => other.frames.length);
+  expect(other.frames).toMatchObject([{ method: 'b_saveEvent', broadcastData: { originUuid: 'mine' } }]);
+  expect(mine.frames).toEqual([]);
 });
 
 it('goes on after an address that is none', async () => {
