@@ -69,6 +69,13 @@ export const Environment = {
   /** Ids of people who never see the button for administrators. */
   withoutAdminButton: [] as number[],
 
+  /** Where people prove who they are with another account. The local server plays each of them. */
+  signIn: {
+    google: { clientId: '', address: `${origin}/outside/sign-in`, scope: 'openid email profile' },
+    apple: { clientId: '', address: `${origin}/outside/sign-in`, scope: 'name email' },
+    facebook: { clientId: '', address: `${origin}/outside/sign-in`, scope: 'email,public_profile' },
+  },
+
   getAddressApiKey: '',
   googleMapsApiKey: '',
   /** For the score-based check that a person acts. */

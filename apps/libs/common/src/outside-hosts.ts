@@ -17,6 +17,7 @@ const services = (): [setting: unknown, hosts: Hosts][] => [
   ],
   [Environment.vimeoPlayer, { frames: ['https://player.vimeo.com'] }],
   [Environment.youtubePlayer, { frames: ['https://www.youtube-nocookie.com'] }],
+  [Environment.signIn.apple.clientId, { scripts: ['https://appleid.cdn-apple.com'] }],
   [Environment.googleMapsApiKey, { requests: [new URL(Environment.mapsHost).origin] }],
   [Environment.pushMessagingConfig.apiKey, { requests: [new URL(Environment.identityHost).origin] }],
 ];

@@ -12,6 +12,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { PlatformService } from '@app/platform/data/platform.service';
+import type { Provider } from '@app/platform/data/provider-sign-in.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { TeamDataService } from '@app/shared/data/team-data.service';
@@ -33,8 +34,9 @@ import {
 } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { chevronBack } from 'ionicons/icons';
+import { chevronBack, logoApple, logoFacebook, logoGoogle } from 'ionicons/icons';
 import { type CodeFor, OneTimeCodeService } from '../data/one-time-code.service';
+import { SocialLoginService } from '../data/social-login.service';
 import { stays, validateSms } from '../sign-up.screens';
 import { FindClubToJoinComponent } from './find-club-to-join.component';
 import { type PhoneValidation, VerifyNumberComponent } from './verify-number.component';
@@ -65,6 +67,7 @@ export class SignUpComponent {
   private readonly codes = inject(OneTimeCodeService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
+  private readonly social = inject(SocialLoginService);
   private readonly teams = inject(TeamDataService);
   private readonly session = inject(UserAccountService);
   private readonly resolution = inject(ResolutionService);
@@ -104,6 +107,12 @@ export class SignUpComponent {
   protected readonly alwaysRemembered = inject(PlatformService).isNative;
   protected readonly rememberMe = signal(this.codes.sent()?.remember ?? true);
 
+  protected readonly providers: [Provider, icon: string][] = [
+    ['apple', 'logo-apple'],
+    ['google', 'logo-google'],
+    ['facebook', 'logo-facebook'],
+  ];
+
   protected readonly oneTimeLogin = new Task(async (email: string) => {
     if (!email) return;
     const result = await this.send('login', email);
@@ -121,7 +130,7 @@ export class SignUpComponent {
   });
 
   constructor() {
-    addIcons({ chevronBack });
+    addIcons({ chevronBack, logoApple, logoFacebook, logoGoogle });
   }
 
   /** For who reads by ear or goes by keyboard. On a phone the field itself would call up the keyboard over the rest. */
@@ -155,6 +164,13 @@ export class SignUpComponent {
       await this.navigation.navigateBack('/welcome');
     }
   }
+
+  /** With an account at Google, Apple or Facebook. */
+  protected readonly provide = new Task((provider: Provider) => {
+    const as = this.view() === 'login' ? 'login' : 'register';
+    const isNew = as === 'register';
+    return this.social.signIn(provider, as, this.remember(), isNew, isNew);
+  });
 
   /** Signs in by a phone number, once a code from it has proved whose it is. */
   protected async doPhoneValidation(

@@ -1,0 +1,123 @@
+import { Injectable } from '@angular/core';
+import { Environment } from '@common/environment';
+import { loadOutsideScript } from './outside-script';
+
+export type Provider = keyof typeof Environment.signIn;
+
+/** Who signed in at a provider, as far as it tells. */
+export interface ProviderAccount {
+  id: string;
+  email?: string;
+  givenName?: string;
+  familyName?: string;
+  imageUrl?: string;
+  /** For the server, which asks the provider whether all this is true. */
+  serverAuthCode?: string;
+  idToken?: string;
+}
+
+interface AppleAnswer {
+  authorization: { code: string; id_token: string };
+  user?: { email?: string; name?: { firstName?: string; lastName?: string } };
+}
+
+interface AppleId {
+  auth: { init(options: object): void; signIn(): Promise<AppleAnswer> };
+}
+
+const often = 200;
+
+/** Signs a person in at Google, Apple or Facebook, in a window of theirs. */
+@Injectable({ providedIn: 'root' })
+export class ProviderSignInService {
+  /**
+   * Call it straight from a tap, or the browser blocks the window. Fails with "popup_blocked", or with
+   * "not signed in" when the person closed it.
+   */
+  signIn(provider: Provider): Promise<ProviderAccount> {
+    return provider === 'apple' && Environment.signIn.apple.clientId ? this.askApple() : this.ask(provider);
+  }
+
+  private async ask(provider: Provider): Promise<ProviderAccount> {
+    const { address, clientId, scope } = Environment.signIn[provider];
+    const state = crypto.randomUUID();
+    const query = new URLSearchParams({
+      client_id: clientId || provider,
+      redirect_uri: `${location.origin}/assets/signed-in.html`,
+      response_type: provider === 'facebook' && clientId ? 'token' : 'code id_token',
+      prompt: 'select_account',
+      nonce: crypto.randomUUID(),
+      scope,
+      state,
+    });
+    const popup = open(`${address}?${query}`, 'sign-in', 'popup,width=480,height=680');
+    if (!popup) throw new Error('popup_blocked');
+    const answer = await comingBack(popup);
+    if (answer.has('error') || answer.get('state') !== state) throw new Error('not signed in');
+    const token = answer.get('id_token') ?? undefined;
+    const said = claims(token);
+    return {
+      id: said['sub'] ?? '',
+      email: said['email'],
+      givenName: said['given_name'],
+      familyName: said['family_name'],
+      imageUrl: said['picture'],
+      serverAuthCode: answer.get('code') ?? answer.get('access_token') ?? undefined,
+      idToken: token,
+    };
+  }
+
+  /** Apple names a new person only to its own script. */
+  private async askApple(): Promise<ProviderAccount> {
+    const { clientId, scope } = Environment.signIn.apple;
+    await loadOutsideScript(
+      'https://appleid.cdn-apple.com/appleauth/static/jsapi/appleid/1/en_US/appleid.auth.js',
+    );
+    const { AppleID } = globalThis as unknown as { AppleID: AppleId };
+    AppleID.auth.init({
+      clientId,
+      scope,
+      redirectURI: `${location.origin}/assets/signed-in.html`,
+      usePopup: true,
+    });
+    const { authorization, user } = await AppleID.auth.signIn();
+    return {
+      id: claims(authorization.id_token)['sub'] ?? '',
+      email: user?.email ?? claims(authorization.id_token)['email'],
+      givenName: user?.name?.firstName,
+      familyName: user?.name?.lastName,
+      serverAuthCode: authorization.code,
+      idToken: authorization.id_token,
+    };
+  }
+}
+
+/** Waits until the window is back on a page of the app, with the answer behind its address. */
+function comingBack(popup: Window): Promise<URLSearchParams> {
+  return new Promise((back, failed) => {
+    const timer = setInterval(() => {
+      const done = (end: () => void) => {
+        clearInterval(timer);
+        popup.close();
+        end();
+      };
+      if (popup.closed) return done(() => failed(new Error('not signed in')));
+      try {
+        const { origin, hash } = popup.location;
+        if (origin === location.origin && hash) done(() => back(new URLSearchParams(hash.slice(1))));
+      } catch {
+        // It is still at the provider, where nobody may look.
+      }
+    }, often);
+  });
+}
+
+/** What a token says. Only the server can tell whether it is true. */
+function claims(token = ''): Record<string, string | undefined> {
+  const [, said = ''] = token.split('.');
+  if (!said) return {};
+  const bytes = Uint8Array.from(atob(said.replace(/-/g, '+').replace(/_/g, '/')), (sign) =>
+    sign.charCodeAt(0),
+  );
+  return JSON.parse(new TextDecoder().decode(bytes));
+}

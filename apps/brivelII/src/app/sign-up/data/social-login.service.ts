@@ -1,0 +1,180 @@
+import { inject, Injectable } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { HttpService } from '@app/platform/data/http.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { PlatformService } from '@app/platform/data/platform.service';
+import {
+  type Provider,
+  type ProviderAccount,
+  ProviderSignInService,
+} from '@app/platform/data/provider-sign-in.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import type { CurrentUser } from '@common/wire/session';
+import type { SocialAnswer, SocialSignIn } from '@common/wire/sign-up';
+import { NavController } from '@ionic/angular';
+import { firstValueFrom } from 'rxjs';
+
+/** The person's choice to stay signed in, two marks for the server, and whether to go on into the app. */
+type Flags = [rememberMe: boolean, syncCm: boolean, preClub: boolean, forward?: boolean];
+
+interface AppleResult {
+  response: {
+    identityToken?: string;
+    user?: string;
+    authorizationCode?: string;
+    email?: string;
+    givenName?: string;
+    familyName?: string;
+  };
+}
+
+const paths = {
+  google: { login: '/brivel/GoogleLogin.do', register: '/brivel/GoogleRegister.do' },
+  apple: { login: '/brivel/AppleLogin.do?dec=none', register: '/brivel/AppleRegister.do' },
+  facebook: { login: '/brivel/FacebookLogin.do', register: '/brivel/FacebookRegister.do' },
+};
+
+/** Signs people in, and up, with their account at Google, Apple or Facebook. */
+@Injectable({ providedIn: 'root' })
+export class SocialLoginService {
+  private readonly alerts = inject(AlertsService);
+  private readonly http = inject(HttpService);
+  private readonly loader = inject(LoaderService);
+  private readonly navigation = inject(NavController);
+  private readonly platform = inject(PlatformService);
+  private readonly providers = inject(ProviderSignInService);
+  private readonly session = inject(UserAccountService);
+
+  /** Apple tells a person's name and address only the first time. */
+  private lastSocialLogin?: { identity: string; record: SocialSignIn };
+
+  /** From the tap on a provider's button to a person who is signed in, or nobody. */
+  async signIn(
+    provider: Provider,
+    as: 'login' | 'register',
+    ...flags: Flags
+  ): Promise<CurrentUser | undefined> {
+    const record = await this.askProvider(provider, flags);
+    return record && this.send(provider, as, record, flags);
+  }
+
+  async nativeGoogleSignIn(...flags: Flags): Promise<SocialSignIn | undefined> {
+    return this.askProvider('google', flags);
+  }
+
+  castApple({ response }: AppleResult, ...flags: Flags): SocialSignIn {
+    const identity = response.user || response.identityToken || '';
+    const known = this.lastSocialLogin?.identity === identity ? this.lastSocialLogin.record : undefined;
+    const record: SocialSignIn = {
+      ...this.flagged('apple', flags),
+      identityToken: response.identityToken || response.user,
+      authorizationCode: response.authorizationCode ?? known?.authorizationCode,
+      givenName: known?.givenName || response.givenName,
+      familyName: known?.familyName || response.familyName,
+      email: response.email || known?.email,
+      redirectUri: `${location.origin}/assets/signed-in.html`,
+    };
+    this.lastSocialLogin = { identity, record };
+    return record;
+  }
+
+  loginGoogleUser = (record: SocialSignIn, ...flags: Flags) => this.send('google', 'login', record, flags);
+  loginAppleUser = (record: SocialSignIn, ...flags: Flags) => this.send('apple', 'login', record, flags);
+  registerGoogleUser = (record: SocialSignIn, ...flags: Flags) =>
+    this.send('google', 'register', record, flags);
+  registerAppleUser = (record: SocialSignIn, ...flags: Flags) =>
+    this.send('apple', 'register', record, flags);
+
+  async genericError(error: unknown): Promise<void> {
+    const text = `${error instanceof Error ? error.message : JSON.stringify(error)}`;
+    if (text.includes('not signed in') || text.includes('popup_closed')) return;
+    const message = text.includes('popup_blocked') ? 'signUp.social.blocked' : 'signUp.social.failed';
+    const alert = await this.alerts.create({ message, buttons: ['Ok'] });
+    await alert.present();
+  }
+
+  private async askProvider(provider: Provider, flags: Flags): Promise<SocialSignIn | undefined> {
+    try {
+      const account = await this.providers.signIn(provider);
+      return provider === 'apple'
+        ? this.castApple(appleResult(account), ...flags)
+        : { ...this.flagged(provider, flags), ...recordOf(account) };
+    } catch (error) {
+      await this.genericError(error);
+      return undefined;
+    }
+  }
+
+  private async send(
+    provider: Provider,
+    as: 'login' | 'register',
+    record: SocialSignIn,
+    flags: Flags,
+    turned = false,
+  ): Promise<CurrentUser | undefined> {
+    const ask = () => firstValueFrom(this.http.postJsonContent<SocialAnswer>(paths[provider][as], record));
+    let answer: SocialAnswer;
+    try {
+      answer = await this.loader.withLoader(ask);
+    } catch {
+      await this.genericError('No answer');
+      return undefined;
+    }
+    const { user, clubs, error, result, info } = answer;
+    const isThere = typeof error === 'object' && !!error.userAccountId && !!error.email;
+    // Each of the two roads leads to the other when it is the wrong one, but only once.
+    if ((error === 'please register first' || isThere) && !turned) {
+      return this.send(provider, as === 'login' ? 'register' : 'login', record, flags, true);
+    }
+    if (error || !user?.userAccountId || !user.userHash) return undefined;
+
+    const hasNoClub = as === 'login' ? result === 'in_pending_club' || !clubs?.length : !!info;
+    if (hasNoClub) {
+      this.session.pendingUser = user;
+      await this.navigation.navigateForward('/welcome/create');
+      return undefined;
+    }
+    const [rememberMe, , , forward = true] = flags;
+    const { userAccountId, userHash } = user;
+    const details = { userAccountId, userHash, lastClubCode: '', noPushTokens: false };
+    await this.session.login(details, rememberMe, forward);
+    return user;
+  }
+
+  private flagged(type: Provider, [rememberMe, syncCm, preClub, forward = true]: Flags): SocialSignIn {
+    return { type, rememberMe, syncCm, preClub, forward, isApp: this.platform.isNative };
+  }
+}
+
+function recordOf(account: ProviderAccount): Partial<SocialSignIn> {
+  const { id, serverAuthCode, email, givenName, familyName, imageUrl, idToken } = account;
+  return {
+    identityToken: id,
+    authorizationCode: serverAuthCode,
+    email,
+    givenName,
+    familyName,
+    imageUrl,
+    authentication: { idToken },
+  };
+}
+
+function appleResult({
+  id,
+  serverAuthCode,
+  email,
+  givenName,
+  familyName,
+  idToken,
+}: ProviderAccount): AppleResult {
+  return {
+    response: {
+      identityToken: idToken,
+      user: id,
+      authorizationCode: serverAuthCode,
+      email,
+      givenName,
+      familyName,
+    },
+  };
+}

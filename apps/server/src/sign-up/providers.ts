@@ -1,0 +1,113 @@
+import type { SocialAnswer, SocialSignIn } from '@common/wire/sign-up';
+import { File, insist, type PathRequest, type Paths } from '../handlers';
+import { areaState, type World } from '../world';
+import { register, registered } from './accounts';
+
+/** A person as Google, Apple or Facebook knows them. */
+interface Identity {
+  provider: string;
+  id: string;
+  email: string;
+  givenName: string;
+  familyName: string;
+}
+
+const identitiesOf = areaState(() => ({
+  /** By the code that the provider gave the app. */
+  proven: new Map<string, Identity>(),
+  /** The account of an identity, by provider and id. */
+  linked: new Map<string, number>(),
+}));
+
+const names: Record<string, string> = { google: 'Google', apple: 'Apple', facebook: 'Facebook' };
+
+/** Signing in with an account elsewhere, and the page on which the local server plays that elsewhere. */
+export function providerPaths(world: World): Paths {
+  const identities = identitiesOf(world);
+
+  const answer =
+    (as: 'login' | 'register') =>
+    (request: PathRequest): SocialAnswer => {
+      const { type, authorizationCode = '' } = request.fields as unknown as SocialSignIn;
+      // What the app says of the person counts for nothing; the provider's word does.
+      const identity = identities.proven.get(authorizationCode);
+      insist(identity?.provider === type, 'The provider does not know this person');
+      const link = `${identity.provider} ${identity.id}`;
+      const known = world.accounts.get(identities.linked.get(link) ?? 0) ?? registered(world, identity.email);
+
+      if (as === 'login' && !known) return { error: 'please register first' };
+      if (as === 'register' && known) {
+        return { error: { userAccountId: known.userAccountId, email: known.email } };
+      }
+      const account = known ?? register(world, identity.email);
+      account.firstName ||= identity.givenName;
+      account.lastName ||= identity.familyName;
+      identities.linked.set(link, account.userAccountId);
+      const user = { ...account, userHash: world.userHash(account.userAccountId) };
+      const clubs = world.clubsOf(account.userAccountId);
+      if (as === 'login') return { user, clubs, ...(!clubs.length && { result: 'in_pending_club' }) };
+      return { user, ...(!clubs.length && { info: 'New user to pending club' }) };
+    };
+
+  return {
+    'POST /brivel/GoogleLogin.do': answer('login'),
+    'POST /brivel/GoogleRegister.do': answer('register'),
+    'POST /brivel/AppleLogin.do': answer('login'),
+    'POST /brivel/AppleRegister.do': answer('register'),
+    'POST /brivel/FacebookLogin.do': answer('login'),
+    'POST /brivel/FacebookRegister.do': answer('register'),
+
+    'GET /outside/sign-in': ({ query, origin }) => {
+      const provider = query.get('client_id') ?? '';
+      insist(names[provider], 'Nobody of that name signs people in');
+      const state = query.get('state') ?? '';
+      const link = (fields: Record<string, string>, text: string) =>
+        `<li class="card"><a href="${origin}/assets/signed-in.html#${escaped(String(new URLSearchParams({ ...fields, state })))}">${escaped(text)}</a></li>`;
+      const people = ['Noor Haddad', 'Wren Ito', 'Gwen Price'].flatMap((name) => {
+        const known = [...world.accounts.values()].find((one) => `${one.firstName} ${one.lastName}` === name);
+        return known ? [{ email: known.email, givenName: known.firstName, familyName: known.lastName }] : [];
+      });
+      const stranger = { email: `sam.${provider}@people.example`, givenName: 'Sam', familyName: 'Newcomer' };
+      const rows = [...people, stranger].map((person) => {
+        const identity = { ...person, provider, id: `${provider}-${person.email}` };
+        const code = crypto.randomUUID();
+        identities.proven.set(code, identity);
+        return link(
+          { code, id_token: token(identity) },
+          `${person.givenName} ${person.familyName}, ${person.email}`,
+        );
+      });
+      return new File(
+        'text/html',
+        `<!doctype html>
+<html lang="en">
+  <head>
+    <meta charset="utf-8" />
+    <meta name="viewport" content="width=device-width" />
+    <title>${names[provider]}</title>
+    <link rel="icon" href="data:," />
+    <link rel="stylesheet" href="/outbox/look/tokens.css" />
+    <link rel="stylesheet" href="/outbox/look/parts.css" />
+    <link rel="stylesheet" href="/outbox/page.css" />
+  </head>
+  <body>
+    <header>
+      <h1>${names[provider]}</h1>
+      <p>The local server stands in for ${names[provider]}. Who are you?</p>
+    </header>
+    <main><ol>${rows.join('')}${link({ error: 'access_denied' }, 'Cancel')}</ol></main>
+  </body>
+</html>`,
+      );
+    },
+  };
+}
+
+function token({ id, email, givenName, familyName }: Identity): string {
+  const claims = { sub: id, email, given_name: givenName, family_name: familyName };
+  return `local.${Buffer.from(JSON.stringify(claims)).toString('base64url')}.unsigned`;
+}
+
+function escaped(text: string): string {
+  return text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`);
+}

@@ -1,0 +1,30 @@
+import type { Page } from '@playwright/test';
+import { expect, test } from '../journey';
+
+test('a member signs in with Google', async ({ page }) => {
+  await page.goto('/welcome');
+  await page.getByRole('button', { name: 'Log in' }).first().click();
+  await choose(page, 'Google', 'Cancel');
+  await expect(page.getByRole('heading', { name: 'Login' })).toBeVisible();
+  await choose(page, 'Google', 'Noor Haddad');
+  await expect(page).toHaveURL(/\/app\//);
+});
+
+test('a newcomer with an Apple account goes on to a club, and is not somebody else the next time', async ({
+  page,
+}) => {
+  await page.goto('/welcome');
+  await page.getByRole('button', { name: 'Log in' }).first().click();
+  await choose(page, 'Apple', 'Sam Newcomer');
+  await expect(page).toHaveURL(/\/welcome\/create$/);
+
+  await page.goBack();
+  await choose(page, 'Apple', 'Wren Ito');
+  await expect(page).toHaveURL(/\/app\//);
+});
+
+async function choose(page: Page, provider: string, person: string) {
+  const popup = page.waitForEvent('popup');
+  await page.getByRole('button', { name: `Sign in with ${provider}` }).click();
+  await (await popup).getByRole('link', { name: person }).click();
+}
