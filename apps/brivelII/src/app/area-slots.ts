@@ -25,6 +25,8 @@ export interface HomeSlots {
   events?: Panel;
   /** Rows and cards for who they concern: a form that is due, an offer to invite more members. */
   prompts?: Panel[];
+  /** Shares the way into the club; shown to administrators while hardly anybody is there. */
+  invite?: Panel;
   newsfeed?: Panel;
   /** The club's own page, which stands beside all that on a wide window. */
   club?: Panel;

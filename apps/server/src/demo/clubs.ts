@@ -38,6 +38,7 @@ export function seedClubs(world: World): void {
   join(world, tern.club, cast.laila, [teams[3], 'Player']).guardianIds = [cast.noor.userAccountId];
   filler.fill(tern.club, 95);
 
+  hollowood.createdDateTimestamp = at(-2);
   join(world, hollowood.club, cast.gwen).administrator = true;
 
   const years = ['Year 7', 'Year 8', 'Year 9'].map((name) =>

@@ -1,5 +1,5 @@
 import { NgComponentOutlet } from '@angular/common';
-import { Component, inject, input, signal, type Type } from '@angular/core';
+import { Component, computed, inject, input, signal, type Type } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AREA_SLOTS, type Panel } from '@app/area-slots';
 import { MobileHeaderComponent } from '@app/shared/components/mobile-header.component';
@@ -18,8 +18,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { DashboardService } from '../data/dashboard.service';
 import { FamilyService } from '../data/family.service';
+import { FirstStepsService } from '../data/first-steps.service';
 import { ChangeClubButtonComponent } from './change-club-button.component';
 import { NoTeamsConnectedComponent } from './no-teams-connected.component';
+import { WelcomeCardComponent } from './welcome-card.component';
 
 /** What is next for a person and their family, what asks for them, and the club's news. */
 @Component({
@@ -37,6 +39,7 @@ import { NoTeamsConnectedComponent } from './no-teams-connected.component';
     NoTeamsConnectedComponent,
     TranslatePipe,
     UserImageComponent,
+    WelcomeCardComponent,
   ],
   templateUrl: './dashboard.component.html',
   host: { class: 'ion-page' },
@@ -56,6 +59,10 @@ export class DashboardComponent {
   protected readonly dependantsInWaitingRoom = toSignal(this.family.inWaitingRoom, { initialValue: [] });
   protected readonly events = this.load(this.slots.flatMap(({ events }) => events ?? []));
   protected readonly prompts = this.load(this.slots.flatMap(({ prompts }) => prompts ?? []));
+  private readonly invitation = this.load(this.slots.flatMap(({ invite }) => invite ?? []));
+  private readonly prompted = toSignal(inject(FirstStepsService).steps);
+  protected readonly isNewClub = computed(() => !!this.prompted()?.isNewClub);
+  protected readonly invite = computed(() => (this.prompted()?.invite ? this.invitation() : []));
   protected readonly newsfeed = this.load(this.slots.flatMap(({ newsfeed }) => newsfeed ?? []));
 
   protected async doRefresh({ target }: RefresherCustomEvent): Promise<void> {

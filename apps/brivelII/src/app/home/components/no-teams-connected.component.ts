@@ -1,4 +1,5 @@
 import { Component, computed, inject, input } from '@angular/core';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { IonButton, IonCard, NavController } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { clubText } from '../data/club-text';
@@ -6,11 +7,11 @@ import { clubText } from '../data/club-text';
 /** For a member whom nobody has put into a team yet. The club may have a text of its own for them. */
 @Component({
   selector: 'app-no-teams-connected',
-  imports: [IonButton, IonCard, TranslatePipe],
+  imports: [IonButton, IonCard, SafePipe, TranslatePipe],
   template: `
     <ion-card class="empty" [style]="own()?.style">
       @if (own(); as own) {
-        <div [innerHTML]="own.markup"></div>
+        <div [innerHTML]="own.markup | safe: 'html'"></div>
       } @else {
         <h2>{{ 'home.noTeamsConnected.title' | translate }}</h2>
         <p>{{ 'home.noTeamsConnected.text' | translate }}</p>

@@ -1,6 +1,7 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { Router } from '@angular/router';
 import { AREA_SLOTS, type RegistrationDesk } from '@app/area-slots';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -21,6 +22,7 @@ import { membersToAsk, withoutAnswer } from './season-opt-in';
 export class HomeChecksService {
   private readonly account = inject(UserAccountService);
   private readonly actions = inject(UserActionService);
+  private readonly book = inject(AddressBookService);
   private readonly family = inject(FamilyService);
   private readonly injector = inject(Injector);
   private readonly isNative = inject(PlatformService).isNative;
@@ -94,7 +96,11 @@ export class HomeChecksService {
   /** With another question on the screen it waits for the next time. */
   async checkSeason(currentUser: CurrentUser, currentClub: ClubRecord): Promise<void> {
     if ((currentClub.requireOptInSeasonId ?? 0) <= 0) return;
-    const people = await firstValueFrom(this.family.people);
+    const known = await firstValueFrom(this.family.people);
+    if (!withoutAnswer(known, currentClub).length) return;
+    // They may have answered on another device, or just before this start.
+    const fresh = await Promise.all(known.map((one) => this.book.getMissingContact(one.userAccountId, true)));
+    const people = fresh.flat();
     if (!withoutAnswer(people, currentClub).length) return;
     const { clubSeasons } = await this.wss.request('getAllClubSeasons', {});
     const season = clubSeasons.find(({ clubSeasonId }) => clubSeasonId === currentClub.requireOptInSeasonId);

@@ -1,0 +1,47 @@
+import type { ContactAddress, ContactLabel } from '@common/wire/contacts';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { expect, it } from 'vitest';
+import { clubText } from './club-text';
+import { type Person, waitsInRoom, withoutTeam } from './family.service';
+import { answerFields, membersToAsk, withoutAnswer } from './season-opt-in';
+
+const club = { requireOptInSeasonId: 7, registrationSettings: { waitingRoom: true } } as ClubRecord;
+const person = (firstName: string, address: Partial<ContactAddress>) => ({ firstName, address }) as Person;
+const names = (people: Person[]) => people.map(({ firstName }) => firstName).join();
+
+it('asks about the season whoever has given no answer, and nobody who still waits', () => {
+  const family = [
+    person('in', { requireOptInSeasonId: 7 }),
+    person('out', { requireOptInSeasonId: 0, optedOutSeasonId: 7 }),
+    person('last year', { requireOptInSeasonId: 6 }),
+    person('waiting', { waitingData: {}, acceptedById: 0 }),
+    person('accepted', { waitingData: {}, acceptedById: 3 }),
+    person('declined', { waitingData: { declinedById: 3 }, acceptedById: 0 }),
+  ];
+  expect(names(withoutAnswer(family, club))).toBe('last year,accepted');
+  expect(names(membersToAsk(family, club))).toBe('in,out,last year,accepted');
+  expect(withoutAnswer(family, { ...club, requireOptInSeasonId: 0 })).toEqual([]);
+  expect(names(family.filter((one) => waitsInRoom(one, club)))).toBe('waiting');
+  expect(answerFields('out', 7)).toEqual({ requireOptInSeasonId: 0, optedOutSeasonId: 7 });
+});
+
+it('greets who is on no team, in the words of their group', () => {
+  const label = (contactLabelId: number, displayTeam: boolean, customHtml = '') =>
+    ({ contactLabelId, displayTeam, customHtml, deletedDate: -1 }) as ContactLabel;
+  const labels = [label(1, true), label(2, false, '<b>Soon</b>')];
+  const on = (contactLabelId: number) =>
+    ({ address: {}, addressLabels: [{ contactLabelId, deletedTimestamp: -1 }] }) as unknown as CurrentUser;
+
+  expect(withoutTeam(on(1), labels)).toBeUndefined();
+  expect(withoutTeam(on(2), labels)).toEqual({ text: '<b>Soon</b>' });
+  expect(withoutTeam(on(3), labels)).toEqual({ text: '' });
+  expect(withoutTeam(on(3), [label(2, false)])).toBeUndefined();
+  expect(withoutTeam({ ...on(3), voucherAdministrator: true }, labels)).toBeUndefined();
+});
+
+it('lets a club colour its own text, but not lay it over the app', () => {
+  const text = '<div style="color: red; position: fixed; inset: 0"><b onclick="x()">Soon</b></div>';
+  expect(clubText(text)).toEqual({ markup: '<b>Soon</b>', style: 'color: red;' });
+  expect(clubText('Soon')).toEqual({ markup: 'Soon', style: '' });
+  expect(clubText('  ')).toBeUndefined();
+});

@@ -1,0 +1,30 @@
+import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ClubService } from '@app/session/data/club.service';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import { combineLatest, map, type Observable } from 'rxjs';
+
+/** In a club with fewer members, its administrators are offered to invite more. */
+const HARDLY_ANYBODY = 5;
+const TWO_WEEKS = 14 * 24 * 3_600_000;
+
+/** What helps an administrator while a club is young or empty. */
+@Injectable({ providedIn: 'root' })
+export class FirstStepsService {
+  private readonly book = inject(AddressBookService);
+
+  /** Who dismisses the invitation records the action "dismissedInviteMorePrompt", and never sees it again. */
+  readonly steps: Observable<{ isNewClub: boolean; invite: boolean }> = combineLatest([
+    inject(IsVoucherAdminService).currentUserIsAdmin,
+    inject(ClubService).currentClub,
+    this.book.full2022AddressBookReady,
+    this.book.watchViewAddressBook(),
+    inject(UserActionService).hasAction('dismissedInviteMorePrompt'),
+  ]).pipe(
+    map(([isAdmin, { createdDateTimestamp }, ready, members, dismissed]) => ({
+      isNewClub: isAdmin && Date.now() - createdDateTimestamp < TWO_WEEKS,
+      invite: isAdmin && ready && !!members?.length && members.length < HARDLY_ANYBODY && dismissed === false,
+    })),
+  );
+}
