@@ -15,6 +15,8 @@ import { StandardHeaderComponent } from '../components/standard-header.component
 import { UserImageComponent } from '../components/user-image.component';
 import { VimblyHeaderComponent } from '../components/vimbly-header.component';
 import type { Person } from '../data/person';
+import { GeneralModalService } from '../data/general-modal.service';
+import { MoreInfoService } from '../data/more-info.service';
 import { ProgressService } from '../data/progress.service';
 import { ShareToService } from '../data/share-to.service';
 import { ModalService, panel } from '../modal.service';
@@ -49,6 +51,8 @@ export class PiecesPage {
   private readonly modals = inject(ModalService);
   private readonly progress = inject(ProgressService);
   private readonly application = inject(ApplicationRef);
+  private readonly general = inject(GeneralModalService);
+  private readonly info = inject(MoreInfoService);
   private readonly shareTo = inject(ShareToService);
   private readonly toast = inject(ToastService);
 
@@ -76,7 +80,7 @@ export class PiecesPage {
   ].map((checkedMembership, at) => ({ ...(this.people[at] as Person), checkedMembership }));
 
   /** What lies over a page, by the name of its picture. */
-  protected readonly opens: Record<string, () => unknown> = {
+  protected readonly opens: Record<string, (event: Event) => unknown> = {
     toast: () => this.toast.presentToast('Jó <Baptista> is in the team', 'Saved'),
     'toast-with-options': () => this.toast.presentToastWithOptions('The fee of Íñigo is paid'),
     confirm: () =>
@@ -90,6 +94,12 @@ export class PiecesPage {
       await new Promise((there) => setTimeout(there, 300));
       document.querySelector<HTMLElement>('ion-modal ion-searchbar')?.click();
     },
+    'more-info': (event) =>
+      this.info.moreInfo(event, {
+        heading: 'Match fee',
+        message: 'Players pay it <strong>after</strong> they were picked.',
+      }),
+    'site-tutorial': () => this.general.openSiteSettingsTutorial('SITE_SETTINGS'),
     'image-preview': () =>
       this.modals.open(
         imagePreview,
