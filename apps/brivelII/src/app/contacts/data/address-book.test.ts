@@ -126,6 +126,20 @@ it('brings and takes what a member may see along with their rights', async () =>
   expect(await device.store.getCollectionRowPk(StoreCollection.CONTACTS, jo)).toMatchObject({ email: '' });
 });
 
+it('gives who waited the whole club once they are let in', async () => {
+  const device = await signIn('Priyanka Venkataraghavan');
+  const book = await open(device);
+  expect(book.getViewAddressBook()).toHaveLength(1);
+
+  const { place } = member(device.world, 'Priyanka Venkataraghavan');
+  delete place.waiting;
+  const [own] = book.getViewAddressBook() as [Contact];
+  const contact = { ...own, address: { ...own.address, acceptedById: 7 } };
+  device.world.push('acceptedUser', 'saltmarsh', { contact }, [device.userAccountId]);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(book.getViewAddressBook().length).toBeGreaterThan(100);
+});
+
 it('merges what arrives one by one together, the latest of each', async () => {
   const device = await signIn('Noor Haddad');
   const book = await open(device);

@@ -5,7 +5,14 @@ import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
-import { isCurrent, isDeletedMember, managerLabelIds, relativeIds, withoutDetails } from '@common/members';
+import {
+  isCurrent,
+  isDeletedMember,
+  isWaiting,
+  managerLabelIds,
+  relativeIds,
+  withoutDetails,
+} from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { Subject } from 'rxjs';
@@ -231,5 +238,5 @@ function family(viewer: Contact | CurrentUser): Set<number> {
 function rightsOf(viewer: Contact | CurrentUser): string {
   const all = viewer.voucherAdministrator && !viewer.address?.clubAccesses?.access?.noUserDetails;
   const managed = [...managerLabelIds(viewer.addressLabels)].sort();
-  return JSON.stringify([!!all, managed, [...family(viewer)].sort()]);
+  return JSON.stringify([isWaiting(viewer), !!all, managed, [...family(viewer)].sort()]);
 }
