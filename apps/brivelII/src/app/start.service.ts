@@ -6,6 +6,7 @@ import { combineLatest, distinctUntilChanged, filter, switchMap, take } from 'rx
 import { AREA_SLOTS, type Job } from './area-slots';
 import { AppNameService } from './platform/data/app-name.service';
 import { LanguageService } from './platform/data/language.service';
+import { PlatformService } from './platform/data/platform.service';
 import { SeoService } from './platform/data/seo.service';
 import { SUPPORT_CLUB } from './session/data/club.service';
 import { pendingPath } from './session/data/pending-path';
@@ -18,6 +19,7 @@ export class StartService {
   private readonly injector = inject(Injector);
   private readonly language = inject(LanguageService);
   private readonly navigation = inject(NavController);
+  private readonly platform = inject(PlatformService);
   private readonly router = inject(Router);
   private readonly seo = inject(SeoService);
   private readonly slots = inject(AREA_SLOTS);
@@ -30,6 +32,7 @@ export class StartService {
   constructor() {
     effect(() => this.showTitle());
     removeSplash();
+    if (this.platform.isNative) void this.run(() => this.startDevice());
     this.openPendingPath();
     for (const { start } of this.slots) void this.run(start);
     this.followSignIns();
@@ -43,6 +46,15 @@ export class StartService {
     this.seo
       .setTitle([this.isVimbly ? 'Vimbly' : text('siteTitle')])
       .setDescription(this.isVimbly ? 'Or die trying' : text('siteDescription'));
+  }
+
+  private async startDevice(): Promise<void> {
+    const { StatusBar } = await import('@capacitor/status-bar');
+    await StatusBar.show();
+    if (!this.isVimbly) return;
+    // Its shell keeps the splash until the app has its texts, which is now.
+    const { SplashScreen } = await import('@capacitor/splash-screen');
+    await SplashScreen.hide({ fadeOutDuration: 500 });
   }
 
   /** A link may ask for a page, or the last start ended at an address that led nowhere. */
