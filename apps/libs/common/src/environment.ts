@@ -76,6 +76,9 @@ export const Environment = {
     facebook: { clientId: '', address: `${origin}/outside/sign-in`, scope: 'email,public_profile' },
   },
 
+  /** Properties of the web analytics: for people's devices, and for trying out. */
+  analyticsId: '',
+  analyticsTestId: '',
   getAddressApiKey: '',
   googleMapsApiKey: '',
   /** For the score-based check that a person acts. */
