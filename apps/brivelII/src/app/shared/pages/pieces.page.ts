@@ -6,8 +6,9 @@ import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import type { Contact } from '@common/wire/contacts';
-import { IonButton, IonContent, IonHeader } from '@ionic/angular';
+import { IonButton, IonContent, IonHeader, IonList } from '@ionic/angular';
 import { ColorPickerComponent } from '../components/color-picker.component';
+import { ContactRowComponent } from '../components/contact-row.component';
 import { DateInputComponent } from '../components/date-input.component';
 import { NumberInputComponent } from '../components/number-input.component';
 import { RoleChooserComponent } from '../components/role-chooser.component';
@@ -32,6 +33,7 @@ const person = (userAccountId: number, name: string, more: Partial<Person> = {})
   selector: 'app-pieces',
   imports: [
     ColorPickerComponent,
+    ContactRowComponent,
     DateInputComponent,
     FormsModule,
     NumberInputComponent,
@@ -39,6 +41,7 @@ const person = (userAccountId: number, name: string, more: Partial<Person> = {})
     IonButton,
     IonContent,
     IonHeader,
+    IonList,
     StandardHeaderComponent,
     UserImageComponent,
     VimblyHeaderComponent,
@@ -68,6 +71,11 @@ export class PiecesPage {
     person(21, 'Bo Svensson'),
     person(24, 'Ann Lee'),
   ];
+  protected readonly members = [
+    { teams: 'Women’s 1sts' },
+    { teams: 'Under 12 Otters', address: { waitingData: {} } },
+    { teams: 'Men’s 1sts, Veterans' },
+  ].map((more, at) => ({ ...this.people[at + 1], ...more })) as unknown as Contact[];
   protected readonly roles = ['Player', 'Coach', 'Guardian'].map((name) => ({
     name,
     initial: name.charAt(0),
