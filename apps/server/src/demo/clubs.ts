@@ -11,6 +11,7 @@ export function seedClubs(world: World): void {
   const hollowood = addClub(world, 'hollowood', 'Hollowood Harriers', ['#f26a21', '#0b0c0f']);
   const brannocs = addClub(world, 'brannocs', 'St Brannoc’s School', ['#2d4a7c', '#ffffff']);
 
+  saltmarsh.registrationSettings = { waitingRoom: true };
   const cast = addCast(world, saltmarsh.club);
   const filler = new Filler(world);
   filler.fill(saltmarsh.club, world.size === 'big' ? 5000 : 130);

@@ -1,11 +1,13 @@
 import { NgComponentOutlet } from '@angular/common';
 import { Component, computed, inject, input, signal, type Type } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { Router } from '@angular/router';
 import { AREA_SLOTS, type Panel } from '@app/area-slots';
 import { MobileHeaderComponent } from '@app/shared/components/mobile-header.component';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import {
   IonContent,
+  IonIcon,
   IonItem,
   IonLabel,
   IonList,
@@ -16,9 +18,12 @@ import {
 } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { addIcons } from 'ionicons';
+import { documentTextOutline } from 'ionicons/icons';
 import { DashboardService } from '../data/dashboard.service';
 import { FamilyService } from '../data/family.service';
 import { FirstStepsService } from '../data/first-steps.service';
+import { RegistrationDeskService } from '../data/registration-desk.service';
 import { ChangeClubButtonComponent } from './change-club-button.component';
 import { NoTeamsConnectedComponent } from './no-teams-connected.component';
 import { WelcomeCardComponent } from './welcome-card.component';
@@ -29,6 +34,7 @@ import { WelcomeCardComponent } from './welcome-card.component';
   imports: [
     ChangeClubButtonComponent,
     IonContent,
+    IonIcon,
     IonItem,
     IonLabel,
     IonList,
@@ -48,6 +54,7 @@ export class DashboardComponent {
   private readonly dashboard = inject(DashboardService);
   private readonly navigation = inject(NavController);
   private readonly family = inject(FamilyService);
+  private readonly registration = inject(RegistrationDeskService);
   private readonly slots = inject(AREA_SLOTS).flatMap(({ home }) => home ?? []);
 
   readonly currentClub = input.required<ClubRecord>();
@@ -55,6 +62,8 @@ export class DashboardComponent {
   /** Opens with the club's band: on a phone, where no strip says the club's name. */
   readonly showHeader = input(false);
 
+  protected readonly registrationFormDue = toSignal(this.registration.formDue, { initialValue: false });
+  protected readonly hasWaitingRoom = inject(Router).config.some(({ path }) => path?.startsWith('club'));
   protected readonly noTeams = toSignal(this.family.noTeams);
   protected readonly dependantsInWaitingRoom = toSignal(this.family.inWaitingRoom, { initialValue: [] });
   protected readonly events = this.load(this.slots.flatMap(({ events }) => events ?? []));
@@ -65,14 +74,22 @@ export class DashboardComponent {
   protected readonly invite = computed(() => (this.prompted()?.invite ? this.invitation() : []));
   protected readonly newsfeed = this.load(this.slots.flatMap(({ newsfeed }) => newsfeed ?? []));
 
+  constructor() {
+    addIcons({ documentTextOutline });
+  }
+
   protected async doRefresh({ target }: RefresherCustomEvent): Promise<void> {
     // Who pulled sees within a second that it was felt; the parts show by themselves when they have more.
     setTimeout(() => void target.complete(), 1000);
     await this.dashboard.refresh();
   }
 
+  protected async openRegistrationForm(): Promise<void> {
+    await this.registration.openRegistrationForm();
+  }
+
   protected async goToWaitingRoom(): Promise<void> {
-    await this.navigation.navigateRoot('/club/waiting');
+    if (this.hasWaitingRoom) await this.navigation.navigateRoot('/club/waiting');
   }
 
   private load(panels: Panel[]) {

@@ -1,6 +1,6 @@
-import { inject, Injectable, Injector } from '@angular/core';
+import { inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
-import { AREA_SLOTS, type RegistrationDesk } from '@app/area-slots';
+import type { RegistrationDesk } from '@app/area-slots';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -15,6 +15,7 @@ import { ModalController } from '@ionic/angular';
 import { firstValueFrom } from 'rxjs';
 import { seasonOptIn } from '../home.screens';
 import { FamilyService } from './family.service';
+import { RegistrationDeskService } from './registration-desk.service';
 import { membersToAsk, withoutAnswer } from './season-opt-in';
 
 /** What home has to settle with a person who enters a club. One question at a time, and each once while home stands. */
@@ -24,12 +25,11 @@ export class HomeChecksService {
   private readonly actions = inject(UserActionService);
   private readonly book = inject(AddressBookService);
   private readonly family = inject(FamilyService);
-  private readonly injector = inject(Injector);
   private readonly isNative = inject(PlatformService).isNative;
   private readonly modals = inject(ModalService);
   private readonly overlays = inject(ModalController);
   private readonly router = inject(Router);
-  private readonly slots = inject(AREA_SLOTS);
+  private readonly registration = inject(RegistrationDeskService);
   private readonly toast = inject(ToastService);
   private readonly wss = inject(WebsocketService);
 
@@ -60,7 +60,7 @@ export class HomeChecksService {
     if (didReload) return this.account.updateContactIsMe(user, false, true);
 
     if (this.isNative) this.actions.record('phoneVerified');
-    const desk = await this.slots.find(({ registration }) => registration)?.registration?.(this.injector);
+    const desk = await this.registration.desk();
     if (desk && !(await desk.checkForPrivacy(club))) return;
     if (this.onWelcome()) {
       this.haveCalledCheckedProfile = false;

@@ -1,4 +1,5 @@
 import { Component, computed, input, linkedSignal } from '@angular/core';
+import { mediaAddress } from '@app/platform/data/addresses';
 import type { ClubRecord } from '@common/wire/session';
 
 /** A club's logo as it is, or the club's initials while it has none. Nothing for a club that hides its logo. */
@@ -19,8 +20,13 @@ import type { ClubRecord } from '@common/wire/session';
 export class ClubCrestComponent {
   readonly club = input.required<Pick<ClubRecord, 'title'> & Partial<Pick<ClubRecord, 'branding'>>>();
 
-  protected readonly address = linkedSignal(() => this.club().branding?.logo ?? '');
-  protected readonly shown = computed(() => this.club().branding?.showLogo !== false);
+  protected readonly address = linkedSignal(() => {
+    const logo = this.club().branding?.logo;
+    return logo ? mediaAddress(logo) : '';
+  });
+  protected readonly shown = computed(
+    () => this.club().branding?.showLogo !== false && !!(this.address() || this.initials()),
+  );
   protected readonly shape = computed(() => `${this.club().branding?.logoShape ?? 'own'}Shape`);
   protected readonly initials = computed(() =>
     this.club()
