@@ -49,7 +49,7 @@ function contentPolicy(watch: boolean) {
   return [
     "default-src 'self'",
     "style-src 'self' 'unsafe-inline'",
-    "img-src 'self' data: blob:",
+    `img-src 'self' data: blob:${outside('images')}`,
     "media-src 'self' blob:",
     `connect-src 'self' blob:${outside('requests')}`,
     `frame-src 'self'${outside('frames')}`,

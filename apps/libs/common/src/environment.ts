@@ -42,6 +42,10 @@ export const Environment = {
   youtubePlayer: 'https://www.youtube-nocookie.com/embed',
   /** Finds places and countries on the map, Google's in production. */
   mapsHost: `${origin}/outside`,
+  /** Serves Google's maps library; the key has to allow it. */
+  mapsLibrary: 'https://maps.googleapis.com/maps/api/js',
+  /** Draws a map of a place that is known by its address only. */
+  staticMaps: 'https://maps.googleapis.com/maps/api/staticmap',
   /** Proves phone numbers, Google's identity service in production. */
   identityHost: `${origin}/outside/identity`,
   /** The only page that may be handed a sign-in for the web shop. */
@@ -54,6 +58,15 @@ export const Environment = {
     UserFeedback: '5hnJsdtIK86-ebsg0LtXNInsUYHxIzK8Co6I6I1lpOSK',
     BrivelNewClubCreated: '93LuIEw02GDD4i_C2i6x5A6JGO1LK0FI7R0zNeS0n6KJ',
     BrivelClubStructureError: '3TJ7GgOzvxWQLT9iWtzM3n2Dtw9OTeVbX3FHtOnUYXqV',
+  },
+
+  /** The match that a new manager finds in the calendar. Its venues are addresses that the server keeps. */
+  demoFixture: {
+    europeanVenue: { addressId: 1, addressBookId: 1, venueName: 'Home ground' },
+    pacificVenue: { addressId: 2, addressBookId: 1, venueName: 'Home ground' },
+    otherVenue: { addressId: 3, addressBookId: 1, venueName: 'Home ground' },
+    europeanMeetLocation: 'The clubhouse',
+    imageUrl: '',
   },
 
   /** Hides the ids of members and clubs in published pages: 16 bytes as Base64. */

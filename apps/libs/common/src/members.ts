@@ -66,6 +66,32 @@ export function managesAny(
   return false;
 }
 
+type LabelMember = Partial<Pick<Contact, 'voucherAdministrator'>> & { addressLabels?: AddressLabel[] };
+
+/** Whether a member manages one of these live labels. Who is on a management group manages socials, too. */
+export function isLabelManager(
+  { voucherAdministrator, addressLabels }: LabelMember,
+  contactLabelIds: readonly number[],
+  labels: ReadonlyMap<number, ContactLabel>,
+  eventType?: string,
+): boolean {
+  if (voucherAdministrator) return true;
+  if (!addressLabels?.length) return false;
+  const asked = contactLabelIds.filter((id) => {
+    const label = labels.get(id);
+    return label && isLive(label);
+  });
+  if (managesAny(managerLabelIds(addressLabels), asked, labels)) return true;
+  return (
+    eventType === 'Social' &&
+    addressLabels.some((place) => {
+      const label = labels.get(place.contactLabelId);
+      const active = isLive(place) && (place.clubRole.isPlayer || place.clubRole.isManager);
+      return active && label?.displayManagement && isLive(label) && isCurrent(label);
+    })
+  );
+}
+
 /** In whole years, today or on the club's day that decides who is a junior. */
 export function ageOf(dob: string | null | undefined, cutOffDate = 0): Age {
   const [, day, month, year] = dob?.match(/^(\d{1,2})\/(\d{1,2})\/(\d{4})$/)?.map(Number) ?? [];

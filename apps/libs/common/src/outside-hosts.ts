@@ -4,6 +4,7 @@ interface Hosts {
   scripts?: string[];
   frames?: string[];
   requests?: string[];
+  images?: string[];
 }
 
 /** What an outside service needs, once the setting beside it is there. */
@@ -18,7 +19,14 @@ const services = (): [setting: unknown, hosts: Hosts][] => [
   [Environment.vimeoPlayer, { frames: ['https://player.vimeo.com'] }],
   [Environment.youtubePlayer, { frames: ['https://www.youtube-nocookie.com'] }],
   [Environment.signIn.apple.clientId, { scripts: ['https://appleid.cdn-apple.com'] }],
-  [Environment.googleMapsApiKey, { requests: [new URL(Environment.mapsHost).origin] }],
+  [
+    Environment.googleMapsApiKey,
+    {
+      scripts: ['https://maps.googleapis.com'],
+      images: ['https://maps.googleapis.com', 'https://maps.gstatic.com'],
+      requests: [new URL(Environment.mapsHost).origin, 'https://maps.googleapis.com'],
+    },
+  ],
   [Environment.pushMessagingConfig.apiKey, { requests: [new URL(Environment.identityHost).origin] }],
 ];
 

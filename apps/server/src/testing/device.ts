@@ -60,6 +60,8 @@ export async function signIn(name: string, { world = new World(), store }: Optio
     logout: vi.fn(),
   };
   const connection = {
+    uuid: 'this device',
+    persistedQueue: new BehaviorSubject([]),
     request: async (method: string, fields: object) => {
       const { club: code } = clubs.getCurrentClub();
       const envelope = { method, club: code, metadata: { uuid: crypto.randomUUID() } };

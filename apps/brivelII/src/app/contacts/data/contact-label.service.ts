@@ -2,6 +2,7 @@ import { Injectable } from '@angular/core';
 import {
   countsAsActive,
   isCurrent,
+  isLabelManager,
   isLive,
   isWaiting,
   labelsById,
@@ -88,22 +89,9 @@ export class ContactLabelService extends ContactLabels {
     member: Member | undefined,
     eventType?: string,
   ): boolean {
-    if (member?.voucherAdministrator) return true;
-    if (!addressLabels?.length) return false;
-    const byId = labelsById(this.known);
-    const asked = contactLabelIds.filter((id) => {
-      const label = byId.get(id);
-      return label && isLive(label);
-    });
-    if (managesAny(managerLabelIds(addressLabels), asked, byId)) return true;
-    return (
-      eventType === 'Social' &&
-      addressLabels.some(({ contactLabelId, clubRole, deletedTimestamp }) => {
-        const label = byId.get(contactLabelId);
-        const active = deletedTimestamp === -1 && (clubRole.isPlayer || clubRole.isManager);
-        return active && label?.displayManagement && isLive(label) && isCurrent(label);
-      })
-    );
+    const { voucherAdministrator } = member ?? {};
+    const labels = labelsById(this.known);
+    return isLabelManager({ voucherAdministrator, addressLabels }, contactLabelIds, labels, eventType);
   }
 
   /**

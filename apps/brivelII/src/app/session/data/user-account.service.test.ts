@@ -165,7 +165,7 @@ it('never puts the rows of one club into the database of another', async () => {
   let milliseconds = 7;
   server.delay = () => (milliseconds = (milliseconds * 31) % 97);
   const sync = async () => {
-    const { eventFixtures } = await socket.request('syncEvents', {});
+    const { eventFixtures } = await socket.request('syncEvents', { syncTimestamp: -1 });
     const known = await store.getCollectionData(StoreCollection.EVENT_FIXTURES);
     await store.updateStore({
       collectionName: StoreCollection.EVENT_FIXTURES,

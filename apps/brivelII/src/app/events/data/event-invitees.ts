@@ -1,0 +1,321 @@
+import { inject } from '@angular/core';
+import { told } from '@app/contacts/data/told';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { escapeMarkup } from '@app/platform/data/markup';
+import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import { isCancelled } from '@common/events';
+import type { ContactLabel } from '@common/wire/contacts';
+import type {
+  EventFixture,
+  EventRoleFields,
+  EventType,
+  EventUser,
+  EventUserRequest,
+  EventUsersData,
+} from '@common/wire/events';
+import type { Request } from '@common/wire/wire';
+import { EventSync } from './event-sync';
+import { fillUsers, putUser, withInvited, withPayments } from './invited';
+
+/** The invited people of an event are asked for again after this time, and its invoices after the other. */
+const INVITED_HOLD = 3000;
+const INVOICES_HOLD = 60_000;
+/** Cards that ask for their people one by one are answered together. */
+const BURST = 500;
+
+/** The requests that change one person's place in an event, and answer with it. */
+type PlaceMethod =
+  | 'selectForEvent'
+  | 'draftForEvent'
+  | 'dropFromEvent'
+  | 'setEventUserType'
+  | 'userPosition'
+  | 'addEventFixtureUser'
+  | 'removeEventFixtureUser';
+
+/** The people invited to events: their answers, and who is picked. */
+export abstract class EventInvitees extends EventSync {
+  protected readonly user = inject(UserAccountService);
+  private readonly cps = inject(ClubProductsService);
+  protected readonly dates = inject(DateTimeService);
+
+  private readonly wanted = this.clubs.hold<Set<number>>();
+  private burst?: ReturnType<typeof setTimeout>;
+
+  /** Loads the invited people of one event. */
+  async getInviteData(eventFixtureId: number, fresh = false): Promise<void> {
+    const { lastStart } = this.bsms.getSubject('eventFixtureUsers', eventFixtureId);
+    const early = lastStart + INVITED_HOLD - Date.now();
+    if (fresh && early > 0) await new Promise((later) => setTimeout(later, early));
+    const request = this.bsms.request('eventFixtureUsers', { eventFixtureId }, eventFixtureId, INVITED_HOLD);
+    try {
+      const { eventUsers } = await request;
+      await this.keepUsers([[eventFixtureId, eventUsers]]);
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      if (error.reason === 'refused') void this.toasts.presentToast('event.errorGettingInviteData');
+      return;
+    }
+    const event = this.find(eventFixtureId);
+    if (event && !this.stored.get(eventFixtureId) && event.spacesAvailable)
+      await this.checkPaymentData(event);
+  }
+
+  /** Loads the invited people of an event soon, together with those of others; again only if it must be (`force`). */
+  getEventUserStats(eventFixtureId: number, force = false): void {
+    if (this.headless || (!force && this.eums.hasUsers(eventFixtureId))) return;
+    this.wanted.next(new Set([...(this.wanted.value ?? []), eventFixtureId]));
+    this.burst ??= setTimeout(() => {
+      this.burst = undefined;
+      this.quietly(this.loadWanted());
+    }, BURST);
+  }
+
+  /** By the event. Fails when the server can't say. */
+  async getEventFixturesUsers(eventFixtureIds: number[]): Promise<Map<number, EventUser[]>> {
+    const { eventUsersMap } = await this.wss.request('eventFixturesUsers', { eventFixtureIds });
+    const lists = new Map(eventFixtureIds.map((id) => [id, eventUsersMap[id] ?? []]));
+    await this.keepUsers([...lists]);
+    return lists;
+  }
+
+  /**
+   * Sends somebody's answer, or with null takes it back. It shows at once, waits on the device for a connection, and
+   * is taken back when the server refuses, which the person is told; then this answers null.
+   */
+  async saveResponseToEvent(
+    { eventFixtureId, userAccountId, responseType, responseMessage }: EventUser,
+    sendPush = false,
+  ): Promise<EventUser | null> {
+    const targetUserAccountId = userAccountId;
+    const fields = { eventFixtureId, targetUserAccountId, responseType, responseMessage, sendPush };
+    return this.answered(this.pending.send('respondToEvent', fields));
+  }
+
+  /** Confirms that a person plays. Like an answer, it waits for a connection; null when it was refused. */
+  acknowledgeSelection(eventFixtureId: number, targetUserAccountId: number): Promise<EventUser | null> {
+    return this.answered(this.pending.send('acknowledgeSelection', { eventFixtureId, targetUserAccountId }));
+  }
+
+  // Each of these answers with the person's place, or false when the server refused, which the person was told.
+
+  selectForEvent(eventFixtureId: number, targetUserAccountId: number, notifyUser: boolean, position = '') {
+    return this.place('selectForEvent', { eventFixtureId, targetUserAccountId, notifyUser, position });
+  }
+
+  draftForEvent(
+    eventFixtureId: number,
+    targetUserAccountId: number,
+    remove: boolean,
+    notifyUser: boolean,
+    position = '',
+  ) {
+    const fields = { eventFixtureId, targetUserAccountId, delete: remove, notifyUser, position };
+    return this.place('draftForEvent', fields);
+  }
+
+  dropFromEvent(eventFixtureId: number, targetUserAccountId: number, notifyUser: boolean) {
+    return this.place('dropFromEvent', { eventFixtureId, targetUserAccountId, notifyUser });
+  }
+
+  setEventUserType(eventFixtureId: number, targetUserAccountId: number, fields: EventRoleFields) {
+    return this.place('setEventUserType', { eventFixtureId, targetUserAccountId, ...fields });
+  }
+
+  userPosition(eventFixtureId: number, targetUserAccountId: number, position: string) {
+    return this.place('userPosition', { eventFixtureId, targetUserAccountId, position });
+  }
+
+  addEventFixtureUser(eventFixtureId: number, targetUserAccountId: number, sendPrompts: boolean) {
+    return this.place('addEventFixtureUser', { eventFixtureId, targetUserAccountId, sendPrompts });
+  }
+
+  removeEventFixtureUser(eventFixtureId: number, targetUserAccountId: number) {
+    return this.place('removeEventFixtureUser', { eventFixtureId, targetUserAccountId });
+  }
+
+  /** Publishes the team that was picked. */
+  async confirmTeam(eventFixtureId: number): Promise<EventFixture | false> {
+    const answer = await told(this.toasts, this.wss.request('teamConfirmed', { eventFixtureId }));
+    if (!answer) return false;
+    await this.mergeEvents([answer.eventFixture]);
+    return this.find(eventFixtureId) ?? answer.eventFixture;
+  }
+
+  /**
+   * Invites the teams anew, for the given events or for all to come of these kinds and teams. Answers who is invited
+   * to the first one.
+   */
+  async resetEventUsers(
+    eventFixtureId: number,
+    eventFixtureIds?: number[],
+    eventTypes?: EventType[],
+    contactLabelIds?: number[],
+  ): Promise<EventUser[] | false> {
+    const fields = { eventFixtureIds, eventTypes, contactLabelIds };
+    const answer = await told(this.toasts, this.wss.request('resetEventUsers', fields));
+    if (!answer) return false;
+    const lists = await told(this.toasts, this.getEventFixturesUsers(answer.eventFixtureIds));
+    return lists && (lists.get(eventFixtureId) ?? []);
+  }
+
+  /** The event with what its people were picked for elsewhere on that day. Needs its invited people. */
+  async getPlayerSelectionData(event: EventFixture, labels: ContactLabel[]): Promise<EventFixture | false> {
+    const { eventFixtureId } = event;
+    try {
+      const answer = await this.wss.request('getPlayerSelection', { eventFixtureId });
+      const known = this.known(eventFixtureId) ?? event;
+      if (!known.eventUsersData) return false;
+      const { selectedSameDay = {}, draftedSameDay = {} } = answer;
+      const otherSelectionData: Record<string, string[]> = {};
+      const add = (lists: Record<string, EventFixture[]>, mark: string) => {
+        for (const [id, events] of Object.entries(lists)) {
+          const others = events.filter(
+            (other) => other.eventFixtureId !== eventFixtureId && !isCancelled(other),
+          );
+          const texts = others.map((other) => mark + this.sameDayText(other, labels));
+          if (texts.length) otherSelectionData[id] = [...(otherSelectionData[id] ?? []), ...texts];
+        }
+      };
+      add(selectedSameDay, '');
+      add(draftedSameDay, '<i>\u{1F4DD}</i> ');
+      const selectionDataLastUpdated = Date.now();
+      const marked = this.processOtherSelectionData({
+        ...known,
+        eventUsersData: { ...known.eventUsersData, selectionDataLastUpdated, otherSelectionData },
+      });
+      await this.mergeEvents([marked], { knownOnly: true });
+      return marked;
+    } catch (error) {
+      return this.giveUp(error);
+    }
+  }
+
+  /** Gives each invited person what they are picked for elsewhere. */
+  processOtherSelectionData(event: EventFixture): EventFixture {
+    const { eventUsersData } = event;
+    if (!eventUsersData?.otherSelectionData) return event;
+    const texts = eventUsersData.otherSelectionData;
+    const data = eventUsersData.data.map((user) => ({
+      ...user,
+      otherSelections: texts[user.userAccountId] ?? [],
+    }));
+    return { ...event, eventUsersData: { ...eventUsersData, data } };
+  }
+
+  /** What a member was picked for between two times. */
+  async getUsersSelectedEvents(
+    startDate: number,
+    endDate: number,
+    targetUserAccountId: number,
+  ): Promise<EventUser[]> {
+    const request = this.wss.request('usersSelectedEvents', { targetUserAccountId, startDate, endDate });
+    const answer = await told(this.toasts, request);
+    return answer ? answer.selectedEventUsers : [];
+  }
+
+  /** Finds out who paid for a place, when the event sells some. True when there was something to learn. */
+  async checkPaymentData({ eventFixtureId }: Pick<EventFixture, 'eventFixtureId'>): Promise<boolean> {
+    const event = this.known(eventFixtureId);
+    const { eventUsersData, spacesAvailable = 0, stripeProductIds } = event ?? {};
+    const sells = spacesAvailable > 0 || (spacesAvailable === 0 && !!stripeProductIds?.length);
+    if (!eventUsersData || !sells || isFresh(eventUsersData)) return false;
+    const summaries = await this.cps.getEventInvoiceSummary(eventFixtureId);
+    const paymentData = summaries && summaries[0];
+    const now = this.known(eventFixtureId);
+    if (!paymentData || !now?.eventUsersData) return false;
+    const data = withPayments(now.eventUsersData.data, paymentData);
+    const paymentDataLastUpdated = Date.now();
+    const block = { ...now.eventUsersData, data, paymentData, paymentDataLastUpdated };
+    await this.mergeEvents([{ ...now, eventUsersData: block }], { knownOnly: true });
+    return true;
+  }
+
+  /** Shows a newer record of one invited person, or what changed of several. */
+  async updateEventUser(eventFixtureId: number, changed: EventUser | Partial<EventUser>[]): Promise<void> {
+    const event = this.known(eventFixtureId);
+    const users = event?.eventUsersData?.data;
+    if (!users) return;
+    const data = Array.isArray(changed) ? fillUsers(users, changed) : putUser(users, changed);
+    await this.keepUsers([[eventFixtureId, data]]);
+  }
+
+  /** Has the others' devices load who is invited. */
+  pushEventUpdate(eventFixtureId: number): void {
+    this.wss.push('pushEventUpdate', { eventFixtureId });
+  }
+
+  /** Applies a record that the server sent. */
+  async respondToEvent(eventUser: EventUser): Promise<void> {
+    const { eventFixtureId, userAccountId } = eventUser;
+    const event = this.known(eventFixtureId);
+    if (!event) return;
+    const users = event.eventUsersData?.data;
+    if (users) return this.keepUsers([[eventFixtureId, putUser(users, eventUser)]]);
+    if (userAccountId !== this.user.getCurrentUser().userAccountId) return;
+    await this.mergeEvents([{ ...event, eventUserStatus: eventUser }], { knownOnly: true });
+  }
+
+  private async answered(sent: Promise<{ eventUser: EventUser }>): Promise<EventUser | null> {
+    try {
+      const { eventUser } = await sent;
+      await this.respondToEvent(eventUser);
+      return eventUser;
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      // After a change of club the answer still arrives there.
+      if (error.reason === 'refused') void this.toasts.presentToast(error.message);
+      return null;
+    }
+  }
+
+  private async place<M extends PlaceMethod>(method: M, fields: Request<M>): Promise<EventUser | false> {
+    const answer = await told(this.toasts, this.wss.request(method, fields));
+    if (!answer) return false;
+    const { eventUser } = answer as unknown as { eventUser: EventUser };
+    if (method === 'removeEventFixtureUser') await this.removeUser(fields as EventUserRequest);
+    else await this.respondToEvent(eventUser);
+    return eventUser;
+  }
+
+  private async removeUser({ eventFixtureId, targetUserAccountId }: EventUserRequest): Promise<void> {
+    const users = this.known(eventFixtureId)?.eventUsersData?.data;
+    const others = users?.filter(({ userAccountId }) => userAccountId !== targetUserAccountId);
+    if (others) await this.keepUsers([[eventFixtureId, others]]);
+  }
+
+  private async loadWanted(): Promise<void> {
+    const ids = [...(this.wanted.value ?? [])];
+    this.wanted.next(undefined);
+    if (ids.length) await this.getEventFixturesUsers(ids);
+  }
+
+  private async keepUsers(lists: [number, EventUser[]][]): Promise<void> {
+    const viewer = this.user.getCurrentUser().userAccountId;
+    this.eums.updateMap(lists);
+    const events = lists.flatMap(([id, users]) => {
+      const event = this.known(id);
+      return event ? [withInvited(event, users, viewer)] : [];
+    });
+    if (events.length) await this.mergeEvents(events, { knownOnly: true });
+  }
+
+  /** The event without the answers that are on their way: those are never stored. */
+  protected known(eventFixtureId: number): EventFixture | undefined {
+    return this.stored.get(eventFixtureId) ?? this.eums.clubCalendarEvents.get(eventFixtureId);
+  }
+
+  /** "Hillside R v Under 12 Otters,  @ 3:00 PM" */
+  private sameDayText({ opponent, title, contactLabelIds, matchTime }: EventFixture, labels: ContactLabel[]) {
+    const team = labels.find(({ contactLabelId }) => contactLabelId === contactLabelIds[0])?.name;
+    const time = matchTime > 0 ? ` @ ${this.dates.toFormat(matchTime, 'h:mm a')}` : '';
+    const against = [...(opponent || title)].slice(0, 10).join('');
+    return `${escapeMarkup(against)} v ${team ? `${escapeMarkup(team)}, ` : ''}${time}`;
+  }
+}
+
+function isFresh({ paymentData, paymentDataLastUpdated = 0 }: EventUsersData): boolean {
+  return !!paymentData && Date.now() - paymentDataLastUpdated < INVOICES_HOLD;
+}

@@ -1,0 +1,228 @@
+import { inject } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubRegisterService } from '@app/registration/data/club-register.service';
+import { ClubService } from '@app/session/data/club.service';
+import { EventPublishService } from '@app/session/data/event-publish.service';
+import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
+import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
+import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import type { EventFixture } from '@common/wire/events';
+import {
+  BehaviorSubject,
+  combineLatest,
+  distinctUntilChanged,
+  filter,
+  first,
+  firstValueFrom,
+  map,
+  type Observable,
+  of,
+  startWith,
+  switchMap,
+} from 'rxjs';
+import { EventUserMapService } from './event-user-map.service';
+import { PendingAnswersService } from './pending-answers.service';
+import { type Merge, REACH, StoredEventsService } from './stored-events.service';
+
+/** What is younger than this needs no sync when a club opens. */
+const FRESH = 300_000;
+/** A second sync within this time would bring nothing. */
+const SYNC_PAUSE = 1000;
+/** A single event is asked for again after this time. */
+const EVENT_HOLDS = 5000;
+
+/** The events of the current club: their sync, and what other devices do to them. */
+export abstract class EventSync {
+  protected readonly wss = inject(WebsocketService);
+  protected readonly toasts = inject(ToastService);
+  protected readonly clubs = inject(ClubService);
+  protected readonly book = inject(AddressBookService);
+  protected readonly eums = inject(EventUserMapService);
+  protected readonly stored = inject(StoredEventsService);
+  protected readonly pending = inject(PendingAnswersService);
+  protected readonly bsms = inject(SocketSubjectCacheService);
+  private readonly store = inject(StoreWorkerAdapterService);
+  private readonly crs = inject(ClubRegisterService);
+  protected readonly headless = inject(EventPublishService).showPuppet();
+
+  private readonly shown = this.clubs.hold<EventFixture[]>();
+  private readonly loaded = new BehaviorSubject(false);
+  private lastSync?: { club: string; at: number; done: Promise<boolean> };
+
+  /**
+   * The person's events in the order of their start, the deleted ones too (ask `isLiveEvent`), with answers that are
+   * still on their way. Undefined until they are known.
+   */
+  readonly viewEvents: Observable<EventFixture[] | undefined> = this.shown.asObservable();
+  /** True once the club's stored events are there. */
+  readonly eventsLoadedReady = this.loaded.pipe(distinctUntilChanged());
+
+  constructor() {
+    combineLatest([this.stored.events, this.pending.answers]).subscribe(([events, answers]) =>
+      this.shown.next(answers.size ? events?.map((event) => this.pending.inEvent(event)) : events),
+    );
+    this.store.clubIsLoaded.subscribe((isLoaded) => {
+      this.loaded.next(false);
+      if (isLoaded) this.quietly(this.load());
+    });
+    this.wss.pushes('saveEvent').subscribe((push) => this.quietly(this.hear(push, true)));
+    this.wss.pushes('pushEventUpdate').subscribe((push) => this.quietly(this.hear(push, false)));
+    this.pending.settled.subscribe((eventFixtureId) => this.quietly(this.refresh(eventFixtureId)));
+  }
+
+  /** The events as they are now; empty until they are known. */
+  get events(): EventFixture[] {
+    return this.shown.value ?? [];
+  }
+
+  /** Brings what changed, since `time` if one is given. False when the server couldn't be asked. */
+  async wsEventFixtures(time?: number): Promise<boolean> {
+    const { club } = this.clubs.getCurrentClub();
+    const { lastSync } = this;
+    if (lastSync?.club === club && Date.now() - lastSync.at < SYNC_PAUSE) return lastSync.done;
+    const done = this.sync(time);
+    this.lastSync = { club, at: Date.now(), done };
+    return done;
+  }
+
+  /**
+   * Fetches the whole calendar afresh, or what changed since `time`. The events stay until the new ones are there.
+   * False when the server couldn't be asked.
+   */
+  async reSyncAll(time?: number): Promise<boolean> {
+    if (!(await firstValueFrom(this.store.clubIsLoaded))) return false;
+    await this.lastSync?.done;
+    this.lastSync = undefined;
+    if (time !== undefined) return this.wsEventFixtures(time);
+    const { club } = this.clubs.getCurrentClub();
+    const done = this.sync(Date.now() - REACH, true);
+    this.lastSync = { club, at: Date.now(), done };
+    return done;
+  }
+
+  /** The event, now and after every change: undefined while it is looked for, false when there is none for the person. */
+  getEvent(
+    eventFixtureId: number,
+    force = false,
+    addressBookId?: number,
+  ): Observable<EventFixture | false | undefined> {
+    if (!eventFixtureId || eventFixtureId === -1) return of(undefined);
+    const elsewhere = !!addressBookId && addressBookId !== this.clubs.getCurrentClub().addressBookId;
+    const asked = this.eventsLoadedReady.pipe(
+      first(Boolean),
+      switchMap(async () => {
+        const isKnown = !force && !this.headless && !!this.find(eventFixtureId);
+        return isKnown || elsewhere ? undefined : this.getEventFixture(eventFixtureId);
+      }),
+      startWith(undefined),
+    );
+    const { answers } = this.pending;
+    return combineLatest([this.eums.getClubCalendarEvents(), asked, this.viewEvents, answers]).pipe(
+      map(([events, answer]) => this.find(eventFixtureId, events) ?? answer),
+      distinctUntilChanged(),
+    );
+  }
+
+  /** Asks the server for one event. False when there is none for the person. */
+  async getEventFixture(eventFixtureId: number): Promise<EventFixture | false> {
+    try {
+      const asked = this.bsms.request('getEventFixture', { eventFixtureId }, eventFixtureId, EVENT_HOLDS);
+      const { eventFixture } = await asked;
+      await this.mergeEvents([eventFixture], { knownOnly: true });
+      return this.find(eventFixtureId) ?? eventFixture;
+    } catch (error) {
+      this.giveUp(error);
+      return false;
+    }
+  }
+
+  /** For events that came with something else. */
+  mergeEvents(events: readonly EventFixture[], how?: Merge): Promise<void> {
+    return this.stored.merge(events, how);
+  }
+
+  abstract getInviteData(eventFixtureId: number, fresh?: boolean): Promise<void>;
+  abstract getEventUserStats(eventFixtureId: number, force?: boolean): void;
+
+  protected find(eventFixtureId: number, others = this.eums.clubCalendarEvents): EventFixture | undefined {
+    const event = this.stored.get(eventFixtureId) ?? others.get(eventFixtureId);
+    return event && this.pending.inEvent(event);
+  }
+
+  /** The members go before the events, which name them. */
+  protected bookIsReady(): Promise<boolean> {
+    return firstValueFrom(this.book.fullAddressBookReady.pipe(filter(Boolean)));
+  }
+
+  /** Nothing is wrong when a club was left before an answer came. */
+  protected quietly(work: Promise<unknown>): void {
+    work.catch((error) => this.giveUp(error));
+  }
+
+  protected giveUp(error: unknown): false {
+    if (!(error instanceof RequestError)) console.error('The calendar failed', error);
+    return false;
+  }
+
+  private async load(): Promise<void> {
+    if (!this.headless) await this.stored.load();
+    this.loaded.next(true);
+    const last = await this.store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime);
+    const isFresh = this.stored.list.length && last && Date.now() - last < FRESH;
+    if (!isFresh) await this.wsEventFixtures();
+  }
+
+  private async sync(time?: number, whole = false): Promise<boolean> {
+    try {
+      await this.store.whenReady(StoreCollection.EVENT_FIXTURES);
+      const { club } = this.clubs.getCurrentClub();
+      await this.bookIsReady();
+      if (this.headless || this.crs.isRegForm() || club !== this.clubs.getCurrentClub().club) return false;
+      const last = await this.store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime);
+      const known = last && this.stored.isKnown ? this.knownUntil(last) : Date.now() - REACH;
+      const syncTimestamp = time ?? known;
+      const sent = Date.now();
+      const { eventFixtures } = await this.wss.request(
+        'syncEvents',
+        { syncTimestamp },
+        { noDuplicates: true },
+      );
+      const seen = eventFixtures.filter(({ eventFixtureId }) => this.eums.hasUsers(eventFixtureId));
+      if (whole || !this.stored.isKnown) await this.stored.replace(eventFixtures);
+      else await this.mergeEvents(eventFixtures);
+      // Somebody may have answered.
+      for (const { eventFixtureId } of seen) this.getEventUserStats(eventFixtureId, true);
+      // What changed while the server answered comes with the next sync.
+      if (syncTimestamp <= known) {
+        await this.store.setClubSyncTime(SyncTimeKey.eventFixturesSyncTime, false, sent);
+      }
+      return true;
+    } catch (error) {
+      return this.giveUp(error);
+    }
+  }
+
+  /** The server's clock counts, so the newest event does, unless it came by itself, ahead of others. */
+  private knownUntil(lastSync: number): number {
+    const newest = this.stored.list.reduce((latest, { editedDate }) => Math.max(latest, editedDate), 0);
+    return newest ? Math.min(newest, lastSync) : lastSync;
+  }
+
+  private async hear(
+    push: { eventFixture?: EventFixture; originUuid?: string },
+    persist: boolean,
+  ): Promise<void> {
+    const { eventFixture, originUuid } = push;
+    const { addressBookId } = this.clubs.getCurrentClub();
+    if (!eventFixture || originUuid === this.wss.uuid || eventFixture.addressBookId !== addressBookId) return;
+    await this.mergeEvents([eventFixture], { persist });
+    if (!persist) await this.getInviteData(eventFixture.eventFixtureId, true);
+  }
+
+  private async refresh(eventFixtureId: number): Promise<void> {
+    await this.getEventFixture(eventFixtureId);
+    await this.getInviteData(eventFixtureId);
+  }
+}

@@ -1,0 +1,134 @@
+import { inject, Injectable } from '@angular/core';
+import { ClubService } from '@app/session/data/club.service';
+import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
+import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import type { EventFixture } from '@common/wire/events';
+import { EventUserMapService } from './event-user-map.service';
+import { inCalendarOrder } from './event-order';
+import { mergeEvents } from './merge-events';
+
+/** How far back a calendar reaches: half a year. */
+export const REACH = 15_770_000_000;
+/** So long after an event its invited people stay on the device. */
+const INVITED_KEPT = 604_800_000;
+const BETWEEN_CLEARINGS = 60_000;
+const FEW = 50;
+/** So many rows go to the store at once without the screen noticing. */
+const BATCH = 250;
+
+export interface Merge {
+  /** False for what is only shown, as long as the app runs. */
+  persist?: boolean;
+  /** Events that the calendar doesn't hold yet stay out of it; they are found by their id all the same. */
+  knownOnly?: boolean;
+}
+
+/** The person's calendar in the current club, as the device keeps it. */
+@Injectable({ providedIn: 'root' })
+export class StoredEventsService {
+  private readonly store = inject(StoreWorkerAdapterService);
+  private readonly eums = inject(EventUserMapService);
+  private readonly clubs = inject(ClubService);
+  private readonly held = this.clubs.hold<EventFixture[]>();
+  /** What came before the calendar was known. */
+  private readonly early = this.clubs.hold<EventFixture[]>();
+  private index?: { list: EventFixture[]; byId: Map<number, EventFixture> };
+  private lastCleared = 0;
+
+  /** In the order of their start; undefined until they are known. */
+  readonly events = this.held.asObservable();
+
+  get list(): EventFixture[] {
+    return this.held.value ?? [];
+  }
+
+  get isKnown(): boolean {
+    return !!this.held.value;
+  }
+
+  get(eventFixtureId: number): EventFixture | undefined {
+    const { list } = this;
+    if (this.index?.list !== list) {
+      this.index = { list, byId: new Map(list.map((event) => [event.eventFixtureId, event])) };
+    }
+    return this.index.byId.get(eventFixtureId);
+  }
+
+  /** Publishes what is stored of the current club, unless that was never synced. */
+  async load(): Promise<void> {
+    const rows = await this.store.getCollectionData(StoreCollection.EVENT_FIXTURES);
+    if (!rows.length && !(await this.store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime))) return;
+    this.publish(mergeEvents(rows, this.early.value ?? []).merged);
+    this.eums.updateClubEventMap(this.list);
+  }
+
+  /** Puts events in the place of those with the same id. Resolves once they are stored. */
+  async merge(incoming: readonly EventFixture[], { persist = true, knownOnly = false }: Merge = {}) {
+    const arriving = incoming.map(withoutNullImage);
+    if (!this.isKnown) {
+      this.eums.updateClubEventMap(arriving);
+      if (!knownOnly) this.early.next([...(this.early.value ?? []), ...arriving]);
+      return;
+    }
+    const { merged, changed, aside } = mergeEvents(this.list, arriving, knownOnly);
+    const { kept, gone, trimmed } = this.clear(merged, persist);
+    if (changed.length || gone.length || trimmed.length) this.publish(kept);
+    this.eums.updateClubEventMap([...changed, ...aside]);
+    if (!persist) return;
+    const stays = new Set(kept);
+    await this.write([...changed.filter((event) => stays.has(event)), ...trimmed], gone);
+  }
+
+  /** These are the whole calendar: what isn't among them is gone. */
+  async replace(all: readonly EventFixture[]): Promise<void> {
+    const ids = new Set(all.map(({ eventFixtureId }) => eventFixtureId));
+    const stays = ({ eventFixtureId }: EventFixture) => ids.has(eventFixtureId);
+    const { merged, changed } = mergeEvents(this.list.filter(stays), all.map(withoutNullImage));
+    const gone = this.list.filter((event) => !stays(event)).map(({ eventFixtureId }) => eventFixtureId);
+    this.publish(mergeEvents(merged, this.early.value ?? []).merged);
+    this.eums.updateClubEventMap(changed);
+    await this.write(changed, gone);
+  }
+
+  private publish(events: EventFixture[]): void {
+    this.held.next(inCalendarOrder(events));
+  }
+
+  /** Now and then, when the calendar is long, it loses what lies more than half a year back. */
+  private clear(merged: EventFixture[], persist: boolean) {
+    const now = Date.now();
+    const due = persist && merged.length > FEW && now - this.lastCleared > BETWEEN_CLEARINGS;
+    if (persist) this.lastCleared = now;
+    if (!due) return { kept: merged, gone: [], trimmed: [] };
+    const gone: number[] = [];
+    const kept: EventFixture[] = [];
+    const trimmed: EventFixture[] = [];
+    for (const event of merged) {
+      if (event.startDate <= now - REACH) gone.push(event.eventFixtureId);
+      else if (event.eventUsersData && event.startDate < now - INVITED_KEPT) {
+        const rest = { ...event, eventUsersData: undefined };
+        kept.push(rest);
+        trimmed.push(rest);
+      } else kept.push(event);
+    }
+    return { kept, gone, trimmed };
+  }
+
+  private async write(changed: EventFixture[], gone: number[]): Promise<void> {
+    try {
+      for (let start = 0; start < changed.length; start += BATCH) {
+        const row = changed.slice(start, start + BATCH);
+        await this.store.updateStore({ collectionName: StoreCollection.EVENT_FIXTURES, row });
+      }
+      if (gone.length) await this.store.removeRows(StoreCollection.EVENT_FIXTURES, gone);
+    } catch (error) {
+      // The club was changed, which is done all the same, or the device is full, which the store tells.
+      if (!(error instanceof RequestError)) console.error('The calendar was not stored', error);
+    }
+  }
+}
+
+function withoutNullImage(event: EventFixture): EventFixture {
+  return event.imageUrl === null ? { ...event, imageUrl: '' } : event;
+}

@@ -1,0 +1,80 @@
+import { isLabelManager } from './members';
+import type { Contact, ContactLabel } from './wire/contacts';
+import type { EventFixture, EventUser } from './wire/events';
+
+/** Whether an event still stands in the calendar. */
+export function isLiveEvent({ deletedDate }: Pick<EventFixture, 'deletedDate'>): boolean {
+  return !((deletedDate ?? -1) > -1);
+}
+
+/** It stays in the calendar, marked, until it is deleted. */
+export function isCancelled({ cancelledDate }: Pick<EventFixture, 'cancelledDate'>): boolean {
+  return (cancelledDate ?? -1) > -1;
+}
+
+/** Whether somebody is in the team, or came to what is no match. */
+export function isSelected(eventUser: Pick<EventUser, 'selected'> | null | undefined): boolean {
+  return (eventUser?.selected ?? -1) > 0;
+}
+
+/** The same while the team isn't published. */
+export function isDrafted(eventUser: Pick<EventUser, 'draftSelection'> | null | undefined): boolean {
+  return (eventUser?.draftSelection ?? -1) > 0;
+}
+
+/** When it starts, as far as that is known. */
+export function startOf({ startDate, matchTime }: Pick<EventFixture, 'startDate' | 'matchTime'>): number {
+  return matchTime > 0 ? matchTime : startDate;
+}
+
+/** Until when members may answer; undefined for as long as they like. */
+export function answersUntil({
+  startDate,
+  responseOptions,
+}: Pick<EventFixture, 'startDate' | 'responseOptions'>): number | undefined {
+  const deadline = responseOptions?.availabilityDeadline ?? 0;
+  return deadline > 0 ? startDate - deadline : undefined;
+}
+
+/** Then only managers of the event change answers. */
+export function deadlinePassed(
+  event: Pick<EventFixture, 'startDate' | 'responseOptions'>,
+  now = Date.now(),
+): boolean {
+  const until = answersUntil(event);
+  return until !== undefined && until < now;
+}
+
+/** Whether the free places are taken. Those that are sold are counted by their tickets. */
+export function isFull(
+  { responseOptions }: Pick<EventFixture, 'responseOptions'>,
+  invited: readonly Pick<EventUser, 'responseType'>[],
+): boolean {
+  const spaces = responseOptions?.spaces ?? 0;
+  return spaces > 0 && invited.filter(({ responseType }) => responseType === 'Yes').length >= spaces;
+}
+
+type Member = Pick<Contact, 'userAccountId'> &
+  Partial<Pick<Contact, 'voucherAdministrator' | 'addressLabels' | 'address'>>;
+type Managed = Pick<
+  EventFixture,
+  'eventType' | 'creatorId' | 'contactLabelIds' | 'responseOptions' | 'eventUserStatus'
+>;
+
+/**
+ * Whether a member manages an event: as an administrator, with access to the club's fixtures, as its creator, with a
+ * manager's part in it, or as a manager of an invited team, unless the event limits those. `own` is the member's place
+ * in the event, when the event is seen by somebody else.
+ */
+export function managesEvent(
+  event: Managed,
+  member: Member | undefined,
+  labels: ReadonlyMap<number, ContactLabel>,
+  own: Pick<EventUser, 'userType'> | null | undefined = event.eventUserStatus,
+): boolean {
+  if (!member) return false;
+  if (member.voucherAdministrator || member.address?.clubAccesses?.access?.clubFixtures) return true;
+  if (event.creatorId === member.userAccountId || /manager/i.test(own?.userType ?? '')) return true;
+  if (event.responseOptions?.limitManagers) return false;
+  return isLabelManager(member, event.contactLabelIds, labels, event.eventType);
+}
