@@ -36,7 +36,7 @@ export class Connections {
     server.on('connection', (socket, request) => this.welcome(socket, request));
     // Without a listener a taken port would end the process here, before main.ts can say so.
     server.on('error', () => undefined);
-    world.deliver = ({ method, club, data, userIds, except }) => {
+    world.deliver = ({ method, club, data, userIds, qrId, except }) => {
       const { uuid: originUuid } = (except ?? {}) as Partial<Connection>;
       const frame: Frame = {
         method: `b_${method}`,
@@ -44,12 +44,17 @@ export class Connections {
         broadcastData: { ...(data as object), originUuid },
       };
       const text = JSON.stringify(frame);
-      for (const connection of this.open) {
-        const { userId, socket } = connection;
-        if (!userId || connection === except) continue;
+      const isMeant = ({ userId, qrId: shown }: Connection) => {
+        if (qrId) return shown === qrId;
         const member = world.membership(club, userId);
-        if (userIds ? userIds.includes(userId) : member && !member.waiting) socket.send(text);
+        return !!userId && (userIds ? userIds.includes(userId) : !!member && !member.waiting);
+      };
+      const meant = [...this.open].filter((connection) => connection !== except && isMeant(connection));
+      for (const connection of meant) {
+        connection.socket.send(text);
+        if (qrId) connection.qrId = '';
       }
+      return meant.length;
     };
   }
 

@@ -88,7 +88,7 @@ export class World {
   readonly outbox = new Outbox();
   readonly size: 'usual' | 'big';
   /** Set by the server while it has connections. */
-  deliver: (push: Delivery) => void = () => undefined;
+  deliver: (push: Delivery) => unknown = () => 0;
 
   private readonly key: string;
   private readonly hashes = new Map<number, string>();
@@ -266,6 +266,8 @@ export interface Delivery {
   club: string;
   data: unknown;
   userIds?: number[];
+  /** Only to the browser that shows this QR code and waits to be signed in. It is told once. */
+  qrId?: string;
   /** The connection that caused it, and knows. */
   except?: unknown;
 }

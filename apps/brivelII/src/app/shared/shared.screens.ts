@@ -30,3 +30,7 @@ export const shareTo: Modal<
   { dataUrl: string; fileName: string; canPostOnNewsfeed: boolean },
   'newsfeed'
 > = () => import('./components/share-to2.component').then((m) => m.ShareTo2Component);
+
+/** Reads a QR code, and answers with its text. */
+export const scanCode: Modal<object, string> = () =>
+  import('./pages/scan-code.page').then((m) => m.ScanCodePage);

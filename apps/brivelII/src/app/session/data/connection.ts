@@ -58,7 +58,8 @@ export abstract class Connection implements OnDestroy {
   currentClubCode = '';
   protected userAccountId = -1;
   protected userHash = '';
-  private qrId = '';
+  /** Of the code that this connection waits with, to be signed in by another device. */
+  qrId = '';
 
   private readonly socket = new SocketClient((uuid) => this.address(uuid), {
     worthTrying: () => this.deviceNetwork.isConnected,

@@ -34,11 +34,12 @@ import {
 } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { chevronBack, logoApple, logoFacebook, logoGoogle } from 'ionicons/icons';
+import { chevronBack, logoApple, logoFacebook, logoGoogle, qrCodeOutline } from 'ionicons/icons';
 import { type CodeFor, OneTimeCodeService } from '../data/one-time-code.service';
 import { SocialLoginService } from '../data/social-login.service';
 import { stays, validateSms } from '../sign-up.screens';
 import { FindClubToJoinComponent } from './find-club-to-join.component';
+import { QrLoginComponent } from './qr-login.component';
 import { type PhoneValidation, VerifyNumberComponent } from './verify-number.component';
 
 /** The way in for a person who is not signed in: back into the app, to a club, or to a club of their own. */
@@ -56,6 +57,7 @@ import { type PhoneValidation, VerifyNumberComponent } from './verify-number.com
     IonInput,
     IonSpinner,
     IonToolbar,
+    QrLoginComponent,
     TranslatePipe,
     VerifyNumberComponent,
   ],
@@ -84,6 +86,8 @@ export class SignUpComponent {
   readonly signUpStep = signal(0);
   readonly isLogin = signal(false);
   readonly isFindClub = signal(false);
+  /** Within the log-in view. */
+  readonly isQR = signal(false);
   /** The person said that their team is here already. */
   readonly alreadyOnBrivel = signal(false);
   /** A web shop frames the app to sign its customers in. */
@@ -95,6 +99,7 @@ export class SignUpComponent {
 
   protected readonly view = computed(() => {
     if (this.isFindClub()) return 'find';
+    if (this.isQR()) return 'qr';
     return this.isLogin() || this.webshop ? 'login' : 'start';
   });
 
@@ -130,7 +135,7 @@ export class SignUpComponent {
   });
 
   constructor() {
-    addIcons({ chevronBack, logoApple, logoFacebook, logoGoogle });
+    addIcons({ chevronBack, logoApple, logoFacebook, logoGoogle, qrCodeOutline });
   }
 
   /** For who reads by ear or goes by keyboard. On a phone the field itself would call up the keyboard over the rest. */
@@ -141,6 +146,7 @@ export class SignUpComponent {
   }
 
   toggleLogin(on: boolean): void {
+    this.isQR.set(false);
     this.isLogin.set(on);
     this.loginState.emit(on);
   }
@@ -199,6 +205,10 @@ export class SignUpComponent {
     await this.navigation.navigateRoot('/app/dashboard');
   }
 
+  protected doQR(): void {
+    this.isQR.set(true);
+  }
+
   /** Looks for the team that the person wants to join. */
   jointTeam(): void {
     this.alreadyOnBrivel.set(true);
@@ -208,6 +218,7 @@ export class SignUpComponent {
   /** What the arrow of each view does. */
   leave(): void {
     if (this.view() === 'find') this.leaveFinder();
+    else if (this.isQR()) this.isQR.set(false);
     else if (this.view() === 'login') this.toggleLogin(false);
     else void this.back(0);
   }

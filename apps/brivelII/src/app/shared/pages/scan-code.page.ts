@@ -1,0 +1,74 @@
+import { Component, type ElementRef, inject, type OnDestroy, signal, viewChild } from '@angular/core';
+import { ToastService } from '@app/platform/data/toast.service';
+import { IonButton, IonFooter, IonIcon, IonToolbar } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { imageOutline } from 'ionicons/icons';
+import { ModalScreen } from '../modal.service';
+
+const betweenLooks = 150;
+
+/** Reads a QR code through the camera, or from a picture of it. */
+@Component({
+  selector: 'app-scan-code',
+  imports: [IonButton, IonFooter, IonIcon, IonToolbar, TranslatePipe],
+  templateUrl: './scan-code.page.html',
+  styleUrl: './scan-code.page.css',
+})
+export class ScanCodePage extends ModalScreen<string> implements OnDestroy {
+  private readonly toast = inject(ToastService);
+
+  private readonly video = viewChild.required<ElementRef<HTMLVideoElement>>('video');
+  private camera?: MediaStream;
+  private left = false;
+
+  protected readonly noCamera = signal(false);
+
+  constructor() {
+    super();
+    addIcons({ imageOutline });
+  }
+
+  async ionViewDidEnter(): Promise<void> {
+    const { nativeElement: video } = this.video();
+    try {
+      this.camera = await navigator.mediaDevices.getUserMedia({ video: { facingMode: 'environment' } });
+      if (this.left) return this.stop();
+      video.srcObject = this.camera;
+      await video.play();
+    } catch {
+      this.noCamera.set(true);
+      return;
+    }
+    const { readCode } = await import('../data/read-code');
+    while (!this.left) {
+      const text = await readCode(video).catch(() => undefined);
+      if (text) return this.close(text);
+      await new Promise((next) => setTimeout(next, betweenLooks));
+    }
+  }
+
+  ngOnDestroy(): void {
+    this.left = true;
+    this.stop();
+  }
+
+  protected async readPicture(event: Event): Promise<void> {
+    const input = event.target as HTMLInputElement;
+    const [file] = input.files ?? [];
+    if (!file) return;
+    const { readCode } = await import('../data/read-code');
+    const text = await readCode(file).catch(() => undefined);
+    input.value = '';
+    if (text) await this.close(text);
+    else void this.toast.presentToast('scanCode.nothing');
+  }
+
+  protected async cancel(): Promise<void> {
+    await this.close();
+  }
+
+  private stop(): void {
+    for (const track of this.camera?.getTracks() ?? []) track.stop();
+  }
+}

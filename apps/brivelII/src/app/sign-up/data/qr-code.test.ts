@@ -1,0 +1,11 @@
+import { expect, it } from 'vitest';
+import { microsoftBrowser } from './qr-code';
+
+it.each([
+  ['Chrome/131.0 Safari/537.36 Edg/85.0.564', true, false],
+  ['Chrome/64.0 Safari/537.36 Edge/17.17134', true, true],
+  ['Mozilla/5.0 (Windows NT 10.0; Trident/7.0; rv:11.0) like Gecko', true, true],
+  ['Chrome/131.0 Safari/537.36', false, false],
+])('knows the browsers that may not do: %s', (userAgent, isMicrosoft, isNotSupported) => {
+  expect(microsoftBrowser(userAgent)).toEqual({ isMicrosoft, isNotSupported });
+});

@@ -1,0 +1,21 @@
+import { Component } from '@angular/core';
+import { IonContent, IonHeader, IonTitle, IonToolbar } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { QrLoginComponent } from '../components/qr-login.component';
+
+/** The QR sign-in with an address of its own. */
+@Component({
+  selector: 'app-qr-login-page',
+  imports: [IonContent, IonHeader, IonTitle, IonToolbar, QrLoginComponent, TranslatePipe],
+  template: `
+    <ion-header>
+      <ion-toolbar>
+        <ion-title>
+          <h1>{{ 'signUp.scanQr' | translate }}</h1>
+        </ion-title>
+      </ion-toolbar>
+    </ion-header>
+    <ion-content><app-qr-generator /></ion-content>
+  `,
+})
+export class QrLoginPage {}

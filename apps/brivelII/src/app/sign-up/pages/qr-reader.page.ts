@@ -1,0 +1,42 @@
+import { Component, inject, signal } from '@angular/core';
+import { QrSignInService } from '@app/session/data/qr-sign-in.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { ModalService } from '@app/shared/modal.service';
+import { scanCode } from '@app/shared/shared.screens';
+import { Task } from '@app/shared/task';
+import { IonButton, IonContent, IonHeader, IonIcon, IonSpinner } from '@ionic/angular';
+import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { checkmarkCircle, desktopOutline } from 'ionicons/icons';
+
+/** On a signed-in phone: scans the code of a browser, which is then signed in. */
+@Component({
+  selector: 'app-qr-reader',
+  imports: [IonButton, IonContent, IonHeader, IonIcon, IonSpinner, StandardHeaderComponent, TranslatePipe],
+  templateUrl: './qr-reader.page.html',
+  styleUrl: './qr-reader.page.css',
+})
+export class QrReaderPage {
+  private readonly modals = inject(ModalService);
+  private readonly qr = inject(QrSignInService);
+  private readonly translate = inject(TranslateService);
+
+  protected readonly done = signal(false);
+  protected readonly bootScanner = new Task(async () => {
+    this.done.set(false);
+    const text = await this.modals.open(scanCode, {});
+    if (!text) return;
+    try {
+      await this.qr.adminSendQRLoginCode(text);
+    } catch (error) {
+      if (error instanceof RequestError) throw error;
+      throw new RequestError(this.translate.instant('qrReader.otherCode'));
+    }
+    this.done.set(true);
+  });
+
+  constructor() {
+    addIcons({ checkmarkCircle, desktopOutline });
+  }
+}

@@ -1,0 +1,21 @@
+import { expect, test } from '../journey';
+
+test('a phone signs in the browser whose code it scans', async ({ page, pageOf, isMobile }) => {
+  test.skip(isMobile, 'The code is shown on wide windows');
+  await page.goto('/welcome');
+  await page.getByRole('button', { name: 'Log in' }).first().click();
+  await page.getByRole('button', { name: 'Scan QR Code' }).click();
+  const code = await page.getByRole('img', { name: 'QR code that signs this browser in' }).screenshot();
+
+  const phone = await pageOf('Noor Haddad');
+  await phone.goto('/app/desktopLogin');
+  await phone.getByRole('button', { name: 'Scan the code' }).click();
+  const scan = { name: 'code.png', mimeType: 'image/png', buffer: code };
+  await phone.getByLabel('Use a picture of the code').setInputFiles(scan);
+  await expect(phone.getByRole('heading', { name: 'Signed in on your computer' })).toBeVisible();
+  await expect(page).toHaveURL(/\/app\//);
+
+  await phone.getByRole('button', { name: 'Scan the code' }).click();
+  await phone.getByLabel('Use a picture of the code').setInputFiles(scan);
+  await expect(phone.getByRole('alert')).toContainText('Nobody waits with this code any more');
+});
