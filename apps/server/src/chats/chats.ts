@@ -1,0 +1,233 @@
+import { createHash } from 'node:crypto';
+import type {
+  Attachment,
+  Conversation,
+  ConversationMessage,
+  ConversationUser,
+  PollQuestion,
+  SessionData,
+  SketchData,
+} from '@common/wire/chats';
+import type { World } from '../world';
+
+/** The product's support: no account of the demo, and in the chats of everybody. */
+export const support = { userAccountId: 1, addressBookId: 1, club: 'support', firstName: 'Brivel' };
+
+type Given = 'conversationUsers' | 'userConversationData' | 'messages' | 'latestMessage' | 'latestMessageId';
+
+/** A conversation as the server keeps it. */
+export interface Chat {
+  record: Omit<Conversation, Given>;
+  club: string;
+  /** With the marks that only their owners may see. */
+  members: ConversationUser[];
+  messages: ConversationMessage[];
+  /** When anything about it changed last. */
+  edited: number;
+  /** When messages were changed after they came, by their id. */
+  changed: Map<number, number>;
+  /** Who has put it back to the unread ones. */
+  markedUnread: Set<number>;
+}
+
+export type NewMessage = Partial<ConversationMessage> & { userAccountId: number };
+
+/** All conversations of one server, and what their messages hold. */
+export class Chats {
+  readonly all = new Map<number, Chat>();
+  readonly polls = new Map<number, PollQuestion>();
+  readonly sketches = new Map<number, SketchData>();
+  readonly sessions = new Map<number, SessionData>();
+  /** Pictures that groups were given. */
+  readonly images = new Map<string, Buffer>();
+
+  constructor(private readonly world: World) {}
+
+  start(club: string, userIds: number[], fields: Partial<Chat['record']> = {}, time = Date.now()): Chat {
+    const conversationId = this.world.nextId('conversation');
+    const creatorId = fields.creatorId ?? userIds[0] ?? 0;
+    const secret = `${this.world.userHash(creatorId)} ${conversationId}`;
+    const chat: Chat = {
+      record: {
+        conversationId,
+        conversationHash: createHash('sha256').update(secret).digest('hex').slice(0, 32),
+        title: '',
+        description: '',
+        image: 'groupHTML',
+        creatorId,
+        startDateTimestamp: time,
+        conversationType: 'Group',
+        broadcast: false,
+        labels: null,
+        addressBookId: this.world.clubs.get(club)?.addressBookId ?? support.addressBookId,
+        pinnedMessageId: null,
+        ...fields,
+      },
+      club,
+      members: [],
+      messages: [],
+      edited: time,
+      changed: new Map(),
+      markedUnread: new Set(),
+    };
+    for (const id of new Set(userIds)) this.join(chat, id, time);
+    this.all.set(conversationId, chat);
+    return chat;
+  }
+
+  /** Puts somebody into a conversation, or back into it. */
+  join(chat: Chat, userAccountId: number, time = Date.now()): ConversationUser {
+    const known = chat.members.find((member) => member.userAccountId === userAccountId);
+    chat.edited = time;
+    if (known) {
+      if (!takesPart(known)) Object.assign(known, { joinedDateTimestamp: time, removedDateTimestamp: -1 });
+      return known;
+    }
+    const { conversationId } = chat.record;
+    const member: ConversationUser = {
+      conversationUserId: this.world.nextId('conversationUser'),
+      conversationId,
+      userAccountId,
+      firstName: this.world.accounts.get(userAccountId)?.firstName ?? support.firstName,
+      deleted: -1,
+      joinedDateTimestamp: time,
+      removedDateTimestamp: -1,
+      ...{ sentId: 0, sentDateTimestamp: -1, deliveredId: 0, deliveredDateTimestamp: -1 },
+      ...{
+        viewedId: 0,
+        viewedDateTimestamp: -1,
+        archivedTimestamp: -1,
+        silent: false,
+        muteUntilTimestamp: -1,
+      },
+    };
+    chat.members.push(member);
+    return member;
+  }
+
+  /** Adds a message behind the last one. */
+  add(chat: Chat, message: NewMessage, time = Date.now()): ConversationMessage {
+    const last = chat.messages.at(-1);
+    const sender = chat.members.find(({ userAccountId }) => userAccountId === message.userAccountId);
+    // Who has just joined sees it, and the order of the ids is that of the times.
+    const sentTimestamp = Math.max(time, (last?.sentTimestamp ?? chat.record.startDateTimestamp) + 1);
+    const conversationMessageId = this.world.nextId('conversationMessage');
+    const added: ConversationMessage = {
+      message: '',
+      sentLocal: sentTimestamp,
+      pinMessage: false,
+      statusMessage: false,
+      quotedMessageId: -1,
+      deleted: -1,
+      ...message,
+      sentTimestamp,
+      attachments: (message.attachments ?? []).map((attachment) =>
+        this.attach(attachment, conversationMessageId),
+      ),
+      conversationMessageId,
+      conversationId: chat.record.conversationId,
+      conversationUserId: sender?.conversationUserId ?? -1,
+      previousMessageId: last?.conversationMessageId ?? 0,
+    };
+    chat.messages.push(added);
+    chat.edited = time;
+    if (sender) {
+      Object.assign(sender, { sentId: conversationMessageId, sentDateTimestamp: sentTimestamp });
+      this.viewed(chat, sender, conversationMessageId, sentTimestamp);
+    }
+    return added;
+  }
+
+  delivered(chat: Chat, member: ConversationUser, id: number, time = Date.now()): void {
+    if (id <= member.deliveredId) return;
+    Object.assign(member, { deliveredId: id, deliveredDateTimestamp: time });
+  }
+
+  viewed(chat: Chat, member: ConversationUser, id: number, time = Date.now()): void {
+    this.delivered(chat, member, id, time);
+    chat.markedUnread.delete(member.userAccountId);
+    if (id > member.viewedId) Object.assign(member, { viewedId: id, viewedDateTimestamp: time });
+  }
+
+  /** The conversations in which a person is or was, less those with people whom they blocked. */
+  of(userId: number): Chat[] {
+    return [...this.all.values()].filter(
+      (chat) =>
+        chat.members.some((member) => member.userAccountId === userId) && !this.isBlocked(chat, userId),
+    );
+  }
+
+  /** One to one with somebody whom the person blocked. */
+  isBlocked({ record, members }: Chat, userId: number): boolean {
+    if (record.conversationType !== 'Standard') return false;
+    const blocked = this.world.accounts.get(userId)?.brivelSettings?.contactsFilter?.blockedUserAccountIds;
+    return members.some((member) => !!blocked?.includes(member.userAccountId));
+  }
+
+  /** The conversation as one of its members sees it. */
+  show(chat: Chat, userId: number): Conversation {
+    const own = chat.members.find((member) => member.userAccountId === userId);
+    const seen = this.seenBy(chat, userId);
+    const latest = seen.at(-1);
+    return {
+      ...chat.record,
+      conversationUsers: chat.members.map(withoutOwnMarks),
+      ...(own && { userConversationData: { ...own } }),
+      messages: [],
+      latestMessage: latest ? this.showMessage(chat, latest, userId) : null,
+      latestMessageId: latest?.conversationMessageId ?? null,
+      newMessages: this.countNew(chat, own, seen),
+    };
+  }
+
+  /** What was written while a person took part. */
+  seenBy({ members, messages }: Chat, userId: number): ConversationMessage[] {
+    const own = members.find((member) => member.userAccountId === userId);
+    if (!own) return [];
+    const { joinedDateTimestamp: from, removedDateTimestamp: until } = own;
+    return messages.filter(
+      ({ sentTimestamp }) => sentTimestamp > from && (until === -1 || sentTimestamp < until),
+    );
+  }
+
+  /** A deleted message keeps its text for who deleted it and for the club's administrators. */
+  showMessage({ club }: Chat, message: ConversationMessage, userId: number): ConversationMessage {
+    const isLive = !message.deleted || message.deleted === -1;
+    if (isLive || message.deletorId === userId || this.world.membership(club, userId)?.administrator) {
+      return message;
+    }
+    return { ...message, message: '', attachments: [], resourceTags: [] };
+  }
+
+  private countNew({ markedUnread }: Chat, own: ConversationUser | undefined, seen: ConversationMessage[]) {
+    if (!own || !takesPart(own)) return 0;
+    let count = 0;
+    for (let at = seen.length - 1; at >= 0; at--) {
+      const message = seen[at] as ConversationMessage;
+      if (message.conversationMessageId <= own.viewedId) break;
+      if (message.userAccountId !== own.userAccountId && (message.deleted ?? -1) === -1) count++;
+    }
+    return count || Number(markedUnread.has(own.userAccountId));
+  }
+
+  /** Keeps the file apart: who shows a message asks for it. */
+  private attach(attachment: Attachment, conversationMessageId: number): Attachment {
+    const { contentId, contentType, sketchData, sessionData, attachmentLocalId, localId } = attachment;
+    const file = { ...sketchData, customPracticeId: contentId } as SketchData;
+    if (sketchData && !this.sketches.has(contentId)) this.sketches.set(contentId, file);
+    if (sessionData && !this.sessions.has(contentId)) {
+      this.sessions.set(contentId, { ...sessionData, sessionEntityId: contentId });
+    }
+    const attachmentId = this.world.nextId('attachment');
+    return { attachmentId, attachmentLocalId, localId, contentId, contentType, conversationMessageId };
+  }
+}
+
+export const takesPart = ({ removedDateTimestamp }: ConversationUser) => removedDateTimestamp === -1;
+
+/** Whether somebody archived or muted a conversation is nobody else's business. */
+function withoutOwnMarks(member: ConversationUser): ConversationUser {
+  const shown = { ...member };
+  for (const mark of ['archivedTimestamp', 'silent', 'muteUntilTimestamp'] as const) delete shown[mark];
+  return shown;
+}

@@ -1,0 +1,167 @@
+import type { ChatsMethods, NewConversation } from '@common/wire/chats';
+import { allow, type Handlers, insist, Refusal, type Session } from '../handlers';
+import { type Access, reading, takingPart } from './access';
+import { type Chat, type Chats, support, takesPart } from './chats';
+import { oneToOne } from './messages';
+import { chatsOf } from './state';
+
+const MOST_MEMBERS = 256;
+
+export const conversationHandlers: Handlers<ChatsMethods> = {
+  syncConversations: allow('account', ({ syncTimestamp, clubs }, { world, userId }) => {
+    const chats = chatsOf(world);
+    return {
+      conversations: chats
+        .of(userId)
+        .filter(({ club, edited }) => clubs.includes(club) && edited >= syncTimestamp)
+        .map((chat) => chats.show(chat, userId)),
+    };
+  }),
+
+  getConversation: allow('account', (key, session) => {
+    const { chats, chat } = reading(key, session);
+    return chats.show(chat, session.userId);
+  }),
+
+  createConversation: allow('account', (wish, session) => {
+    const chats = chatsOf(session.world);
+    const chat = session.club === support.club ? supportChat(chats, session) : create(chats, wish, session);
+    const { conversationId, conversationHash } = chat.record;
+    return { localId: wish.localId, conversationId, conversationHash };
+  }),
+
+  updateConversation: allow('account', ({ conversationId, title, description }, session) => {
+    const { chat } = takingPart({ conversationId }, session);
+    insist(chat.record.conversationType !== 'Standard', 'Only groups have a title');
+    insist(title.trim(), 'A conversation needs a title');
+    Object.assign(chat.record, { title: title.trim(), description });
+    chat.edited = Date.now();
+    return { conversationId };
+  }),
+
+  conversationAddUser: allow('account', ({ targetUserAccountId, ...key }, session) => {
+    const { chats, chat } = takingPart(key, session);
+    insist(isOpenGroup(chat), 'Nobody can be added to this conversation');
+    const member = session.world.membership(chat.club, targetUserAccountId);
+    insist(member && !member.waiting, 'There is no such member');
+    insist(chat.members.filter(takesPart).length < MOST_MEMBERS, 'Chats are limited to 256 users');
+    const conversationUser = chats.join(chat, targetUserAccountId);
+    return {
+      conversationUser,
+      guardianConversationUsers: member.guardianIds.map((id) => chats.join(chat, id)),
+    };
+  }),
+
+  conversationRemoveUser: allow('account', ({ targetUserAccountId, ...key }, session) => {
+    const { chat } = takingPart(key, session);
+    insist(isOpenGroup(chat), 'Nobody can leave this conversation');
+    const leaving = chat.members.find(({ userAccountId }) => userAccountId === targetUserAccountId);
+    insist(leaving && takesPart(leaving), 'There is no such member');
+    const now = Date.now();
+    leaving.removedDateTimestamp = Math.max(now, (chat.messages.at(-1)?.sentTimestamp ?? 0) + 1);
+    chat.edited = now;
+    return { conversationUser: leaving };
+  }),
+
+  reportConversation: allow('account', ({ conversationId, description }, session) => {
+    const { chat } = reading({ conversationId }, session);
+    const { world, user } = session;
+    const administrators = world.members(chat.club).filter(({ administrator }) => administrator);
+    for (const { userAccountId } of administrators) {
+      world.outbox.mail(
+        world.accounts.get(userAccountId)?.email ?? '',
+        `${user.firstName} ${user.lastName} reported “${chat.record.title}”`,
+        description,
+      );
+    }
+    return { conversationReported: true };
+  }),
+
+  toggleArchiveConversation: allow('account', ({ overrideToggle, ...key }, session) => {
+    const access = reading(key, session);
+    const isArchived = (access.own.archivedTimestamp ?? -1) > -1;
+    const archive = overrideToggle === -1 ? !isArchived : overrideToggle === 1;
+    return mark(access, { archivedTimestamp: archive ? Date.now() : -1 });
+  }),
+  muteConversation: allow('account', ({ muteUntil, silenceConversation, ...key }, session) =>
+    mark(reading(key, session), { muteUntilTimestamp: muteUntil, silent: silenceConversation }),
+  ),
+  toggleSilenceConversation: allow('account', ({ silenceConversation, ...key }, session) =>
+    mark(reading(key, session), { silent: silenceConversation }),
+  ),
+  markUnread: allow('account', ({ conversationId }, session) => {
+    const access = reading({ conversationId }, session);
+    access.chat.markedUnread.add(session.userId);
+    return mark(access, {});
+  }),
+};
+
+/** Changes what only the person sees; their other devices hear of it with the next sync. */
+function mark({ chat, own }: Access, marks: Partial<Access['own']>) {
+  Object.assign(own, marks);
+  chat.edited = Date.now();
+  return { conversationUser: { ...own } };
+}
+
+/** Who is on a team, or at a match, is in its chat; two people are in theirs. */
+function isOpenGroup({ record }: Chat): boolean {
+  return record.conversationType === 'Group' && !record.labels?.length && !record.eventFixtureId;
+}
+
+function supportChat(chats: Chats, { userId }: Session): Chat {
+  const known = chats
+    .of(userId)
+    .find(({ club, record }) => club === support.club && record.conversationType === 'Standard');
+  const people = [userId, support.userAccountId];
+  return (
+    known ?? chats.start(support.club, people, { conversationType: 'Standard', title: 'Brivel Support' })
+  );
+}
+
+function create(chats: Chats, wish: NewConversation, session: Session): Chat {
+  const { world, club, userId, member } = session;
+  insist(!member.waiting, 'The club has to accept you first');
+  const others = wish.userAccountIds.filter((id) => id !== userId);
+  const isStandard = !wish.conversationType && !wish.contactLabelIds?.length;
+  if (isStandard && others.length === 1) {
+    insist(world.membership(club, others[0] as number), 'There is no such member');
+    return oneToOne(chats, session, others[0] as number);
+  }
+
+  const labels = wish.contactLabelIds ?? [];
+  const { eventFixtureId, checkExisting, title, image } = wish;
+  const known = [...chats.all.values()].find(({ record, club: other }) => {
+    if (other !== club || !checkExisting) return false;
+    if (eventFixtureId) return record.eventFixtureId === eventFixtureId;
+    const found = record.labels?.map(({ contactLabelId }) => contactLabelId);
+    return !!labels.length && found?.length === labels.length && found.every((id) => labels.includes(id));
+  });
+  if (known) {
+    insist(
+      known.members.some((one) => one.userAccountId === userId && takesPart(one)),
+      'You are not in this conversation',
+    );
+    return known;
+  }
+  for (const id of labels) {
+    const isOn = member.roles.some(({ teamId }) => teamId === id) || session.manages(id);
+    insist(isOn, 'Only members of a team can start its chat');
+  }
+  const team = world.members(club).filter(({ roles }) => roles.some(({ teamId }) => labels.includes(teamId)));
+  const people = [userId, ...others, ...team.map(({ userAccountId }) => userAccountId)];
+  const guardians = people.flatMap((id) => world.membership(club, id)?.guardianIds ?? []);
+  const all = new Set([...people, ...guardians]);
+  insist(
+    [...all].every((id) => world.membership(club, id) && !world.membership(club, id)?.waiting),
+    'There is no such member',
+  );
+  if (all.size > MOST_MEMBERS) throw new Refusal('Too many people in the chat', { message: '256 users' });
+  return chats.start(club, [...all], {
+    title,
+    ...(image && { image }),
+    creatorId: userId,
+    conversationType: eventFixtureId ? 'SelectedTeam' : 'Group',
+    labels: labels.length ? labels.map((contactLabelId) => ({ contactLabelId })) : null,
+    ...(eventFixtureId && { eventFixtureId }),
+  });
+}

@@ -1,0 +1,216 @@
+import { type Attachment, type ConversationMessage, POLL_TIME_MESSAGE } from '@common/wire/chats';
+import { at, day, Dice } from '../demo/tools';
+import { eventsOf } from '../events/demo';
+import type { World } from '../world';
+import { type Chat, type Chats, support } from './chats';
+import { brannocsChats, saltmarshChats, type Script, ternChats } from './scripts';
+
+const minute = 60_000;
+
+/** A dozen conversations in each lively club. */
+export function seedChats(world: World, chats: Chats): void {
+  const scripts = { saltmarsh: saltmarshChats, tern: ternChats, brannocs: brannocsChats };
+  for (const [club, of] of Object.entries(scripts)) {
+    for (const script of of) new Telling(world, chats, club, script).tell();
+  }
+  if (world.size === 'big') manyMessages(world, chats);
+}
+
+/** Turns what people said into messages, with who saw them. */
+class Telling {
+  private readonly dice: Dice;
+  private readonly team;
+  private time = at(-9, 12);
+
+  constructor(
+    private readonly world: World,
+    private readonly chats: Chats,
+    private readonly club: string,
+    private readonly script: Script,
+  ) {
+    this.dice = new Dice(script.lines.length);
+    this.team = world.teamsOf(club).find(({ name }) => name === script.team);
+  }
+
+  tell(): void {
+    const { script } = this;
+    const named = (script.people ?? []).map((name) => this.person(name));
+    const people = [...new Set([...named, ...this.teamMembers()])];
+    const isSupport = script.people?.includes('Support');
+    const match = script.match && this.firstMatch();
+    const chat = this.chats.start(
+      isSupport ? support.club : this.club,
+      people,
+      {
+        title: script.title ?? '',
+        creatorId: people[0],
+        conversationType: match ? 'SelectedTeam' : script.title ? 'Group' : 'Standard',
+        broadcast: !!script.broadcast,
+        labels: this.team ? [{ contactLabelId: this.team.teamId }] : null,
+        ...(match && { eventFixtureId: match }),
+        ...(!script.title && { description: 'individual chat', image: '' }),
+      },
+      at(-400, 9),
+    );
+    for (const line of script.lines.trim().split('\n')) this.say(chat, line.trim());
+    this.look(chat);
+    for (const name of script.mutedBy ?? []) {
+      Object.assign(this.member(chat, name), { silent: true });
+    }
+    for (const name of script.archivedBy ?? []) {
+      Object.assign(this.member(chat, name), { archivedTimestamp: this.time });
+    }
+  }
+
+  /** `-2d 18:02 Wren: …`, `-40m Wren: …`, or soon after the last one: `Wren: …` */
+  private say(chat: Chat, line: string): void {
+    const [, days, clock, ago, name = '', quoted, said = ''] =
+      /^(?:-(\d+)d (\d+:\d+) |-(\d+)m )?([^:(]+?)(?: \(to "(.+?)"\))?: (.*)$/.exec(line) ?? [];
+    const [hours, minutes] = clock?.split(':').map(Number) ?? [];
+    if (days) this.time = at(-Number(days), hours, minutes);
+    else if (ago) this.time = Math.max(this.time + minute, Date.now() - Number(ago) * minute);
+    else this.time += this.dice.between(20, 170) * 1000;
+
+    const userAccountId = this.person(name);
+    const quotedMessageId = quoted
+      ? [...chat.messages].reverse().find(({ message }) => message.includes(quoted))?.conversationMessageId
+      : -1;
+    const poll = /^\[poll (.+)\]$/.exec(said)?.[1];
+    if (poll) return this.ask(chat, userAccountId, poll);
+    const attachments = [...said.matchAll(/\[(photo|document) (.+?)\]/g)].map(([, kind, what]) =>
+      kind === 'photo' ? this.photo(what as string) : this.document(what as string),
+    );
+    const message = said.replace(/\[(photo|document) .+?\]\s*/g, '');
+    this.chats.add(chat, { userAccountId, message, quotedMessageId, attachments }, this.time);
+  }
+
+  /** `Question? | one answer=11 | another=3` */
+  private ask(chat: Chat, userAccountId: number, poll: string): void {
+    const { world, chats, time } = this;
+    const [questionText = '', ...options] = poll.split(' | ');
+    const pollQuestionId = world.nextId('poll');
+    const voters = chat.members.map((member) => member.userAccountId);
+    const pollAnswerOptions = options.map((option, orderIndex) => {
+      const [answerText = '', votes = '0'] = option.split('=');
+      const pollAnswerOptionId = world.nextId('pollAnswerOption');
+      const answers = voters.splice(0, Number(votes)).map((id) => ({
+        pollAnswerId: world.nextId('pollAnswer'),
+        ...{ pollQuestionId, pollAnswerOptionId, answeredById: id, userAccountId: id, edited: time },
+      }));
+      return { option: { pollAnswerOptionId, pollQuestionId, orderIndex, answerText }, answers };
+    });
+    chats.polls.set(pollQuestionId, {
+      pollQuestionId,
+      questionText,
+      allowMultipleAnswers: false,
+      type: 'BASIC',
+      dravoVoucherId: world.clubs.get(this.club)?.dravoVoucherId ?? 0,
+      ...{ created: time, edited: time, createdById: userAccountId, editedById: userAccountId },
+      pollAnswerOptions: pollAnswerOptions.map(({ option }) => option),
+      pollAnswers: pollAnswerOptions.flatMap(({ answers }) => answers),
+    });
+    const resourceTags = [{ targetType: 'POLL_QUESTION', targetId: pollQuestionId }];
+    chats.add(chat, { userAccountId, message: POLL_TIME_MESSAGE, resourceTags }, time);
+  }
+
+  /** Most have seen all of it, some only got it, and a few have it before them. */
+  private look(chat: Chat): void {
+    const { messages } = chat;
+    const last = messages.at(-1) as ConversationMessage;
+    const id = (message?: ConversationMessage) => message?.conversationMessageId ?? 0;
+    for (const member of chat.members) {
+      const name = this.world.accounts.get(member.userAccountId)?.firstName ?? '';
+      const isNamed = this.script.people?.includes(name) || name === 'Noor';
+      const fresh = this.script.unread?.[name] ?? (!isNamed && this.dice.chance(0.15) ? 1 : 0);
+      this.chats.delivered(chat, member, id(last), last.sentTimestamp + minute);
+      this.chats.viewed(chat, member, id(messages[messages.length - 1 - fresh]), last.sentTimestamp + minute);
+    }
+  }
+
+  private photo(name: string): Attachment {
+    const customPracticeId = this.world.nextId('customPractice');
+    const path = `/media/chats/${name}.svg`;
+    const sketchData = {
+      customPracticeId,
+      mimeType: 'image/svg+xml',
+      externalFilePath: path,
+      title: name,
+      imageSource: path,
+    };
+    return { contentType: 'CustomPractice', contentId: customPracticeId, sketchData };
+  }
+
+  private document(title: string): Attachment {
+    const sessionEntityId = this.world.nextId('sessionEntity');
+    const sessionData = {
+      sessionEntityId,
+      title,
+      resourceLocation: '/media/chats/document.svg',
+      pdfUrl: `documents/${sessionEntityId}.pdf`,
+    };
+    return { contentType: 'SessionEntity', contentId: sessionEntityId, sessionData };
+  }
+
+  /** By first name, as "#2" for the second of the team, or the product's support. */
+  private person(name: string): number {
+    if (name === 'Support') return support.userAccountId;
+    const members = this.world.members(this.club).filter(({ waiting }) => !waiting);
+    const adults = members.filter(({ userAccountId }) => this.world.accounts.get(userAccountId)?.email);
+    if (name.startsWith('#')) {
+      const others = this.team
+        ? adults.filter(({ roles }) => roles.some(({ teamId }) => teamId === this.team?.teamId))
+        : adults;
+      const found = others.at(Number(name.slice(1)) % others.length);
+      if (found) return found.userAccountId;
+    }
+    const found = members.find(
+      ({ userAccountId }) => this.world.accounts.get(userAccountId)?.firstName === name,
+    );
+    if (!found) throw new Error(`${this.club} has no ${name}`);
+    return found.userAccountId;
+  }
+
+  private member(chat: Chat, name: string) {
+    const id = this.person(name);
+    return chat.members.find(({ userAccountId }) => userAccountId === id) ?? {};
+  }
+
+  private teamMembers(): number[] {
+    const { team, world, club } = this;
+    if (!team) return [];
+    return world
+      .members(club)
+      .filter(({ roles }) => roles.some(({ teamId }) => teamId === team.teamId))
+      .map(({ userAccountId }) => userAccountId)
+      .filter((id) => world.accounts.get(id)?.email);
+  }
+
+  private firstMatch(): number | undefined {
+    const events = [...eventsOf(this.world)(this.club).values()];
+    return events.find(({ eventType, startDate }) => eventType === 'Fixture' && startDate > Date.now())
+      ?.eventFixtureId;
+  }
+}
+
+const chatter =
+  `Good luck everybody!|Who has the spare bibs?|I’m running ten minutes late|Great game today 👏|Same time next week?
+Pitch 2 is waterlogged again|Can somebody bring the corner flags?|Happy birthday!! 🎂|I’ll be there|Not me this week, sorry
+We need one more driver|Thanks for the oranges|Did anybody find a grey hoodie?|The gate code has changed, ask Gwen|What a save`.split(
+    /[|\n]/,
+  );
+
+/** A conversation as a very large club has it after some years. */
+function manyMessages(world: World, chats: Chats): void {
+  const dice = new Dice(10_000);
+  const members = world.members('saltmarsh').filter(({ waiting }) => !waiting);
+  const people = members.map(({ userAccountId }) => userAccountId).slice(0, 40);
+  const chat = chats.start('saltmarsh', people, { title: 'Everybody’s touchline' }, at(-1000));
+  const step = (999 * day) / 10_000;
+  for (let count = 0; count < 10_000; count++) {
+    const message = Array.from({ length: dice.between(1, 3) }, () => dice.pick(chatter)).join('. ');
+    const quotedMessageId = dice.chance(0.05) ? chat.messages.at(-2)?.conversationMessageId : -1;
+    chats.add(chat, { userAccountId: dice.pick(people), message, quotedMessageId }, at(-1000) + count * step);
+  }
+  const last = chat.messages.at(-1)?.conversationMessageId ?? 0;
+  for (const member of chat.members) chats.viewed(chat, member, last - 3);
+}

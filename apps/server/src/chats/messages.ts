@@ -1,0 +1,219 @@
+import {
+  type ChatsMethods,
+  ChatStatusMessage,
+  type OutgoingMessage,
+  type SentMessage,
+} from '@common/wire/chats';
+import { allow, type Handlers, insist, type Session } from '../handlers';
+import { type Access, reading, takingPart, tell } from './access';
+import { type Chat, type Chats, type NewMessage, takesPart } from './chats';
+import { chatsOf } from './state';
+
+/** So many messages at most go out at once. */
+const BATCH = 50;
+const MOST = 500;
+const minute = 60_000;
+
+export const messageHandlers: Handlers<ChatsMethods> = {
+  syncConversationMessages: allow(
+    'account',
+    ({ lastReceivedMessageId: last, syncTimestamp, ...key }, session) => {
+      const { chats, chat } = reading(key, session);
+      const seen = chats.seenBy(chat, session.userId);
+      const since = (time: number) =>
+        seen.filter(
+          ({ conversationMessageId: id, sentTimestamp }) =>
+            sentTimestamp >= time || (chat.changed.get(id) ?? 0) >= time,
+        );
+      const asked = syncTimestamp
+        ? since(syncTimestamp).slice(-MOST)
+        : last > 0
+          ? seen.filter(({ conversationMessageId }) => conversationMessageId > last).slice(-MOST)
+          : seen.slice(-BATCH);
+      return {
+        conversationMessages: asked.map((message) => chats.showMessage(chat, message, session.userId)),
+      };
+    },
+  ),
+
+  previousMessages: allow('account', ({ lastReceivedMessageId: before, ...key }, session) => {
+    const { chats, chat } = reading(key, session);
+    const older = chats
+      .seenBy(chat, session.userId)
+      .filter(({ conversationMessageId }) => conversationMessageId < before);
+    return {
+      conversationMessages: older
+        .slice(-BATCH)
+        .map((message) => chats.showMessage(chat, message, session.userId)),
+    };
+  }),
+
+  getConversationMessage: allow('account', ({ conversationMessageId, ...key }, session) => {
+    const { chats, chat } = reading(key, session);
+    const message = chats
+      .seenBy(chat, session.userId)
+      .find((other) => other.conversationMessageId === conversationMessageId);
+    insist(message, 'There is no such message');
+    return chats.showMessage(chat, message, session.userId);
+  }),
+
+  sendMessage: allow('account', (message, session) => post(message, session)),
+  sendMessageMkII: allow('account', ({ broadcast, userAccountIds, ...message }, session) => {
+    if (message.conversationHash !== 'broadcast' && !broadcast) return post(message, session);
+    return postToEach(message, userAccountIds ?? [], session);
+  }),
+
+  /** A word to all new members, as the app's tips send it. */
+  addAutoMessage: () => ({ message: 'Sent' }),
+
+  deleteMessage: allow('account', ({ conversationMessageId, ...key }, session) => {
+    const access = takingPart(key, session);
+    const { chats, chat } = access;
+    const at = chat.messages.findIndex((other) => other.conversationMessageId === conversationMessageId);
+    const message = chat.messages[at];
+    insist(message, 'There is no such message');
+    const mayDelete =
+      message.userAccountId === session.userId ||
+      session.world.membership(chat.club, session.userId)?.administrator;
+    insist(mayDelete, 'You can only delete your own messages');
+    const now = Date.now();
+    const deleted = { ...message, deleted: now, deletorId: session.userId };
+    chat.messages[at] = deleted;
+    chat.changed.set(conversationMessageId, now);
+    chat.edited = now;
+    tell(access, session, 'sendMessage', (userId) => chats.showMessage(chat, deleted, userId));
+    return { conversationMessage: deleted };
+  }),
+
+  deliveredMessage: allow('account', ({ conversationMessageId, ...key }, session) => {
+    const access = reading(key, session);
+    const deliveredTimestamp = Date.now();
+    access.chats.delivered(access.chat, access.own, conversationMessageId, deliveredTimestamp);
+    const receipt = { ...presence(access), conversationMessageId, deliveredTimestamp };
+    tell(access, session, 'deliveredMessage', () => receipt);
+    return {};
+  }),
+  viewedMessage: allow('account', ({ conversationMessageId, ...key }, session) => {
+    const access = reading(key, session);
+    const viewedTimestamp = Date.now();
+    access.chats.viewed(access.chat, access.own, conversationMessageId, viewedTimestamp);
+    const receipt = { ...presence(access), conversationMessageId, viewedTimestamp };
+    tell(access, session, 'viewedMessage', () => receipt);
+    return {};
+  }),
+  openedConversation: allow('account', (key, session) => {
+    const access = reading(key, session);
+    tell(access, session, 'openedConversation', () => presence(access));
+    return { conversationUsers: access.chats.show(access.chat, session.userId).conversationUsers };
+  }),
+  typingMessage: allow('account', (key, session) => {
+    const access = takingPart(key, session);
+    tell(access, session, 'typingMessage', () => presence(access));
+    return {};
+  }),
+};
+
+const presence = ({ chat, own }: Access) => ({
+  conversationId: chat.record.conversationId,
+  userAccountId: own.userAccountId,
+});
+
+/** What the sender decides of a message; the rest is the server's. */
+function content(message: OutgoingMessage, session: Session): NewMessage {
+  const { message: text, sentLocal, localId, attachments, quotedMessageId, resourceTags, toBot } = message;
+  return {
+    userAccountId: session.userId,
+    message: text,
+    statusMessage: message.statusMessage === true,
+    ...{ sentLocal, localId, attachments, quotedMessageId, resourceTags, toBot },
+  };
+}
+
+function post(message: OutgoingMessage, session: Session): SentMessage {
+  const access = reading(message, session);
+  const { chat, own } = access;
+  insist(takesPart(own) || saysGoodbye(message, access), 'You are no longer in this conversation');
+  const mayWrite = !chat.record.broadcast || chat.record.creatorId === session.userId;
+  insist(mayWrite, 'Only who sends this news can write here');
+  return deliver(access, session, content(message, session));
+}
+
+/** The app tells the others that somebody left once that is so. */
+function saysGoodbye({ message, statusMessage }: OutgoingMessage, { own }: Access): boolean {
+  const isGoodbye = statusMessage && message === ChatStatusMessage.leftTheGroup;
+  return isGoodbye && Date.now() - own.removedDateTimestamp < minute;
+}
+
+function deliver(access: Pick<Access, 'chats' | 'chat'>, session: Session, message: NewMessage): SentMessage {
+  const { chats, chat } = access;
+  const sent = chats.add(chat, message);
+  tell(access, session, 'sendMessage', () => sent);
+  const { conversationId, sentLocal, conversationMessageId, previousMessageId, conversationUserId } = sent;
+  return {
+    ...{ conversationId, sentLocal, conversationMessageId, previousMessageId, conversationUserId },
+    sentTimestamp: sent.sentTimestamp,
+    attachments: sent.attachments,
+  };
+}
+
+/** To each of them one to one; the sender finds them all together in a conversation of their own. */
+function postToEach(message: OutgoingMessage, userIds: number[], session: Session): SentMessage {
+  const { world, club, userId, member, administrator } = session;
+  const chats = chatsOf(world);
+  const people = [...new Set(userIds)].filter((id) => id !== userId);
+  const members = people.map((id) => world.membership(club, id));
+  insist(people.length && members.every((one) => one && !one.waiting), 'A message needs members to go to');
+  const manages = administrator || member.roles.some(({ isManager }) => isManager);
+  const toOfficers = members.every((one) => one?.administrator || one?.treasurer);
+  insist(manages || toOfficers || people.length === 1, 'Only managers may write to many people at once');
+
+  const written = content(message, session);
+  const access = { chats, chat: people.length > 1 ? outbox(chats, session, people) : undefined };
+  const record = access.chat && chats.add(access.chat, written);
+  const marks = record && {
+    broadcastMessage: true,
+    broadcastConversationMessageId: record.conversationMessageId,
+    broadcastConversationMessage: record,
+  };
+  const sent = people.map((id) => {
+    const chat = oneToOne(chats, session, id);
+    return deliver({ chats, chat }, session, { ...written, ...marks });
+  });
+  if (!record) return sent[0] as SentMessage;
+  session.push('sendMessage', record, [userId]);
+  return { ...(sent[0] as SentMessage), ...record };
+}
+
+/** What somebody sent to many people at once. */
+function outbox(chats: Chats, { userId, club }: Session, people: number[]): Chat {
+  const known = [...chats.all.values()].find(
+    ({ record, club: other }) => record.broadcast && record.creatorId === userId && other === club,
+  );
+  const chat = known ?? chats.start(club, [userId], { title: 'Broadcasts', broadcast: true });
+  chat.record.description = `${people.length}`;
+  return chat;
+}
+
+/** The conversation between the one who asks and somebody else, with the guardians of who is a child. */
+export function oneToOne(chats: Chats, { world, club, userId }: Session, otherId: number): Chat {
+  const guardianIds = [userId, otherId].flatMap((id) => world.membership(club, id)?.guardianIds ?? []);
+  const people = [...new Set([userId, otherId, ...guardianIds])];
+  const known = [...chats.all.values()].find(
+    ({ record, members }) =>
+      record.conversationType === 'Standard' &&
+      members.length === people.length &&
+      members.every(({ userAccountId }) => people.includes(userAccountId)),
+  );
+  if (known) return known;
+  const chat = chats.start(club, people, {
+    conversationType: 'Standard',
+    creatorId: userId,
+    description: 'individual chat',
+    image: world.accounts.get(otherId)?.portraitSource ?? '',
+  });
+  for (const member of chat.members) {
+    const isChild = !!world.membership(club, member.userAccountId)?.guardianIds.length;
+    if (isChild) member.primaryUser = true;
+  }
+  return chat;
+}

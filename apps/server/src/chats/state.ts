@@ -1,0 +1,9 @@
+import { areaState } from '../world';
+import { Chats } from './chats';
+import { seedChats } from './demo';
+
+export const chatsOf = areaState((world) => {
+  const chats = new Chats(world);
+  seedChats(world, chats);
+  return chats;
+});
