@@ -3,11 +3,11 @@ import { socketPath } from '@common/wire/connection';
 import type { Answering } from './answering';
 import { areas } from './areas';
 import { type Connection, parse } from './connections';
-import { File, type PathRequest, Refusal } from './handlers';
+import { File, type PathRequest, Refusal, StatusRefusal } from './handlers';
 import { outboxPaths } from './outbox/paths';
 import type { World } from './world';
 
-/** The largest body that is read: a video of a phone. */
+/** The largest body that is read. Larger files come in parts. */
 const largestBody = 200_000_000;
 
 /** Answers the HTTP paths of all areas, and the requests that are too long for the websocket. */
@@ -38,7 +38,8 @@ export function answerPaths(world: World, answering: Answering, connections: Rea
       const who = { ...Object.fromEntries(query), ...fields };
       const userId = answering.prove(who['userAccountId'], who['userHash']);
       const origin = `http://${request.headers.host}`;
-      await answerPath(response, pathname, path.answer, {
+      const { range } = request.headers;
+      await answerPath(response, pathname, path.answer, range, {
         query,
         fields,
         body,
@@ -53,14 +54,21 @@ export function answerPaths(world: World, answering: Answering, connections: Rea
 
 type Answer = (request: PathRequest) => unknown;
 
-async function answerPath(response: ServerResponse, path: string, answer: Answer, request: PathRequest) {
+async function answerPath(
+  response: ServerResponse,
+  path: string,
+  answer: Answer,
+  range: string | undefined,
+  request: PathRequest,
+) {
   try {
     const given = await answer(request);
-    if (given instanceof File) send(response, 200, given.type, given.content);
+    if (given instanceof File) sendFile(response, given, range);
     else if (typeof given === 'string') send(response, 200, 'text/plain', given);
     else send(response, 200, 'application/json', JSON.stringify(given ?? {}));
   } catch (error) {
     if (!(error instanceof Refusal)) console.error(error);
+    if (error instanceof StatusRefusal) return send(response, error.status, 'text/plain', error.message);
     // Callers of an action read the word; a picture that isn't there is simply missing.
     const refused = path.includes('.do') ? 200 : 404;
     send(response, error instanceof Refusal ? refused : 500, 'text/plain', 'error');
@@ -98,12 +106,35 @@ async function read(request: IncomingMessage): Promise<Buffer | undefined> {
   return Buffer.concat(parts);
 }
 
-function send(response: ServerResponse, status: number, type: string, content: string | Buffer) {
+function sendFile(response: ServerResponse, { type, content }: File, range = '') {
+  const bytes = typeof content === 'string' ? Buffer.from(content) : content;
+  const [, from = '', to = ''] = /^bytes=(\d*)-(\d*)$/.exec(range) ?? [];
+  const media = { 'accept-ranges': 'bytes', 'access-control-allow-origin': '*' };
+  if (!from && !to) return send(response, 200, type, bytes, media);
+  const last = bytes.length - 1;
+  const start = from ? Number(from) : Math.max(0, bytes.length - Number(to));
+  const end = from && to ? Math.min(Number(to), last) : last;
+  if (start > end) {
+    return send(response, 416, 'text/plain', '', { 'content-range': `bytes */${bytes.length}` });
+  }
+  const part = { ...media, 'content-range': `bytes ${start}-${end}/${bytes.length}` };
+  send(response, 206, type, bytes.subarray(start, end + 1), part);
+}
+
+function send(
+  response: ServerResponse,
+  status: number,
+  type: string,
+  content: string | Buffer,
+  headers: Record<string, string> = {},
+) {
   const charset = type.startsWith('text/') || type.endsWith('json') ? '; charset=utf-8' : '';
   response.writeHead(status, {
+    ...headers,
+    'content-length': Buffer.byteLength(content),
     'content-type': type + charset,
     'x-content-type-options': 'nosniff',
-    'cache-control': type.startsWith('image/') ? 'max-age=3600' : 'no-store',
+    'cache-control': /^(image|video)\//.test(type) ? 'max-age=3600' : 'no-store',
     // What people upload may hold scripts; opened by itself it may not run them here.
     'content-security-policy':
       type === 'text/html'

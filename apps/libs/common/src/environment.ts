@@ -30,6 +30,8 @@ export const Environment = {
   websocketHost: origin.replace(/^http/, 'ws'),
   /** Relative addresses of pictures and files lie there. */
   mediaHost: origin,
+  /** Where the media that people upload lie. */
+  mediaStorage: `${origin}/storage`,
   staticDir: `${origin}/static`,
   tarnikHost: `${origin}/tarnik`,
   testInstanceHost: `${origin}/test-instance`,

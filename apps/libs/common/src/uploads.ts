@@ -1,0 +1,44 @@
+/** What may be sent to the media storage, and how large it may be. Both the app and the server ask here. */
+const kinds = {
+  image: { types: /^image\/(png|jpe?g|gif|webp|avif|heic|heif|bmp|svg\+xml)$/, megabytes: 50 },
+  video: { types: /^video\/(mp4|webm|quicktime|x-matroska|x-m4v|3gpp|ogg)$/, megabytes: 500 },
+  document: { types: /^application\/pdf$/, megabytes: 100 },
+} as const;
+
+export type UploadKind = keyof typeof kinds;
+
+/** "video/webm;codecs=vp9" is a video; undefined for what isn't taken. */
+export function uploadKind(mimeType: string): UploadKind | undefined {
+  const [type = ''] = mimeType.toLowerCase().split(';');
+  return (Object.keys(kinds) as UploadKind[]).find((kind) => kinds[kind].types.test(type.trim()));
+}
+
+/** In megabytes. */
+export const largestUpload = (kind: UploadKind): number => kinds[kind].megabytes;
+
+export type UploadFault = 'type' | 'tooLarge' | 'empty';
+
+/** Why a file isn't taken. A size of -1 isn't known yet. */
+export function uploadFault(mimeType: string, size: number): UploadFault | undefined {
+  const kind = uploadKind(mimeType);
+  if (!kind) return 'type';
+  if (size === 0) return 'empty';
+  return size > largestUpload(kind) * 1_000_000 ? 'tooLarge' : undefined;
+}
+
+/** Files travel in parts of so many bytes, so that a broken connection costs one of them. */
+export const uploadPart = 5_000_000;
+
+/**
+ * A file's name as it may be shown, saved and sent: without folders and without characters that a system or a page
+ * reads as more than text. Letters of any script and emoji stay.
+ */
+export function cleanFileName(name: string, longest = 120): string {
+  const [last = ''] = name.split(/[/\\]/).slice(-1);
+  const clean = last
+    .replace(/[\p{Cc}\p{Bidi_Control}<>:"|?*]+/gu, '')
+    .replace(/^[.\s]+|[.\s]+$/g, '')
+    .trim();
+  const [, base = clean, extension = ''] = /^(.+?)(\.[^.\s]{1,10})?$/su.exec(clean) ?? [];
+  return ([...base].slice(0, longest).join('') || 'file') + extension;
+}

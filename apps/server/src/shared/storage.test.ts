@@ -1,0 +1,61 @@
+import { cleanFileName, uploadPart } from '@common/uploads';
+import { expect, it, onTestFinished } from 'vitest';
+import { serve } from '../serve';
+import { storageOf } from './storage';
+
+async function setUp() {
+  const server = await serve();
+  onTestFinished(() => server.close());
+  const storage = storageOf(server.world);
+  const at = (path: string, init?: RequestInit) => fetch(server.url + path, init);
+  const put = (path: string, body: BodyInit) => at(path, { method: 'PUT', body });
+  return { storage, at, put };
+}
+
+it('takes a file in parts, in any order and again, and gives ranges of it', async () => {
+  const { storage, at, put } = await setUp();
+  const address = storage.expect('clubs/1/media/x/originals/original.webm', 'video/webm');
+  const film = Buffer.alloc(uploadPart + 10, 'film');
+  film.set([0x1a, 0x45, 0xdf, 0xa3]);
+  await put(`${address}/1`, film.subarray(uploadPart));
+  expect(await (await at(address)).json()).toEqual({ parts: [1] });
+  expect((await at(address, { method: 'POST' })).status).toBe(409);
+  await put(`${address}/0`, film.subarray(0, uploadPart));
+  await put(`${address}/0`, film.subarray(0, uploadPart));
+  expect((await at(address, { method: 'POST' })).status).toBe(200);
+
+  const path = '/storage/clubs/1/media/x/originals/original.webm';
+  const ranged = async (range: string) => {
+    const { status, headers, ...answer } = await at(path, { headers: { range } }).then(async (given) => ({
+      status: given.status,
+      headers: given.headers,
+      length: (await given.arrayBuffer()).byteLength,
+    }));
+    return [status, headers.get('content-range'), answer.length];
+  };
+  const size = film.length;
+  expect(await ranged('bytes=4-7')).toEqual([206, `bytes 4-7/${size}`, 4]);
+  expect(await ranged(`bytes=${size - 3}-`)).toEqual([206, `bytes ${size - 3}-${size - 1}/${size}`, 3]);
+  expect(await ranged('bytes=-5')).toEqual([206, `bytes ${size - 5}-${size - 1}/${size}`, 5]);
+  expect(await ranged(`bytes=${size}-`)).toEqual([416, `bytes */${size}`, 0]);
+  expect((await at(address)).status).toBe(410);
+});
+
+it('refuses what is too large or not what it says, and then shows nothing of it', async () => {
+  const { storage, at, put } = await setUp();
+  const address = storage.expect('clubs/1/media/y/originals/original.png', 'image/png');
+  expect((await put(`${address}/10`, 'x')).status).toBe(413);
+  await put(`${address}/0`, '<script>alert(1)</script>');
+  expect((await at(address, { method: 'POST' })).status).toBe(415);
+  expect((await at('/storage/clubs/1/media/y/originals/original.png')).status).toBe(404);
+});
+
+it.each([
+  ['../../etc/passwd', 'passwd'],
+  ['C:\\photos\\team.jpg', 'team.jpg'],
+  ['<img src=x onerror=alert(1)>.png', 'img src=x onerror=alert(1).png'],
+  ['🏆 Final — Łódź 👩‍👧.mp4', '🏆 Final — Łódź 👩‍👧.mp4'],
+  ['gpj.\u202Eexe', 'gpj.exe'],
+  ['..', 'file'],
+  [`${'a'.repeat(500)}.jpeg`, `${'a'.repeat(120)}.jpeg`],
+])('cleans the name %s', (name, clean) => expect(cleanFileName(name)).toBe(clean));

@@ -1,0 +1,154 @@
+import { randomUUID } from 'node:crypto';
+import { largestUpload, uploadFault, type UploadKind, uploadKind, uploadPart } from '@common/uploads';
+import sharp from 'sharp';
+import { File, type Paths, StatusRefusal } from '../handlers';
+import { areaState, type World } from '../world';
+
+interface Upload {
+  path: string;
+  type: string;
+  parts: Map<number, Buffer>;
+  /** A video's first picture, as the device that sends it sees it. */
+  poster?: Buffer;
+}
+
+/** The longer side of each thumbnail, in pixels. */
+const thumbnails: Record<string, number> = { a: 200, b: 600, c: 900, d: 320, original: 1600 };
+
+/**
+ * Where files lie that people upload. Whoever gets an address for an upload may send that one file there, in parts and
+ * again after a failure. What is stored can be read by who knows its path, so paths hold something unguessable.
+ */
+export class MediaStorage {
+  private readonly files = new Map<string, File>();
+  private readonly uploads = new Map<string, Upload>();
+
+  /** Gives the address to which the file at this path is sent. */
+  expect(path: string, type: string): string {
+    const token = randomUUID();
+    this.uploads.set(token, { path, type, parts: new Map() });
+    return `/storage/uploads/${token}`;
+  }
+
+  save(path: string, type: string, content: string | Buffer): void {
+    this.files.set(path, new File(type, content));
+  }
+
+  find(path: string): File | undefined {
+    return this.files.get(path);
+  }
+
+  /** Bytes of everything in a folder. */
+  size(folder: string): number {
+    let size = 0;
+    for (const [path, { content }] of this.files) if (path.startsWith(`${folder}/`)) size += content.length;
+    return size;
+  }
+
+  remove(folder: string): void {
+    for (const path of this.files.keys()) if (path.startsWith(`${folder}/`)) this.files.delete(path);
+  }
+
+  /** The numbers of the parts that are there already. */
+  received(token: string): number[] {
+    return [...this.upload(token).parts.keys()];
+  }
+
+  receive(token: string, part: string, content: Buffer): void {
+    const upload = this.upload(token);
+    if (part === 'poster') {
+      upload.poster = content;
+      return;
+    }
+    const number = Number(part);
+    const largest = largestUpload(uploadKind(upload.type) as UploadKind) * 1_000_000;
+    if (!/^\d+$/.test(part) || number * uploadPart + content.length > largest) {
+      throw new StatusRefusal(413, 'The file is too large');
+    }
+    upload.parts.set(number, content);
+  }
+
+  /** Puts the parts together. Until then nobody sees anything of the file. */
+  complete(token: string): void {
+    const { path, type, parts, poster } = this.upload(token);
+    const ordered = Array.from({ length: parts.size }, (_, number) => parts.get(number));
+    if (ordered.some((part, at) => !part || (at < parts.size - 1 && part.length !== uploadPart))) {
+      throw new StatusRefusal(409, 'A part of the file is missing');
+    }
+    const content = Buffer.concat(ordered as Buffer[]);
+    if (uploadFault(type, content.length) || !isWhatItSays(type, content)) {
+      this.uploads.delete(token);
+      throw new StatusRefusal(415, 'The file is not what its name says');
+    }
+    this.save(path, type, content);
+    if (poster) this.save(posterOf(folderOf(path)), 'image/jpeg', poster);
+    this.uploads.delete(token);
+  }
+
+  /** Draws a thumbnail when it is first asked for. */
+  async thumbnail(folder: string, name: string): Promise<File | undefined> {
+    const longest = Object.hasOwn(thumbnails, name) ? thumbnails[name] : undefined;
+    const source = this.files.get(posterOf(folder)) ?? this.original(folder);
+    if (!longest || !source?.type.startsWith('image/')) return undefined;
+    // Drawings are sharp at every size.
+    if (source.type === 'image/svg+xml') return source;
+    const picture = await sharp(source.content as Buffer)
+      .rotate()
+      .resize(longest, longest, { fit: 'inside', withoutEnlargement: true })
+      .webp()
+      .toBuffer()
+      .catch(() => undefined);
+    if (!picture) return undefined;
+    this.save(`${folder}/thumbnails/${name}.png`, 'image/webp', picture);
+    return this.files.get(`${folder}/thumbnails/${name}.png`);
+  }
+
+  private original(folder: string): File | undefined {
+    const start = `${folder}/originals/original.`;
+    for (const [path, file] of this.files) if (path.startsWith(start)) return file;
+    return undefined;
+  }
+
+  private upload(token: string): Upload {
+    const upload = this.uploads.get(token);
+    if (!upload) throw new StatusRefusal(410, 'This upload has ended');
+    return upload;
+  }
+}
+
+export const storageOf = areaState(() => new MediaStorage());
+
+const folderOf = (path: string) => path.replace(/\/originals\/[^/]*$/, '');
+const posterOf = (folder: string) => `${folder}/originals/poster.jpg`;
+
+/** Looks at how the content begins. */
+function isWhatItSays(type: string, content: Buffer): boolean {
+  const start = content.subarray(0, 1024).toString('latin1');
+  const kind = uploadKind(type);
+  if (kind === 'document') return start.includes('%PDF-');
+  if (kind === 'video') return start.slice(4, 8) === 'ftyp' || /^(\x1aE\xdf\xa3|OggS)/.test(start);
+  if (/svg/.test(type)) return /<svg[\s>]/.test(start);
+  return /^(\x89PNG|\xff\xd8\xff|GIF8|BM|RIFF....WEBP)/s.test(start) || start.slice(4, 8) === 'ftyp';
+}
+
+export const storagePaths = (world: World): Paths => {
+  const storage = storageOf(world);
+  return {
+    'GET /storage/uploads/': ({ rest }) => ({ parts: storage.received(rest) }),
+    'PUT /storage/uploads/': ({ rest, body }) => {
+      const [token = '', part = ''] = rest.split('/');
+      storage.receive(token, part, body);
+      return '';
+    },
+    'POST /storage/uploads/': ({ rest }) => {
+      storage.complete(rest);
+      return '';
+    },
+    'GET /storage/': async ({ rest }) => {
+      const [, folder = '', name = ''] = /^(.*)\/thumbnails\/(\w+)\.png$/.exec(rest) ?? [];
+      const file = storage.find(rest) ?? (folder && (await storage.thumbnail(folder, name)));
+      if (!file) throw new StatusRefusal(404, 'There is no such file');
+      return file;
+    },
+  };
+};
