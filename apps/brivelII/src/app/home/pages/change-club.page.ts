@@ -1,11 +1,19 @@
-import { Component, computed, inject, input, type OnInit } from '@angular/core';
+import { Component, computed, inject, input, type OnInit, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError } from '@app/session/data/websocket.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import { ShirtComponent } from '@app/shared/components/shirt.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ChangeClubService } from '@app/shared/data/change-club.service';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { isCancelled, isSelected } from '@common/events';
+import { relativeIds } from '@common/members';
+import type { FamilyEvent } from '@common/wire/home';
 import type { ClubRecord } from '@common/wire/session';
 import {
   IonBadge,
@@ -15,12 +23,24 @@ import {
   IonContent,
   IonHeader,
   IonIcon,
+  IonSkeletonText,
   IonTitle,
   IonToolbar,
 } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { chatbubblesOutline, closeOutline, notificationsOutline, refreshOutline } from 'ionicons/icons';
+import {
+  chatbubblesOutline,
+  checkmark,
+  close,
+  closeOutline,
+  help,
+  notificationsOutline,
+  refreshOutline,
+  shirt,
+  timeOutline,
+} from 'ionicons/icons';
+import { eventsByClub, type PersonEvents } from '../data/club-events';
 import { ClubSwitchService, type ClubTarget } from '../data/club-switch.service';
 
 /** All clubs of a person, the one that they used last first, with what is new in each. */
@@ -28,6 +48,7 @@ import { ClubSwitchService, type ClubTarget } from '../data/club-switch.service'
   selector: 'app-change-club',
   imports: [
     ClubCrestComponent,
+    DateTimePipe,
     IonBadge,
     IonButton,
     IonButtons,
@@ -35,15 +56,19 @@ import { ClubSwitchService, type ClubTarget } from '../data/club-switch.service'
     IonContent,
     IonHeader,
     IonIcon,
+    IonSkeletonText,
     IonTitle,
     IonToolbar,
+    ShirtComponent,
     TranslatePipe,
+    UserImageComponent,
   ],
   templateUrl: './change-club.page.html',
   styleUrl: './change-club.page.css',
 })
 export class ChangeClubComponent extends ModalScreen<ClubRecord> implements OnInit {
   private readonly account = inject(UserAccountService);
+  private readonly handOver = inject(ChangeClubService);
   private readonly clubSwitch = inject(ClubSwitchService);
   private readonly offline = inject(OfflineCheckService);
   private readonly toast = inject(ToastService);
@@ -56,20 +81,73 @@ export class ChangeClubComponent extends ModalScreen<ClubRecord> implements OnIn
     [...this.clubs()].sort((one, other) => (other.clubLastUsed ?? 0) - (one.clubLastUsed ?? 0)),
   );
 
+  /** By address book; undefined until they are known. */
+  protected readonly events = signal<Map<number, PersonEvents[]> | undefined>(undefined);
+  /** The person and club whose events are all shown; of the others only the next one. */
+  protected readonly expandedEvents = signal('');
+
   protected readonly refresh = new Task(async () => {
     if ((await this.offline.checkNow()).offline) return;
     await this.account.getFreshUserDetails();
+    await this.getEvents();
     await this.toast.presentToast('changeClub.refreshed');
   });
 
   constructor() {
     super();
-    addIcons({ chatbubblesOutline, closeOutline, notificationsOutline, refreshOutline });
+    addIcons({
+      chatbubblesOutline,
+      checkmark,
+      close,
+      closeOutline,
+      help,
+      notificationsOutline,
+      refreshOutline,
+      shirt,
+      timeOutline,
+    });
   }
 
   ngOnInit(): void {
     const club = this.clubs().find(({ club }) => club === this.newClub());
     if (club) void this.selectClub(club, 'home');
+    else void this.getEvents();
+  }
+
+  private async getEvents(): Promise<void> {
+    const user = this.account.getCurrentUser();
+    const clubs = this.clubs();
+    const dependants = clubs.flatMap(({ addressBookId }) => relativeIds(user.dependants, addressBookId));
+    const people = [...new Set([user.userAccountId, ...dependants])];
+    try {
+      const addressBookIds = clubs.map(({ addressBookId }) => addressBookId);
+      const next = await this.handOver.getUsersEvents(people, addressBookIds);
+      this.events.set(eventsByClub(clubs, next, user));
+    } catch (error) {
+      // Without a connection the clubs stand there without their events.
+      if (!(error instanceof RequestError)) throw error;
+      this.events.set(new Map());
+    }
+  }
+
+  /** Of more than one event the next one, until the person wants to see the others. */
+  protected shownEvents({ events }: PersonEvents, key: string): FamilyEvent[] {
+    return this.expandedEvents() === key ? events : events.slice(0, 1);
+  }
+
+  protected answerOf({ eventUser, eventType }: FamilyEvent): { mark: string; icon: string; text: string } {
+    if (eventType === 'Fixture' && isSelected(eventUser)) {
+      return { mark: 'yes', icon: 'shirt', text: 'changeClub.selected' };
+    }
+    if (eventUser.responseType === 'Yes') return { mark: 'yes', icon: 'checkmark', text: 'Yes' };
+    if (eventUser.responseType === 'No') return { mark: 'no', icon: 'close', text: 'No' };
+    return { mark: 'maybe', icon: 'help', text: 'changeClub.maybe' };
+  }
+
+  protected readonly isCancelled = isCancelled;
+
+  protected kindOf({ eventType, homeFixture }: FamilyEvent): string {
+    return eventType === 'Fixture' ? homeFixture.toLowerCase() : eventType.toLowerCase();
   }
 
   protected async selectClub(club: ClubRecord, target: ClubTarget): Promise<void> {

@@ -1,4 +1,6 @@
-import { Injectable } from '@angular/core';
+import { inject, Injectable } from '@angular/core';
+import { WebsocketService } from '@app/session/data/websocket.service';
+import type { Reply } from '@common/wire/wire';
 
 /** What the club that is left hands over to the one that comes. */
 @Injectable({ providedIn: 'root' })
@@ -7,4 +9,10 @@ export class ChangeClubService {
   clubSwitchName = '';
   /** Opens once the new club's next events are there, which set it back to 0. */
   switchClubEventID = 0;
+  private readonly wss = inject(WebsocketService);
+
+  /** What is next for these people in these clubs, whichever is the current one. */
+  getUsersEvents(userAccountIds: number[], addressBookIds: number[]): Promise<Reply<'getUsersEvents'>> {
+    return this.wss.request('getUsersEvents', { userAccountIds, addressBookIds });
+  }
 }

@@ -1,0 +1,44 @@
+import type { FamilyEvent, MiniUser } from '@common/wire/home';
+import type { ClubRecord } from '@common/wire/session';
+import { expect, it } from 'vitest';
+import { eventsByClub } from './club-events';
+
+const clubs = [{ addressBookId: 1 }, { addressBookId: 2 }] as ClubRecord[];
+const person = (userAccountId: number, addressBookId: number, isPlayer: boolean, deletedTimestamp = -1) =>
+  ({
+    userAccountId,
+    addressBookId,
+    addressLabels: [{ deletedTimestamp, clubRole: { isPlayer, isManager: false } }],
+  }) as MiniUser;
+const event = (eventFixtureId: number, of: MiniUser, startDate: number, more = {}) =>
+  ({
+    ...{ eventFixtureId, startDate, matchTime: 0, deletedDate: -1, addressBookId: of.addressBookId },
+    eventUser: { userAccountId: of.userAccountId },
+    ...more,
+  }) as FamilyEvent;
+
+it('sorts the next events of a family by club, person and time', () => {
+  const [me, child] = [person(7, 1, true), person(8, 1, false)];
+  const [onlyParent, former] = [person(7, 2, false), person(7, 2, true, 5)];
+  const events = [
+    event(1, me, 300),
+    event(2, me, 500, { matchTime: 200 }),
+    event(3, child, 100),
+    event(4, me, 50, { deletedDate: 9 }),
+    event(5, person(9, 1, true), 60),
+  ];
+  const byClub = eventsByClub(clubs, { miniUsers: [me, child, onlyParent, former], events }, me);
+  const ids = (addressBookId: number) =>
+    byClub
+      .get(addressBookId)
+      ?.map((entry) => [
+        entry.person.userAccountId,
+        ...entry.events.map(({ eventFixtureId }) => eventFixtureId),
+      ]);
+  expect(ids(1)).toEqual([
+    [7, 2, 1],
+    [8, 3],
+  ]);
+  // Where the person neither plays nor manages, only their dependants count.
+  expect(ids(2)).toEqual([]);
+});

@@ -1,0 +1,44 @@
+import { isLive } from '@common/members';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type { FamilyEvent, MiniUser } from '@common/wire/home';
+import { startOf } from '@common/events';
+
+export interface PersonEvents {
+  person: MiniUser;
+  events: FamilyEvent[];
+}
+
+/**
+ * The next events of a family, by club and person. A club counts for the person themselves only where they play or
+ * manage; for their dependants always.
+ */
+export function eventsByClub(
+  clubs: ClubRecord[],
+  { miniUsers, events }: { miniUsers: MiniUser[]; events: FamilyEvent[] },
+  { userAccountId }: Pick<CurrentUser, 'userAccountId'>,
+): Map<number, PersonEvents[]> {
+  const inOrder = events
+    .filter(({ deletedDate }) => deletedDate === -1)
+    .sort((one, other) => startOf(one) - startOf(other));
+  const people = miniUsers.filter((person) => person.userAccountId !== userAccountId || takesPart(person));
+  return new Map(
+    clubs.map(({ addressBookId }) => [
+      addressBookId,
+      people
+        .filter((person) => person.addressBookId === addressBookId)
+        .map((person) => ({
+          person,
+          events: inOrder.filter(
+            (event) =>
+              event.addressBookId === addressBookId && event.eventUser.userAccountId === person.userAccountId,
+          ),
+        })),
+    ]),
+  );
+}
+
+function takesPart({ addressLabels }: MiniUser): boolean {
+  return addressLabels.some(
+    (label) => isLive(label) && (label.clubRole.isManager || label.clubRole.isPlayer),
+  );
+}

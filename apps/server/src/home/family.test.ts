@@ -1,0 +1,25 @@
+import { expect, it } from 'vitest';
+import { Answering } from '../answering';
+import { World } from '../world';
+
+it('tells the events of a family, and of nobody else', async () => {
+  const world = new World();
+  const [noor, sami, wren] = ['Noor Haddad', 'Sami Haddad', 'Wren Ito'].map(
+    (name) => world.personNamed(name).userAccountId,
+  ) as [number, number, number];
+  const request = {
+    method: 'getUsersEvents',
+    club: 'saltmarsh',
+    metadata: { uuid: 'one' },
+    userAccountIds: [noor, sami, wren],
+    addressBookIds: [...world.clubs.values()].map(({ addressBookId }) => addressBookId),
+  };
+  const answer = await new Answering(world).answer(request as never, { userId: noor });
+  const { miniUsers, events } = JSON.parse(answer ?? '').responseData;
+  const ids = (users: { userAccountId: number }[]) => [...new Set(users.map((user) => user.userAccountId))];
+  expect(ids(miniUsers).sort()).toEqual([noor, sami].sort());
+  expect(events.length).toBeGreaterThan(0);
+  expect(
+    ids(events.map(({ eventUser }: { eventUser: { userAccountId: number } }) => eventUser)),
+  ).not.toContain(wren);
+});
