@@ -34,3 +34,7 @@ export const shareTo: Modal<
 /** Reads a QR code, and answers with its text. */
 export const scanCode: Modal<object, string> = () =>
   import('./pages/scan-code.page').then((m) => m.ScanCodePage);
+
+/** Offers a club its free pack of drills. */
+export const freeFolder = undefined as
+  Modal<{ freeFolderCode: string; currentClub: ClubRecord }, void> | undefined;

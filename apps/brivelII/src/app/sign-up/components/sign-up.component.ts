@@ -39,7 +39,9 @@ import { type CodeFor, OneTimeCodeService } from '../data/one-time-code.service'
 import { SocialLoginService } from '../data/social-login.service';
 import { stays, validateSms } from '../sign-up.screens';
 import { FindClubToJoinComponent } from './find-club-to-join.component';
+import { FreeFolderCardComponent } from './free-folder-card.component';
 import { QrLoginComponent } from './qr-login.component';
+import { SqueezePageCardComponent } from './squeeze-page-card.component';
 import { type PhoneValidation, VerifyNumberComponent } from './verify-number.component';
 
 /** The way in for a person who is not signed in: back into the app, to a club, or to a club of their own. */
@@ -48,6 +50,7 @@ import { type PhoneValidation, VerifyNumberComponent } from './verify-number.com
   imports: [
     FindClubToJoinComponent,
     FormsModule,
+    FreeFolderCardComponent,
     IonButton,
     IonButtons,
     IonCheckbox,
@@ -58,6 +61,7 @@ import { type PhoneValidation, VerifyNumberComponent } from './verify-number.com
     IonSpinner,
     IonToolbar,
     QrLoginComponent,
+    SqueezePageCardComponent,
     TranslatePipe,
     VerifyNumberComponent,
   ],

@@ -1,8 +1,10 @@
 import { NgTemplateOutlet } from '@angular/common';
 import {
+  afterNextRender,
   afterRenderEffect,
   Component,
   computed,
+  effect,
   type ElementRef,
   inject,
   input,
@@ -23,6 +25,7 @@ import { DressingRoomComponent } from '../components/dressing-room.component';
 import { IntroSlideComponent } from '../components/intro-slide.component';
 import { SignUpComponent } from '../components/sign-up.component';
 import { ClubSearchService } from '../data/club-search.service';
+import { SqueezePageService } from '../data/squeeze-page.service';
 
 /** The first screen: what the app is for, and beside it, or over it on a phone, the way in. */
 @Component({
@@ -87,6 +90,14 @@ export class WelcomeSlidesComponent {
 
   constructor() {
     addIcons({ arrowForward, checkmarkCircle, chevronBack, chevronForward, logInOutline });
+    const squeezePages = inject(SqueezePageService);
+    effect(() => {
+      if (this.sqpTypeRef()) squeezePages.setSqpTypeRef(this.sqpTypeRef());
+    });
+    // Who comes for an offer wants to sign up for it.
+    afterNextRender(() => {
+      if (this.freeFolderCode() || this.sqpTypeRef()) this.changeStep(0);
+    });
     let left: Element | null = null;
     afterRenderEffect(() => {
       if (this.flowInFront()) {

@@ -1,0 +1,30 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { ClubFolderService } from '@app/shared/data/club-folder.service';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** The free pack of drills that the person came for. */
+@Component({
+  selector: 'app-free-folder-card',
+  imports: [TranslatePipe],
+  template: `
+    @if (pack(); as pack) {
+      <div class="card">
+        <img [src]="pack.imageSrc" alt="" />
+        <span class="chip paid">{{ 'signUp.readyForYou' | translate }}</span>
+        <h2>{{ pack.boastText }}</h2>
+        <p>{{ pack.masterClassText }}</p>
+      </div>
+    }
+  `,
+  styleUrl: './promotion-card.css',
+})
+export class FreeFolderCardComponent {
+  private readonly folders = inject(ClubFolderService);
+
+  readonly freeFolderCode = input('');
+
+  protected readonly pack = computed(() => {
+    const code = this.freeFolderCode();
+    return code ? this.folders.getFreeFolderInfo(code) : undefined;
+  });
+}

@@ -1,0 +1,24 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { SqueezePageService } from '../data/squeeze-page.service';
+
+/** What the campaign promised that brought the person here. */
+@Component({
+  selector: 'app-squeeze-page-card',
+  template: `
+    @if (sqpType(); as type) {
+      <div class="card">
+        <img [src]="type.img" alt="" />
+        <h2>{{ type.title }}</h2>
+        <p>{{ type.actionText }}</p>
+      </div>
+    }
+  `,
+  styleUrl: './promotion-card.css',
+})
+export class SqueezePageCardComponent {
+  private readonly squeezePages = inject(SqueezePageService);
+
+  readonly sqpTypeRef = input('');
+
+  protected readonly sqpType = computed(() => this.squeezePages.getSqpType(this.sqpTypeRef()));
+}

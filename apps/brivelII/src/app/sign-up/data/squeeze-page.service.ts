@@ -1,0 +1,70 @@
+import { inject, Injectable } from '@angular/core';
+import { AnalyticsService } from '@app/platform/data/analytics.service';
+import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import type { ClubRecord } from '@common/wire/session';
+
+/** A campaign whose landing page sends people here. */
+export interface SqueezePageType {
+  ref: string;
+  type: string;
+  title: string;
+  actionText: string;
+  img: string;
+}
+
+const types: readonly SqueezePageType[] = [
+  {
+    ref: '1',
+    type: 'admin_tools',
+    title: '#1 admin tool for your club',
+    actionText: 'Sign up today \u{1F44B}',
+    img: './assets/gfx/squeezePageImages/sqp_admin-tool.png',
+  },
+];
+const category = 'signup-promo';
+
+/** Remembers through which campaign a person came, for the life of the app. */
+@Injectable({ providedIn: 'root' })
+export class SqueezePageService {
+  private readonly analytics = inject(AnalyticsService);
+  private readonly attributes = inject(UserAttributesService);
+
+  private sqpTypeRef?: string;
+  sqpType?: SqueezePageType;
+
+  /** Only the first one counts. */
+  setSqpTypeRef(ref: string): void {
+    if (this.sqpTypeRef) return;
+    this.sqpTypeRef = ref;
+    this.sqpType = this.getSqpType(ref);
+    if (this.sqpType) this.analytics.emitEvent(category, `signup-sqp-${this.sqpType.type}`);
+  }
+
+  getSqpTypeRef(): string | false {
+    return this.sqpTypeRef ?? false;
+  }
+
+  getSqpType(ref: string): SqueezePageType | undefined {
+    return types.find((type) => type.ref === ref);
+  }
+
+  /** The person who came that way has set up a club. */
+  recordSqpSignUp(
+    ref: string,
+    { dravoVoucherId }: Pick<ClubRecord, 'dravoVoucherId'>,
+    userAccountId: number,
+  ): void {
+    const sqpType = this.getSqpType(ref);
+    if (!sqpType) return;
+    void this.attributes.record({
+      attributeId: -1,
+      userAccountId,
+      dravoVoucherId,
+      created: -1,
+      edited: -1,
+      name: 'squeezePageSignUp',
+      value: sqpType.type,
+    });
+    this.analytics.emitEvent(category, `signup-sqp-complete-${sqpType.type}`);
+  }
+}
