@@ -1,0 +1,44 @@
+import { TestBed } from '@angular/core/testing';
+import { ActionSheetController, MenuController, ModalController, PopoverController } from '@ionic/angular';
+import { firstValueFrom } from 'rxjs';
+import { afterEach, expect, it, vi } from 'vitest';
+import { BackButtonService } from './back-button.service';
+import { AlertsService } from './platform/data/alerts.service';
+import { MobileHomeService } from './shared/data/mobile-home.service';
+
+afterEach(() => document.body.replaceChildren());
+
+it('undoes one thing a press, what lies on top first', async () => {
+  const done: string[] = [];
+  const open = new Set(['modal', 'menu']);
+  const closes = (name: string) => async () => void (open.delete(name), done.push(name));
+  const overlay = (name: string) => ({
+    getTop: async () => (open.has(name) ? { dismiss: async () => (await closes(name)(), true) } : undefined),
+  });
+  const broken = { getTop: () => Promise.reject(new Error('No overlay')) };
+  const menu = { isOpen: async () => open.has('menu'), close: async () => (await closes('menu')(), true) };
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: ActionSheetController, useValue: broken },
+      { provide: AlertsService, useValue: { getTop: async () => undefined } },
+      { provide: MenuController, useValue: menu },
+      { provide: ModalController, useValue: overlay('modal') },
+      { provide: PopoverController, useValue: overlay('popover') },
+    ],
+  });
+  vi.spyOn(history, 'length', 'get').mockReturnValue(1);
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const home = TestBed.inject(MobileHomeService);
+  home.setMobileSlide(1);
+  const slides = document.body.appendChild(document.createElement('div'));
+  slides.className = 'homeSlides';
+  Object.defineProperty(slides, 'offsetWidth', { value: 390 });
+
+  const button = TestBed.inject(BackButtonService);
+  const next = () => void done.push('left to others');
+  for (let press = 0; press < 4; press++) {
+    await button.press(next);
+    done.push(`slide ${await firstValueFrom(home.getMobileSlides())}`);
+  }
+  expect(done).toEqual(['modal', 'slide 1', 'menu', 'slide 1', 'slide 0', 'left to others', 'slide 0']);
+});
