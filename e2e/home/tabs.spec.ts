@@ -1,0 +1,32 @@
+import { expect, test } from '../journey';
+
+test.use({ as: 'Wren Ito', club: 'tern' });
+
+test('each tab keeps its place, and a second tap leads back to its start', async ({ page, server }) => {
+  const isPhone = (page.viewportSize()?.width ?? 0) < 568;
+  test.skip(isPhone, 'a phone has no tab with pages under it yet');
+  const [team] = server.world.teamsOf('tern').filter(({ kind }) => kind === 'team');
+  const tab = (name: string) => page.getByRole('navigation', { name: 'Main' }).getByRole('link', { name });
+
+  await page.goto(`/app/contacts/${team?.teamId}`);
+  await expect(tab('Contacts')).toHaveAttribute('aria-current', 'page');
+  await tab('Home').click();
+  await expect(page).toHaveURL(/dashboard$/);
+  await tab('Contacts').click();
+  await expect(page).toHaveURL(new RegExp(`contacts/${team?.teamId}$`));
+  await tab('Contacts').click();
+  await expect(page).toHaveURL(/contacts$/);
+});
+
+test('the club’s notice stands by the tabs until its last day is over', async ({ page, server }) => {
+  const club = server.world.clubs.get('tern');
+  const alertTicker = {
+    text: 'The hall is closed today',
+    inApp: true,
+    onWeb: false,
+    expiry: Date.now() + 60_000,
+  };
+  if (club) club.partnerData = { alertTicker };
+  await page.goto('/app/dashboard');
+  await expect(page.getByText('The hall is closed today')).toBeVisible();
+});
