@@ -4,6 +4,7 @@ import { provideRouter, Router } from '@angular/router';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { Environment } from '@common/environment';
 import type { EventFixture } from '@common/wire/events';
 import type { LoginDetails } from '@common/wire/session';
 import { NavController } from '@ionic/angular';
@@ -186,4 +187,34 @@ it('never puts the rows of one club into the database of another', async () => {
     await wait(10);
     expect(new Set((await rows).map(({ title }) => title))).toEqual(new Set([club]));
   }
+});
+
+it('carries what must arrive over a refresh', async () => {
+  const { account, server } = await start('/welcome');
+  await account.login(login(7), false);
+  await wait(100);
+  server.delay = ({ method }) => (method === 'respondToEvent' ? undefined : 0);
+  TestBed.inject(WebsocketService).push('respondToEvent' as never, { eventFixtureId: 3 } as never);
+  await wait(100);
+
+  server.delay = () => 0;
+  void account.reinit();
+  await wait(60_000);
+  const sent = server.received.filter(({ method }) => method === 'respondToEvent');
+  expect(sent.length).toBeGreaterThan(1);
+  expect(new Set(sent.map(({ metadata }) => metadata.uuid)).size).toBe(1);
+});
+
+it('only tells a framing web shop who signed in, and only the real one', async () => {
+  const { account, server } = await start('/welcome');
+  vi.stubGlobal('webshopLogin', true);
+  const postMessage = vi.spyOn(window.parent, 'postMessage').mockReturnValue();
+  await account.login(login(7), true);
+  expect(postMessage).not.toHaveBeenCalled();
+
+  vi.spyOn(Environment, 'webShopOrigin', 'get').mockReturnValue('https://shop.example');
+  await account.login(login(7), true);
+  const told = JSON.stringify({ webshop: { details: login(7) } });
+  expect(postMessage).toHaveBeenCalledExactlyOnceWith(told, 'https://shop.example');
+  expect([server.addresses, localStorage.length]).toEqual([[], 0]);
 });
