@@ -1,0 +1,207 @@
+import { inject, Injectable } from '@angular/core';
+import { told } from '@app/contacts/data/told';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
+import type {
+  CustomPractice,
+  FolderContents,
+  FolderFileKey,
+  SessionEntity,
+  SessionFolder,
+} from '@common/wire/club-folders';
+import type { Method, Reply, Request } from '@common/wire/wire';
+import { distinctUntilChanged, map, type Observable } from 'rxjs';
+
+export type FolderFile = SessionEntity | CustomPractice;
+
+export interface Dated {
+  /** Midnight of the file's day. */
+  madeTimeStamp?: number;
+  /** "5 Mar 21" */
+  madeDateDisplay?: string;
+}
+
+/** The folders of the club's documents, as far as they were opened. */
+@Injectable({ providedIn: 'root' })
+export class FolderService {
+  private readonly wss = inject(WebsocketService);
+  private readonly toasts = inject(ToastService);
+  private readonly dates = inject(DateTimeService);
+  private readonly language = inject(LanguageService);
+
+  /** By folder id. */
+  readonly folderData = inject(ClubService).hold<ReadonlyMap<number, FolderContents>>();
+
+  /** What a folder holds, from when it was first loaded. */
+  contents(folderId: number): Observable<FolderContents | undefined> {
+    return this.folderData.pipe(
+      map((known) => known?.get(folderId)),
+      distinctUntilChanged(),
+    );
+  }
+
+  /** Fails when the server refuses, as for who may not open the folder. */
+  async getFoldersGetFresh(folderId: number): Promise<{ docs: FolderContents }> {
+    const answer = await this.wss.request('getFolder', { sessionFolderId: folderId });
+    this.keep(folderId, answer.docs);
+    return answer;
+  }
+
+  /** 0 finds the club's top folder. */
+  findFolder(folderId: number): Promise<Reply<'findFolder'>> {
+    return this.wss.request('findFolder', { sessionFolderId: folderId });
+  }
+
+  // What follows answers false when it could not be done, which the person was told.
+
+  async addNewFolder(parentSessionFolderId: number, folderName: string): Promise<SessionFolder | false> {
+    const answer = await this.ask('addFolder', { parentSessionFolderId, folderName });
+    if (answer) this.updateFolderInList(answer.folder);
+    return answer && answer.folder;
+  }
+
+  async updateFolder(sessionFolderId: number, folderName: string): Promise<boolean> {
+    const answer = await this.ask('updateFolder', { sessionFolderId, folderName });
+    if (answer) this.updateFolderInList(answer.folder);
+    return !!answer;
+  }
+
+  async moveFolder(folder: SessionFolder, parentSessionFolderId: number): Promise<boolean> {
+    const { sessionFolderId } = folder;
+    const answer = await this.ask('updateFolder', { sessionFolderId, parentSessionFolderId });
+    if (!answer) return false;
+    this.pluckFolder(folder);
+    this.updateFolderInList(answer.folder);
+    return true;
+  }
+
+  /** None opens the folder to every member. */
+  async setFolderIds(sessionFolderId: number, contactLabelIds: number[]): Promise<boolean> {
+    const answer = await this.ask('updateFolder', { sessionFolderId, contactLabelIds });
+    if (answer) this.updateFolderInList(answer.folder);
+    return !!answer;
+  }
+
+  /** The answer tells of files or folders that are still in it; then it stays. */
+  async deleteFolder(folder: SessionFolder): Promise<Reply<'deleteFolder'> | false> {
+    const answer = await this.ask('deleteFolder', { sessionFolderId: folder.sessionFolderId });
+    if (answer && answer.success) this.pluckFolder(folder);
+    return answer;
+  }
+
+  async moveFile(file: FolderFile, sessionFolderId: number): Promise<boolean> {
+    const moved = await this.ask('moveFolderFile', { ...keyOf(file), sessionFolderId });
+    if (!moved) return false;
+    this.pluckFile(file);
+    this.updateFile({ ...file, sessionFolderId });
+    return true;
+  }
+
+  async deleteFile(file: FolderFile): Promise<boolean> {
+    const deleted = await this.ask('deleteFolderFile', keyOf(file));
+    if (deleted) this.pluckFile(file);
+    return !!deleted;
+  }
+
+  // What is known of a folder follows what happens to the things in it. Folders that were never opened stay unknown.
+
+  updateFolderInList(folder: SessionFolder): void {
+    const id = folder.sessionFolderId;
+    this.change(folder.parentSessionFolderId, ({ folders, ...files }) => ({
+      ...files,
+      folders: put(folders, folder, (other) => other.sessionFolderId === id),
+    }));
+  }
+
+  pluckFolder({ sessionFolderId, parentSessionFolderId }: SessionFolder): void {
+    this.change(parentSessionFolderId, ({ folders, ...files }) => ({
+      ...files,
+      folders: folders.filter((other) => other.sessionFolderId !== sessionFolderId),
+    }));
+  }
+
+  updateSession(session: SessionEntity): void {
+    const id = String(session.sessionEntityId);
+    this.change(session.sessionFolderId, ({ sessions, ...others }) => ({
+      ...others,
+      sessions: put(sessions, session, (other) => String(other.sessionEntityId) === id),
+    }));
+  }
+
+  pluckSession({ sessionEntityId, sessionFolderId }: SessionEntity): void {
+    this.change(sessionFolderId, ({ sessions, ...others }) => ({
+      ...others,
+      sessions: sessions.filter((other) => other.sessionEntityId !== sessionEntityId),
+    }));
+  }
+
+  updateMedia(media: CustomPractice): void {
+    const id = media.customPracticeId;
+    this.change(media.sessionFolderId, ({ media: known, ...others }) => ({
+      ...others,
+      media: put(known, media, (other) => other.customPracticeId === id),
+    }));
+  }
+
+  pluckMedia({ customPracticeId, sessionFolderId }: CustomPractice): void {
+    this.change(sessionFolderId, ({ media, ...others }) => ({
+      ...others,
+      media: media.filter((other) => other.customPracticeId !== customPracticeId),
+    }));
+  }
+
+  /** With the day of each file, as far as it is known. */
+  sortDates<File extends Pick<FolderFile, 'madeDate' | 'created'>>(files: File[]): (File & Dated)[] {
+    return files.map((file) => {
+      const made = this.dates.fromFormat(file.madeDate || file.created?.slice(0, 10) || '', 'd/M/yyyy');
+      if (!made.isValid) return file;
+      const madeDateDisplay = made.setLocale(this.language.current()).toFormat('d LLL yy');
+      return { ...file, madeTimeStamp: made.toMillis(), madeDateDisplay };
+    });
+  }
+
+  private pluckFile(file: FolderFile): void {
+    if (isDocument(file)) this.pluckSession(file);
+    else this.pluckMedia(file);
+  }
+
+  private updateFile(file: FolderFile): void {
+    if (isDocument(file)) this.updateSession(file);
+    else this.updateMedia(file);
+  }
+
+  private ask<M extends Method>(method: M, fields: Request<M>): Promise<Reply<M> | false> {
+    return told(this.toasts, this.wss.request(method, fields));
+  }
+
+  private keep(folderId: number, contents: FolderContents): void {
+    this.folderData.next(new Map(this.folderData.value).set(folderId, contents));
+  }
+
+  private change(folderId: number | string, change: (contents: FolderContents) => FolderContents): void {
+    const known = this.folderData.value?.get(Number(folderId));
+    if (known) this.keep(Number(folderId), change(known));
+  }
+}
+
+export function isDocument(file: FolderFile | SessionFolder): file is SessionEntity {
+  return 'sessionEntityId' in file;
+}
+
+export function isFolder(item: FolderFile | SessionFolder): item is SessionFolder {
+  return 'parentSessionFolderId' in item;
+}
+
+/** In its old place, or at the end. */
+function put<Item>(items: Item[], item: Item, isSame: (other: Item) => boolean): Item[] {
+  return items.some(isSame) ? items.map((other) => (isSame(other) ? item : other)) : [...items, item];
+}
+
+function keyOf(file: FolderFile): FolderFileKey {
+  return isDocument(file)
+    ? { sessionEntityId: file.sessionEntityId }
+    : { customPracticeId: file.customPracticeId };
+}

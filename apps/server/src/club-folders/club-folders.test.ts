@@ -1,0 +1,107 @@
+import type { FolderContents } from '@common/wire/club-folders';
+import type { Method, Reply, Request } from '@common/wire/wire';
+import { expect, it } from 'vitest';
+import { Answering } from '../answering';
+import { World } from '../world';
+
+const administrator = 'Gwenllian Prys-Abercrombie';
+const coach = 'Oluwaseun Adébáyò-Fairweather';
+const player = 'Wren Ito';
+
+async function setUp() {
+  const world = new World();
+  const answering = new Answering(world);
+  /** Fails in the words of a refusal. */
+  const ask = async <M extends Method>(
+    name: string,
+    method: M,
+    fields: Request<M>,
+    club = 'saltmarsh',
+  ): Promise<Reply<M>> => {
+    const envelope = { method, club, metadata: { uuid: crypto.randomUUID() } };
+    const { userAccountId: userId } = world.personNamed(name);
+    const text = await answering.answer({ ...(fields as object), ...envelope }, { userId });
+    const { responseType, responseData, responseMessage } = JSON.parse(text ?? '');
+    if (responseType === 'error') throw new Error(responseMessage);
+    return responseData;
+  };
+  const look = async (sessionFolderId: number) =>
+    (await ask(administrator, 'getFolder', { sessionFolderId })).docs;
+  const idOf = (name: string, { folders }: FolderContents) =>
+    folders.find(({ folderName }) => folderName === name)?.sessionFolderId ?? -1;
+  const top = await look(0);
+  const committee = idOf('Committee', top);
+  const minutes = idOf('Minutes', await look(committee));
+  return { world, ask, look, idOf, top, committee, minutes };
+}
+
+it('gives nothing of a locked folder to who may not open it, by any method', async () => {
+  const { ask, look, top, committee, minutes, idOf } = await setUp();
+  const [secret] = (await look(minutes)).sessions;
+  const { sessionEntityId = 0 } = secret ?? {};
+  const policies = idOf('Policies', top);
+
+  // That there is such a folder is no secret, but what lies in it is.
+  const found = await ask(player, 'findFolder', { sessionFolderId: committee });
+  expect(found.folder).toMatchObject({ folderName: 'Committee' });
+  expect(await ask(player, 'findFolder', { sessionFolderId: minutes })).toEqual({});
+
+  for (const name of [player, coach]) {
+    for (const sessionFolderId of [committee, minutes]) {
+      await expect(ask(name, 'getFolder', { sessionFolderId })).rejects.toThrow('can’t open');
+      await expect(ask(name, 'updateFolder', { sessionFolderId, contactLabelIds: [] })).rejects.toThrow();
+      await expect(ask(name, 'deleteFolder', { sessionFolderId })).rejects.toThrow('can’t open');
+      const inside = { parentSessionFolderId: sessionFolderId, folderName: 'Mine' };
+      await expect(ask(name, 'addFolder', inside)).rejects.toThrow('can’t open');
+    }
+    const taken = { sessionEntityId, sessionFolderId: policies };
+    await expect(ask(name, 'moveFolderFile', taken)).rejects.toThrow('can’t open');
+    await expect(ask(name, 'deleteFolderFile', { sessionEntityId })).rejects.toThrow('can’t open');
+  }
+  const member = await ask('Bo Li', 'getFolder', { sessionFolderId: minutes });
+  expect(member.docs.sessions).toHaveLength(2);
+});
+
+it('lets administrators and managers change what they may open, and nobody else', async () => {
+  const { ask, look, top, idOf, committee } = await setUp();
+  const sessionFolderId = idOf('Under 12 Otters', top);
+  await expect(ask('Sami Haddad', 'getFolder', { sessionFolderId })).resolves.toBeTruthy();
+  const name = { sessionFolderId, folderName: '../ <b>Otters</b> 🦦 ' };
+  await expect(ask('Sami Haddad', 'updateFolder', name)).rejects.toThrow('can’t change');
+  await expect(ask(coach, 'updateFolder', name)).resolves.toMatchObject({
+    folder: { folderName: '../ <b>Otters</b> 🦦' },
+  });
+  const toCommittee = (await look(0)).folders.find((folder) => folder.sessionFolderId === committee);
+  const lockedOut = { sessionFolderId, contactLabelIds: toCommittee?.contactLabelIds };
+  await expect(ask(coach, 'updateFolder', lockedOut)).rejects.toThrow('could not open');
+
+  const coaching = idOf('Coaching', top);
+  const plans = idOf('Session plans', await look(coaching));
+  const intoItself = { sessionFolderId: coaching, parentSessionFolderId: plans };
+  await expect(ask(administrator, 'updateFolder', intoItself)).rejects.toThrow('in itself');
+  expect(await ask(administrator, 'deleteFolder', { sessionFolderId: plans })).toHaveProperty('subFolderIds');
+  expect(await ask(administrator, 'deleteFolder', { sessionFolderId: coaching })).toHaveProperty(
+    'sessionEntityId',
+  );
+  const old = { sessionFolderId: idOf('Old forms', top) };
+  expect(await ask(administrator, 'deleteFolder', old)).toEqual({ success: true });
+  expect(await ask(administrator, 'findFolder', old)).toEqual({});
+});
+
+it('names only the club of a folder that belongs to another one', async () => {
+  const { ask, committee } = await setUp();
+  const asked = { sessionFolderId: committee };
+  expect(await ask(coach, 'findFolder', asked, 'brannocs')).toEqual({ expectedDravoVoucherId: 1 });
+  await expect(ask(coach, 'getFolder', asked, 'brannocs')).rejects.toThrow('can’t open');
+});
+
+it('opens a pack of drills to who has the offer', async () => {
+  const { ask, world } = await setUp();
+  const pack = { sessionFolderId: 13996909 };
+  await expect(ask(administrator, 'getFolder', pack)).rejects.toThrow('can’t open');
+  const { userAccountId } = world.personNamed(administrator);
+  const offer = { attributeId: -1, created: -1, edited: -1, name: 'freeFolderAccess', value: 'rugbyPack' };
+  await ask(administrator, 'setAttribute', { attribute: { ...offer, userAccountId, dravoVoucherId: 1 } });
+  expect((await ask(administrator, 'getFolder', pack)).docs.sessions).toHaveLength(15);
+  await expect(ask(administrator, 'updateFolder', { ...pack, folderName: 'Mine' })).rejects.toThrow();
+});

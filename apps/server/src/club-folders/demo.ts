@@ -1,0 +1,175 @@
+import { randomUUID } from 'node:crypto';
+import { photo } from '../chats/photos';
+import { pdf } from '../demo/pdf';
+import { at, Dice } from '../demo/tools';
+import { storageOf } from '../shared/storage';
+import type { World } from '../world';
+import type { Folders, KeptFolder } from './folders';
+import { texts } from './texts';
+
+/**
+ * What lies in what, by its indentation. A folder is locked to the teams in brackets; a picture names its scene.
+ */
+const documents: Record<string, string> = {
+  saltmarsh: `
+    Policies
+      Safeguarding policy.pdf
+      Code of conduct.pdf
+      Code of conduct for players, parents, coaches and everybody else who stands on the touchline.pdf
+      Complaints and how we deal with them.pdf
+      Data protection.pdf
+      Equality and inclusion.pdf
+    Coaching
+      Session plans
+        Under 12s
+          Autumn
+            Week 1 – First touch.pdf
+            Week 2 – Passing in triangles.pdf
+            Week 3 – Playing out from the back.pdf
+            The drill on the board.jpg = pitch
+          Winter
+            Week 1 – Keeping warm.pdf
+        Seniors
+          Pre-season fitness.pdf
+      Warm-up in twelve minutes.pdf
+      Goalkeeping basics.pdf
+    Match day
+      Emergency action plan.pdf
+      First aid at the pitch.pdf
+      Referee’s welcome.pdf
+      The top pitch.jpg = pitch
+    🏆 Trophies & photos
+      Champions of 1987.jpg = trophy
+      Summer barbecue.jpg = barbecue
+      Lost boots.jpg = boots
+      Lost sock, size 3.jpg = sock
+    Committee [Committee]
+      Minutes
+        Minutes of the last meeting.pdf
+        Minutes of the annual meeting.pdf
+      Budget.pdf
+    Under 12 Otters [Under 12 Otters]
+      Tournament day.pdf
+      Kit list.pdf
+      Our first win.jpg = trophy
+    Seniors [Seniors]
+      Tour
+        Tour itinerary.pdf
+      Fines and who to pay.pdf
+    Tour committee [Tour committee, Social committee]
+      Ferry quotes.pdf
+    Old forms
+    Welcome to the club.pdf
+    How to find us.pdf
+    Winter pitch rota.pdf`,
+  tern: `
+    Netball
+      Umpiring rota.pdf
+      Court times.pdf
+    Basketball
+      The court on Tuesdays.jpg = court
+    Constitution.pdf`,
+  brannocs: `
+    Letters home
+      Sports day.pdf
+      Kit list.pdf
+    Staff [Year 7 Football]
+      Emergency action plan.pdf`,
+};
+
+/** Drills that the product gives to new clubs. The app knows these folders by their numbers. */
+const packs = [
+  { sessionFolderId: 13981681, freeFolderCode: 'cricketPack', folderName: 'FREE Cricket Drills', count: 13 },
+  { sessionFolderId: 13996909, freeFolderCode: 'rugbyPack', folderName: 'FREE Rugby Drills', count: 15 },
+];
+
+export function seedFolders(world: World, folders: Folders): void {
+  for (const [club, outline] of Object.entries(documents)) new Cabinet(world, folders, club).fill(outline);
+  for (const { count, ...pack } of packs) {
+    // It lies in a folder of the product's own, which nobody sees.
+    const folder = folders.add({ ...pack, dravoVoucherId: 0, parentSessionFolderId: 1 });
+    const cabinet = new Cabinet(world, folders, '');
+    for (let drill = 1; drill <= count; drill++) cabinet.file(folder, `Drill ${drill}.pdf`);
+  }
+  if (world.size === 'big') {
+    const cabinet = new Cabinet(world, folders, 'saltmarsh');
+    const [archive] = cabinet.fill('Archive');
+    for (let number = 1; archive && number <= 500; number++) {
+      cabinet.file(archive, number % 5 ? `Team sheet ${number}.pdf` : `Photo ${number}.jpg = boots`);
+    }
+  }
+}
+
+/** Puts the documents of one club in their folders. */
+class Cabinet {
+  private readonly dice = new Dice(7);
+  private readonly dravoVoucherId: number;
+  private readonly authors: number[];
+
+  constructor(
+    private readonly world: World,
+    private readonly folders: Folders,
+    private readonly club: string,
+  ) {
+    this.dravoVoucherId = world.clubs.get(club)?.dravoVoucherId ?? 0;
+    this.authors = world
+      .members(club)
+      .filter(({ administrator, roles }) => administrator || roles.some(({ isManager }) => isManager))
+      .map(({ userAccountId }) => userAccountId);
+  }
+
+  /** Answers the folders in the club's own. */
+  fill(outline: string): KeptFolder[] {
+    const lines = outline.split('\n').filter((line) => line.trim());
+    const margin = Math.min(...lines.map((line) => line.search(/\S/)));
+    const path = [this.folders.top(this.dravoVoucherId)];
+    for (const line of lines) {
+      const depth = (line.search(/\S/) - margin) / 2;
+      const parent = path[depth] as KeptFolder;
+      if (/\.(pdf|jpg)\b/.test(line)) this.file(parent, line.trim());
+      else path.splice(depth + 1, Infinity, this.folder(parent, line.trim()));
+    }
+    return path.slice(1);
+  }
+
+  file(folder: KeptFolder, line: string): void {
+    const [name = '', scene] = line.split(' = ');
+    const title = name.replace(/\.\w+$/, '');
+    const day = new Date(at(-this.dice.between(3, 700))).toLocaleDateString('en-GB');
+    const about = {
+      sessionFolderId: folder.sessionFolderId,
+      title,
+      madeDate: day,
+      created: day,
+      authorId: this.dice.pick(this.authors) ?? 0,
+    };
+    const place = `clubs/${this.dravoVoucherId}/documents/${randomUUID()}`;
+    const storage = storageOf(this.world);
+    if (scene) {
+      const path = `${place}/originals/original.svg`;
+      storage.save(path, 'image/svg+xml', photo(scene) ?? '');
+      const imageSource = `storage/${place}/thumbnails/b.png`;
+      this.folders.addMedia({ ...about, mimeType: 'image/svg+xml', externalFilePath: path, imageSource });
+    } else {
+      const path = `${place}/document.pdf`;
+      const { title: clubName = 'Brivel' } = this.world.clubs.get(this.club) ?? {};
+      storage.save(path, 'application/pdf', pdf(title, texts(title, clubName)));
+      this.folders.addSession({ ...about, externalFilePath: path, resourceLocation: path, pdfUrl: path });
+    }
+  }
+
+  private folder(parent: KeptFolder, line: string): KeptFolder {
+    const [, folderName = line, locks = ''] = /^(.*?)(?: \[(.*)\])?$/.exec(line) ?? [];
+    const teams = this.world.teamsOf(this.club);
+    const contactLabelIds = locks
+      .split(', ')
+      .flatMap((name) => teams.find((team) => team.name === name)?.teamId ?? []);
+    return this.folders.add({
+      dravoVoucherId: this.dravoVoucherId,
+      parentSessionFolderId: parent.sessionFolderId,
+      folderName,
+      contactLabelIds,
+      authorId: this.dice.pick(this.authors) ?? 0,
+    });
+  }
+}

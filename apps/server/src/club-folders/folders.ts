@@ -1,0 +1,169 @@
+import { memberLabelIds, opensTo } from '@common/folders';
+import type {
+  CustomPractice,
+  FolderContents,
+  FolderFileKey,
+  SessionEntity,
+  SessionFolder,
+} from '@common/wire/club-folders';
+import { insist, type Session } from '../handlers';
+import { marksOf } from '../sign-up/marks';
+import { areaState, type World } from '../world';
+import { seedFolders } from './demo';
+
+export interface KeptFolder extends SessionFolder {
+  /** The club that it belongs to; 0 for a pack of the product's own. */
+  dravoVoucherId: number;
+  /** Who has this offer may open it. */
+  freeFolderCode?: string;
+}
+
+/** The documents of all clubs. */
+export class Folders {
+  readonly folders = new Map<number, KeptFolder>();
+  readonly sessions = new Map<number, SessionEntity>();
+  readonly media = new Map<number, CustomPractice>();
+
+  constructor(private readonly world: World) {}
+
+  /** Every club has one. */
+  top(dravoVoucherId: number): KeptFolder {
+    for (const folder of this.folders.values()) {
+      if (folder.dravoVoucherId === dravoVoucherId && !folder.parentSessionFolderId) return folder;
+    }
+    return this.add({ dravoVoucherId, folderName: 'club home' });
+  }
+
+  add(fields: Partial<KeptFolder> & Pick<KeptFolder, 'dravoVoucherId' | 'folderName'>): KeptFolder {
+    const folder: KeptFolder = {
+      sessionFolderId: fields.sessionFolderId ?? this.world.nextId('sessionFolder'),
+      parentSessionFolderId: 0,
+      contactLabelIds: [],
+      isEncrypted: !!fields.contactLabelIds?.length,
+      authorId: 0,
+      description: '',
+      icon: '',
+      live: true,
+      boughtCount: 0,
+      pricingTier: 0,
+      receivedFrom: null,
+      sharedFolder: false,
+      shareSubFolders: false,
+      sharedUsers: [],
+      subFolders: [],
+      ...fields,
+    };
+    this.folders.set(folder.sessionFolderId, folder);
+    return folder;
+  }
+
+  addSession(fields: Omit<SessionEntity, 'sessionEntityId'>): SessionEntity {
+    const session = { sessionEntityId: this.world.nextId('sessionEntity'), ...fields };
+    this.sessions.set(session.sessionEntityId, session);
+    return session;
+  }
+
+  addMedia(fields: Omit<CustomPractice, 'customPracticeId'>): CustomPractice {
+    const media = { customPracticeId: this.world.nextId('customPractice'), ...fields };
+    this.media.set(media.customPracticeId, media);
+    return media;
+  }
+
+  contents({ sessionFolderId }: SessionFolder): FolderContents & { folders: KeptFolder[] } {
+    const isHere = (file: { sessionFolderId: number }) => file.sessionFolderId === sessionFolderId;
+    return {
+      folders: [...this.folders.values()].filter(
+        (folder) => folder.parentSessionFolderId === sessionFolderId,
+      ),
+      sessions: [...this.sessions.values()].filter(isHere),
+      media: [...this.media.values()].filter(isHere),
+    };
+  }
+
+  /** The folder, then those around it. */
+  around(folder: KeptFolder): KeptFolder[] {
+    const parent = this.folders.get(folder.parentSessionFolderId);
+    return parent ? [folder, ...this.around(parent)] : [folder];
+  }
+}
+
+export const foldersOf = areaState((world) => {
+  const folders = new Folders(world);
+  seedFolders(world, folders);
+  return folders;
+});
+
+/** What one person may see and change of a club's documents. */
+export class FolderDesk {
+  readonly all: Folders;
+  private readonly labelIds: Set<number>;
+
+  constructor(private readonly session: Session) {
+    const { world, club, member } = session;
+    this.all = foldersOf(world);
+    const places = member.roles.map(({ teamId }) => ({ contactLabelId: teamId, deletedTimestamp: -1 }));
+    const labels = world.teamsOf(club).map(({ teamId, parentId }) => {
+      return [teamId, { contactLabelId: teamId, parentContactLabelId: parentId }] as const;
+    });
+    this.labelIds = memberLabelIds(places, new Map(labels));
+  }
+
+  private get manager(): boolean {
+    return this.session.member.roles.some(({ isManager }) => isManager);
+  }
+
+  /** The folder, as long as the person may know that it is there: what lies in a locked one is locked, too. */
+  find(sessionFolderId: number): KeptFolder | undefined {
+    const { dravoVoucherId } = this.session.clubRecord;
+    if (!sessionFolderId) return this.all.top(dravoVoucherId);
+    const folder = this.all.folders.get(sessionFolderId);
+    if (folder?.freeFolderCode) return this.hasPack(folder.freeFolderCode) ? folder : undefined;
+    if (folder?.dravoVoucherId !== dravoVoucherId) return undefined;
+    const [, ...parents] = this.all.around(folder);
+    return parents.every((parent) => this.opens(parent)) ? folder : undefined;
+  }
+
+  open(sessionFolderId: number): KeptFolder {
+    const folder = this.find(sessionFolderId);
+    insist(folder && this.opens(folder), 'You can’t open this folder');
+    return folder;
+  }
+
+  /** For administrators, and for managers where they may look. The top folder and packs stay as they are. */
+  edit(sessionFolderId: number): KeptFolder {
+    const folder = this.open(sessionFolderId);
+    const changes = folder.parentSessionFolderId > 0 && !folder.freeFolderCode;
+    insist(changes && (this.session.administrator || this.manager), 'You can’t change this folder');
+    return folder;
+  }
+
+  /** Where something may be put. */
+  target(sessionFolderId: number): KeptFolder {
+    const folder = this.open(sessionFolderId);
+    const writes = !folder.freeFolderCode && (this.session.administrator || this.manager);
+    insist(writes, 'You can’t add to this folder');
+    return folder;
+  }
+
+  file(key: FolderFileKey): SessionEntity | CustomPractice {
+    const file =
+      'sessionEntityId' in key
+        ? this.all.sessions.get(key.sessionEntityId)
+        : this.all.media.get(key.customPracticeId);
+    insist(file, 'There is no such file');
+    this.target(file.sessionFolderId);
+    return file;
+  }
+
+  opens(folder: SessionFolder): boolean {
+    return this.session.administrator || opensTo(folder, this.labelIds);
+  }
+
+  private hasPack(code: string): boolean {
+    const { attributes } = marksOf(this.session.world);
+    return [...attributes.values()].some(
+      ({ userAccountId, name, value }) =>
+        userAccountId === this.session.userId && name === 'freeFolderAccess' && value === code,
+    );
+  }
+}

@@ -1,0 +1,90 @@
+import { cleanFolderName } from '@common/folders';
+import type { ClubFoldersMethods, SessionFolder } from '@common/wire/club-folders';
+import { type Handlers, insist } from '../handlers';
+import { FolderDesk, type KeptFolder } from './folders';
+
+export default (): Handlers<ClubFoldersMethods> => ({
+  getFolder: ({ sessionFolderId }, session) => {
+    const desk = new FolderDesk(session);
+    const { folders, ...files } = desk.all.contents(desk.open(sessionFolderId));
+    return { docs: { folders: folders.map(shown), ...files } };
+  },
+
+  findFolder: ({ sessionFolderId }, session) => {
+    const desk = new FolderDesk(session);
+    const folder = desk.find(sessionFolderId);
+    if (folder) return { folder: shown(folder) };
+    const other = desk.all.folders.get(sessionFolderId)?.dravoVoucherId;
+    return other && other !== session.clubRecord.dravoVoucherId ? { expectedDravoVoucherId: other } : {};
+  },
+
+  addFolder: ({ parentSessionFolderId, folderName }, session) => {
+    const desk = new FolderDesk(session);
+    const parent = desk.target(parentSessionFolderId);
+    insist(cleanFolderName(folderName), 'A folder needs a name');
+    const folder = desk.all.add({
+      dravoVoucherId: parent.dravoVoucherId,
+      parentSessionFolderId: parent.sessionFolderId,
+      folderName: cleanFolderName(folderName),
+      authorId: session.userId,
+    });
+    return { folder: shown(folder) };
+  },
+
+  updateFolder: ({ sessionFolderId, folderName, parentSessionFolderId, contactLabelIds }, session) => {
+    const desk = new FolderDesk(session);
+    const folder = desk.edit(sessionFolderId);
+    const changed = { ...folder };
+    if (folderName !== undefined) {
+      changed.folderName = cleanFolderName(folderName);
+      insist(changed.folderName, 'A folder needs a name');
+    }
+    if (parentSessionFolderId !== undefined && parentSessionFolderId !== folder.parentSessionFolderId) {
+      const parent = desk.target(parentSessionFolderId);
+      insist(!desk.all.around(parent).includes(folder), 'A folder can’t lie in itself');
+      changed.parentSessionFolderId = parent.sessionFolderId;
+    }
+    if (contactLabelIds) {
+      const labels = new Set(session.world.teamsOf(session.club).map(({ teamId }) => teamId));
+      insist(
+        contactLabelIds.every((id) => labels.has(id)),
+        'There is no such team',
+      );
+      changed.contactLabelIds = [...new Set(contactLabelIds)];
+      changed.isEncrypted = contactLabelIds.length > 0;
+      insist(desk.opens(changed), 'Choose a team of yours, too: you could not open the folder yourself');
+    }
+    return { folder: shown(Object.assign(folder, changed)) };
+  },
+
+  deleteFolder: ({ sessionFolderId }, session) => {
+    const desk = new FolderDesk(session);
+    const folder = desk.edit(sessionFolderId);
+    const { folders, sessions, media } = desk.all.contents(folder);
+    const file = sessions[0]?.sessionEntityId ?? media[0]?.customPracticeId;
+    if (file) return { sessionEntityId: file };
+    if (folders.length) return { subFolderIds: folders.map((inside) => inside.sessionFolderId) };
+    desk.all.folders.delete(sessionFolderId);
+    return { success: true };
+  },
+
+  moveFolderFile: ({ sessionFolderId, ...key }, session) => {
+    const desk = new FolderDesk(session);
+    const file = desk.file(key);
+    file.sessionFolderId = desk.target(sessionFolderId).sessionFolderId;
+    return { moved: true };
+  },
+
+  deleteFolderFile: (key, session) => {
+    const desk = new FolderDesk(session);
+    const file = desk.file(key);
+    if ('sessionEntityId' in file) desk.all.sessions.delete(file.sessionEntityId);
+    else desk.all.media.delete(file.customPracticeId);
+    return { deleted: true };
+  },
+});
+
+function shown({ dravoVoucherId, freeFolderCode, ...folder }: KeptFolder): SessionFolder {
+  void [dravoVoucherId, freeFolderCode];
+  return folder;
+}

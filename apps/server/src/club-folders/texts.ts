@@ -1,0 +1,54 @@
+/** What a document says, by a word of its title. */
+const said: [RegExp, string[]][] = [
+  [
+    /safeguard|conduct|equality/i,
+    [
+      'Everybody who comes to the club has the right to enjoy their sport, to be safe and to be listened to.',
+      'Players respect the referee and the other team. Parents cheer for everybody and leave the coaching to the coaches. Coaches put the child before the result.',
+      'If something worries you, talk to our welfare officer, in person or by a message in the app. Nobody gets into trouble for asking.',
+    ],
+  ],
+  [
+    /week|drill|warm-up|fitness|goalkeeping/i,
+    [
+      'You need eight cones, a ball for two players and bibs in two colours.',
+      'Mark out a square of twenty by twenty steps. Two players in the middle try to win the ball, the others keep it with two touches at most. Change over every ninety seconds.',
+      'Make it harder with a smaller square or a single touch. Make it easier with one defender.',
+      'Look for an open body, a glance over the shoulder before the ball comes, and plenty of talking.',
+    ],
+  ],
+  [
+    /emergency|first aid/i,
+    [
+      'The first aid kit hangs behind the bar, a second one lies in the container at the top pitch. The defibrillator is on the wall by the front door.',
+      'In an emergency one adult stays with the player, one calls for an ambulance, and one opens the gate on Harbour Lane.',
+      'Afterwards write down what happened, and tell the parents on the same day.',
+    ],
+  ],
+  [
+    /minutes|budget|constitution|fines/i,
+    [
+      'Present: the committee and eleven members. The minutes of the last meeting were agreed.',
+      'The floodlights are paid for. The boiler is not. The treasurer asks for two quotes before the end of the month.',
+      'The next meeting is on the first Tuesday, at half past seven in the clubhouse.',
+    ],
+  ],
+  [
+    /rota|times|itinerary|day|tour/i,
+    [
+      'Please be there thirty minutes early, and bring water and a warm layer.',
+      'Monday: juniors from half past five. Tuesday: first teams from seven. Thursday: everybody else, on whatever is not under water.',
+      'If you can’t make it, swap with somebody and say so in the chat.',
+    ],
+  ],
+];
+
+const usual = [
+  'This page is kept up to date by the committee. If something on it is wrong, tell any of us.',
+  'You find us at the end of Harbour Lane. Park on the left, the right belongs to the rowing club and they do notice.',
+  'Boots off at the door, please.',
+];
+
+export function texts(title: string, club: string): string[] {
+  return [club, ...(said.find(([words]) => words.test(title))?.[1] ?? usual)];
+}
