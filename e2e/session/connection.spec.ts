@@ -73,11 +73,11 @@ test('an answer that comes after a switch of clubs stays out of the new one', as
   await page.getByText('You are in more than one club').click();
   await page.getByRole('button', { name: 'Go' }).last().click();
   await page.getByText('Calendar', { exact: true }).first().click();
-  await expect(page.getByRole('heading', { name: 'No events yet' })).toBeVisible();
+  await expect(page.getByText('Tern Point Sports Hall').first()).toBeVisible();
   await late;
   // Whatever it brought would be drawn by now.
   await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn))));
-  await expect(page.getByRole('heading', { name: 'No events yet' })).toBeVisible();
+  await expect(page.getByText('Saltmarsh Ground')).toHaveCount(0);
 });
 
 test('a refresh without a network leaves everything as it is', async ({

@@ -51,10 +51,10 @@ it('pushes to members of the club only, and not to who caused it', async () => {
     open('Priyanka Venkataraghavan'),
     open('Noor Haddad', false),
   ]);
+  const team = server.world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds');
+  const event = { eventFixtureId: -1, updateFields, contactLabelIds: [team?.teamId] };
   const metadata = { uuid: 'one' };
-  maelle.socket.send(
-    JSON.stringify({ method: 'saveEvent', club: 'saltmarsh', eventFixtureId: -1, updateFields, metadata }),
-  );
+  maelle.socket.send(JSON.stringify({ method: 'saveEvent', club: 'saltmarsh', ...event, metadata }));
   await vi.waitUntil(() => maelle.frames.length === 1);
   server.push('saveEvent', 'saltmarsh', {} as never);
   await vi.waitUntil(() => noor.frames.length === 2 && maelle.frames.length === 2);
@@ -64,7 +64,7 @@ it('pushes to members of the club only, and not to who caused it', async () => {
 
 it('answers a posted request with the frame that the websocket would bring', async () => {
   const { server, open } = await setUp();
-  const userAccountId = server.world.personNamed('Noor Haddad').userAccountId;
+  const userAccountId = server.world.personNamed('Maëlle Kowalczyk').userAccountId;
   const asked = {
     ...{ method: 'initUser', club: '', metadata: { uuid: 'long' }, padding: 'x'.repeat(9000) },
     ...{ userAccountId, userHash: server.world.userHash(userAccountId) },
@@ -74,11 +74,11 @@ it('answers a posted request with the frame that the websocket would bring', asy
     method: 'r_initUser',
     responseType: 'success',
     metadata: { uuid: 'long' },
-    responseData: { user: { firstName: 'Noor' } },
+    responseData: { user: { firstName: 'Maëlle' } },
   });
   expect((await post('{')).status).toBe(400);
 
-  const [mine, other] = [await open('Noor Haddad', true, 'mine'), await open('Noor Haddad')];
+  const [mine, other] = [await open('Maëlle Kowalczyk', true, 'mine'), await open('Maëlle Kowalczyk')];
   const saved = { method: 'saveEvent', club: 'saltmarsh', eventFixtureId: -1, updateFields };
   await post(JSON.stringify({ ...asked, ...saved }));
   await vi.waitUntil(() => other.frames.length);

@@ -1,6 +1,6 @@
 import { type Attachment, type ConversationMessage, POLL_TIME_MESSAGE } from '@common/wire/chats';
 import { at, day, Dice } from '../demo/tools';
-import { eventsOf } from '../events/demo';
+import { eventsOf } from '../events/state';
 import type { World } from '../world';
 import { type Chat, type Chats, support } from './chats';
 import { brannocsChats, saltmarshChats, type Script, ternChats } from './scripts';

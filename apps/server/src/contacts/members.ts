@@ -7,7 +7,7 @@ import type {
   ProfileFieldsUpdate,
   ProfileUpdate,
 } from '@common/wire/contacts';
-import { eventsOf } from '../events/demo';
+import { attendance } from '../events/events';
 import { allow, type Handlers, insist, Refusal, type Session } from '../handlers';
 import type { Account, Member } from '../world';
 import { Contacts, View } from './records';
@@ -174,11 +174,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
   getContactsAttendance: ({ targetUserAccountId, from, to }, session) => {
     const { contact, view } = target(session, targetUserAccountId);
     insist(view.seesDetails(contact), 'You may not see this');
-    return {
-      eventFixtures: [...eventsOf(session.world)(session.club).values()].filter(
-        ({ startDate }) => startDate >= from && startDate <= to,
-      ),
-    };
+    return { eventFixtures: attendance(session, targetUserAccountId, from, to) };
   },
 
   /** The asking person's rights decide who is shown, not the labels that they name. */

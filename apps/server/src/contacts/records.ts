@@ -6,6 +6,7 @@ import {
   relativeIds,
   withoutDetails,
 } from '@common/members';
+import { sports } from '@common/sports';
 import type {
   AddressLabel,
   ClubRole,
@@ -37,9 +38,16 @@ function labelOf(world: World, { teamId, club, name, kind, parentId, orderIndex 
     displayTeam: kind === 'team',
     displayAddressBook: kind === 'section',
     displayManagement: kind === 'group' && /committee/i.test(name),
-    sportCodeId,
+    sportCodeId: sportOf(name) ?? sportCodeId,
   };
 }
+
+/** Of a team in a club of many sports. */
+function sportOf(team: string): number | undefined {
+  const found = Object.entries(sports).find(([code, sport]) => code !== schoolCode && team.includes(sport));
+  return found && Number(found[0]);
+}
+const schoolCode = '2902';
 
 /** Reads the members of one club as the app knows them. */
 export class Contacts {

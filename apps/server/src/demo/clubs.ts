@@ -52,6 +52,9 @@ export function seedClubs(world: World): void {
   filler.fill(brannocs.club, 30);
 }
 
+/** Football, unless it is another: many at once, or a school. */
+const sports: Record<string, number> = { tern: 4966, brannocs: 2902 };
+
 function addClub(world: World, club: string, title: string, [bgColor, highlight]: [string, string]) {
   const dravoVoucherId = world.nextId('club');
   const record: ClubRecord = {
@@ -62,7 +65,7 @@ function addClub(world: World, club: string, title: string, [bgColor, highlight]
     branding: { logo: `/media/crests/${club}.svg`, bgColor, highlight, clubNameNotVisible: false },
     currency: 'GBP',
     countryCode: 'GB',
-    sportCodeId: club === 'tern' ? 2 : 1,
+    sportCodeId: sports[club] ?? 1011,
     timezone: 'Europe/London',
     groupIcon: `/media/crests/${club}.svg`,
     bannerImage: '',

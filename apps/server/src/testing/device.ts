@@ -29,8 +29,10 @@ export async function signIn(name: string, { world = new World(), store }: Optio
   const { userAccountId } = account;
   const answering = new Answering(world);
   const pushed = new Subject<Frame>();
-  world.deliver = ({ method, club: code, data, userIds }) => {
-    if (!userIds || userIds.includes(userAccountId)) {
+  /** What the server knows of this device: it pushes nothing back that came from here. */
+  const here = { userId: userAccountId };
+  world.deliver = ({ method, club: code, data, userIds, except }) => {
+    if (except !== here && (!userIds || userIds.includes(userAccountId))) {
       pushed.next({ method: `b_${method}`, club: code, broadcastData: data });
     }
   };
@@ -66,7 +68,7 @@ export async function signIn(name: string, { world = new World(), store }: Optio
       const { club: code } = clubs.getCurrentClub();
       const envelope = { method, club: code, metadata: { uuid: crypto.randomUUID() } };
       const asked = JSON.parse(JSON.stringify({ ...fields, ...envelope }));
-      const text = await answering.answer(asked, { userId: userAccountId });
+      const text = await answering.answer(asked, here);
       if (!text) return new Promise(() => undefined);
       const { responseType, responseMessage, responseData } = JSON.parse(text) as Frame;
       if (responseType === 'error') throw new RequestError(responseMessage, 'refused', responseData);

@@ -1,10 +1,14 @@
 import { TestBed } from '@angular/core/testing';
+import { StoreCollection } from '@app/session/data/store/schema';
 import type { EventFixture } from '@common/wire/events';
 import { beforeEach, expect, it, vi } from 'vitest';
+import { calendarOf } from '../../../../../server/src/events/state';
 import { signIn } from '../../../../../server/src/testing/device';
 import { EventFixtureService } from './event-fixture.service';
+import { EventUserMapService } from './event-user-map.service';
 
 const MINUTE = 60_000;
+const manager = 'Maëlle Kowalczyk';
 
 beforeEach(() => vi.useFakeTimers());
 
@@ -17,23 +21,188 @@ async function open(device: Device, club = 'saltmarsh') {
   return service;
 }
 
+/** The next match, far enough away for everything. */
+function nextMatch(service: EventFixtureService): EventFixture {
+  const isNext = ({ eventType, startDate, cancelledDate }: EventFixture) =>
+    eventType === 'Fixture' && startDate > Date.now() + 3 * 86_400_000 && cancelledDate === -1;
+  return service.events.find(isNext) as EventFixture;
+}
+
+/** Somebody else changes an event. */
+function change({ world }: Device, event: EventFixture, fields: Partial<EventFixture>): EventFixture {
+  const { events } = calendarOf(world, 'saltmarsh');
+  const changed = {
+    ...(events.get(event.eventFixtureId) as EventFixture),
+    editedDate: Date.now(),
+    ...fields,
+  };
+  events.set(event.eventFixtureId, changed);
+  return changed;
+}
+
 const titles = (events: EventFixture[]) => events.map(({ title }) => title);
 
 it('asks for half a year at first, and after a restart for what changed', async () => {
-  const first = await signIn('Maëlle Kowalczyk');
+  const first = await signIn(manager);
   const service = await open(first);
-  expect(service.events.length).toBeGreaterThan(5);
+  expect(service.events.length).toBeGreaterThan(20);
   const [whole] = first.asked('syncEvents');
   expect(Date.now() - Number(whole?.fields['syncTimestamp'])).toBeGreaterThan(15_770_000_000);
 
   const { world, store } = first;
-  const soon = await signIn('Maëlle Kowalczyk', { world, store });
+  const soon = await signIn(manager, { world, store });
   expect(titles((await open(soon)).events)).toEqual(titles(service.events));
   expect(soon.asked('syncEvents')).toEqual([]);
 
   await vi.advanceTimersByTimeAsync(6 * MINUTE);
-  const later = await signIn('Maëlle Kowalczyk', { world, store });
+  const later = await signIn(manager, { world, store });
   await open(later);
   const newest = Math.max(...service.events.map(({ editedDate }) => editedDate));
   expect(later.asked('syncEvents').map(({ fields }) => fields['syncTimestamp'])).toEqual([newest]);
+});
+
+it('misses no change that happened before one which came by itself', async () => {
+  const device = await signIn(manager);
+  const service = await open(device);
+  const match = nextMatch(service);
+  const training = service.events.find(({ eventType }) => eventType === 'Training') as EventFixture;
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  change(device, training, { kit: 'Bibs' });
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  device.world.push('saveEvent', 'saltmarsh', { eventFixture: change(device, match, { kit: 'Socks' }) });
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  const kits = () =>
+    [match, training].map(
+      (event) => service.events.find((one) => one.eventFixtureId === event.eventFixtureId)?.kit,
+    );
+  expect(kits()).toEqual(['Socks', '']);
+  await service.wsEventFixtures();
+  expect(kits()).toEqual(['Socks', 'Bibs']);
+});
+
+it('keeps the calendar when a sync fails, and while it is fetched afresh', async () => {
+  const device = await signIn(manager);
+  const service = await open(device);
+  const before = service.events.length;
+  const lengths = new Set<number | undefined>();
+  service.viewEvents.subscribe((events) => lengths.add(events?.length));
+
+  for (const fetch of [() => service.wsEventFixtures(), () => service.reSyncAll()]) {
+    device.trouble('syncEvents', { refuse: 'The server is tired' });
+    await vi.advanceTimersByTimeAsync(2000);
+    expect(await fetch()).toBe(false);
+  }
+  // What the device should not have any more goes with the answer.
+  calendarOf(device.world, 'saltmarsh').events.delete(nextMatch(service).eventFixtureId);
+  expect(await service.reSyncAll()).toBe(true);
+  expect([...lengths]).toEqual([before, before - 1]);
+  expect(await device.store.getCollectionData(StoreCollection.EVENT_FIXTURES)).toHaveLength(before - 1);
+});
+
+it('follows what others do to an event, but no older state of it, and keeps the person’s own place', async () => {
+  const device = await signIn('Noor Haddad');
+  const service = await open(device);
+  const { eventFixtureId, editedDate } = nextMatch(service);
+  const shown = () => service.events.find((event) => event.eventFixtureId === eventFixtureId);
+  const push = (fields: Partial<EventFixture>, originUuid = 'another') => {
+    const eventFixture = {
+      ...(calendarOf(device.world, 'saltmarsh').events.get(eventFixtureId) as EventFixture),
+      ...fields,
+    };
+    device.world.push('saveEvent', 'saltmarsh', { eventFixture, originUuid });
+  };
+  push({ kit: 'New', editedDate: editedDate + 2, imageUrl: null });
+  push({ kit: 'Old', editedDate: editedDate + 1 });
+  push({ kit: 'My own', editedDate: editedDate + 3 }, 'this device');
+  push({ kit: 'Another club’s', editedDate: editedDate + 3, addressBookId: 7 });
+  await vi.advanceTimersByTimeAsync(100);
+  expect(shown()).toMatchObject({
+    kit: 'New',
+    imageUrl: '',
+    eventUserStatus: { userAccountId: device.userAccountId },
+  });
+});
+
+it('finds any event of the club by its id, and says when there is none', async () => {
+  const device = await signIn('Noor Haddad');
+  const service = await open(device);
+  const mine = new Set(service.events.map(({ eventFixtureId }) => eventFixtureId));
+  const others = [...calendarOf(device.world, 'saltmarsh').events.keys()].find(
+    (id) => !mine.has(id),
+  ) as number;
+  const found: unknown[] = [];
+  service.getEvent(others).subscribe((event) => found.push(event && event.eventFixtureId));
+  service.getEvent(999_999).subscribe((event) => found.push(event));
+  await vi.advanceTimersByTimeAsync(100);
+  expect(found).toEqual([undefined, undefined, others, false]);
+  expect(service.events).toHaveLength(mine.size);
+
+  service.getEvent(others).subscribe();
+  await vi.advanceTimersByTimeAsync(6000);
+  expect(device.asked('getEventFixture')).toHaveLength(2);
+  device.enter('tern');
+  expect(TestBed.inject(EventUserMapService).clubCalendarEvents.size).toBe(0);
+});
+
+it('shares the invited people for three seconds, but never shows old ones after somebody changed them', async () => {
+  const device = await signIn(manager);
+  const service = await open(device);
+  const { eventFixtureId } = nextMatch(service);
+  const invited = () =>
+    service.events.find((event) => event.eventFixtureId === eventFixtureId)?.eventUsersData?.data;
+  await service.getInviteData(eventFixtureId);
+  await service.getInviteData(eventFixtureId);
+  expect(device.asked('eventFixtureUsers')).toHaveLength(1);
+  const [someone] = invited() ?? [];
+
+  const calendar = calendarOf(device.world, 'saltmarsh');
+  const event = calendar.events.get(eventFixtureId) as EventFixture;
+  calendar.placesOf(event).delete(someone?.userAccountId ?? 0);
+  device.world.push('pushEventUpdate', 'saltmarsh', { eventFixture: event });
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(invited()?.some(({ userAccountId }) => userAccountId === someone?.userAccountId)).toBe(false);
+});
+
+it('loads the invited people of many events together', async () => {
+  const device = await signIn(manager);
+  const service = await open(device);
+  const ids = service.events.slice(-4).map(({ eventFixtureId }) => eventFixtureId);
+  device.trouble('eventFixturesUsers', { refuse: 'The server is tired' });
+  for (const again of [1, 2, 3]) {
+    for (const id of ids) service.getEventUserStats(id);
+    await vi.advanceTimersByTimeAsync(600 * again);
+  }
+  expect(device.asked('eventFixturesUsers').map(({ fields }) => fields['eventFixtureIds'])).toEqual([
+    ids,
+    ids,
+  ]);
+  expect(service.events.slice(-4).every(({ eventUsersData }) => eventUsersData?.data.length)).toBe(true);
+});
+
+it('adds a new event to the calendar of who makes it, unless it is only for others', async () => {
+  const device = await signIn(manager);
+  const service = await open(device);
+  const [training] = service.events.filter(({ eventType }) => eventType === 'Training');
+  const { contactLabelIds = [] } = training ?? {};
+  const updateFields = { title: 'Throw-ins', startDate: Date.now() };
+  const save = (linkCreator?: boolean) =>
+    service.saveEvent({
+      eventFixtureId: -1,
+      localId: 1,
+      sendPrompts: false,
+      contactLabelIds,
+      updateFields,
+      linkCreator,
+    });
+  const before = service.events.length;
+  const saved = await save();
+  await save(false);
+  expect(service.events).toHaveLength(before + 1);
+  expect(TestBed.inject(EventUserMapService).clubCalendarEvents.size).toBe(before + 2);
+
+  expect(saved && (await service.deleteEvent(saved.eventFixtureId))).toMatchObject({
+    eventFixtureId: expect.any(Number),
+  });
+  const gone = service.events.find((event) => saved && event.eventFixtureId === saved.eventFixtureId);
+  expect(gone?.deletedDate).toBeGreaterThan(0);
 });

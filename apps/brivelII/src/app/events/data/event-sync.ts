@@ -217,7 +217,8 @@ export abstract class EventSync {
     const { eventFixture, originUuid } = push;
     const { addressBookId } = this.clubs.getCurrentClub();
     if (!eventFixture || originUuid === this.wss.uuid || eventFixture.addressBookId !== addressBookId) return;
-    await this.mergeEvents([eventFixture], { persist });
+    // Whose place it names is that of who caused the push.
+    await this.mergeEvents([{ ...eventFixture, eventUserStatus: undefined }], { persist });
     if (!persist) await this.getInviteData(eventFixture.eventFixtureId, true);
   }
 

@@ -27,12 +27,14 @@ export function mergeEvents(
  */
 export function inPlaceOf(event: Stored<EventFixture>, fresh: Stored<EventFixture>): EventFixture {
   if (fresh === event || fresh.editedDate < event.editedDate) return event;
-  const merged: Stored<EventFixture> = { ...fresh };
+  // What is pushed to everybody names nobody's place.
+  const { eventUserStatus = event.eventUserStatus } = fresh;
+  const merged: Stored<EventFixture> = { ...fresh, eventUserStatus };
   if (event.rowId !== undefined) merged.rowId = event.rowId;
   if (event.meta !== undefined) merged.meta = event.meta;
   const { eventUsersData } = event;
   if (!eventUsersData || fresh.eventUsersData) return merged;
-  const data = withUser(eventUsersData.data, fresh.eventUserStatus);
+  const data = withUser(eventUsersData.data, eventUserStatus);
   return { ...merged, eventUsersData: { ...eventUsersData, data } };
 }
 

@@ -1,0 +1,68 @@
+import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
+import { day, Dice } from '../demo/tools';
+import type { Member, World } from '../world';
+import { placeOf } from './state';
+
+const hour = 3_600_000;
+const reasons = ['Working', 'Away that weekend', 'Still injured', 'A wedding. Not mine!'];
+const positions = ['Goalkeeper', 'Defender', 'Midfielder', 'Forward'];
+
+/** Past teams are picked, and the next one where its manager is quick. */
+export function isPicked({ eventType, startDate, contactLabelIds }: EventFixture): boolean {
+  const ahead = startDate - Date.now();
+  return eventType === 'Fixture' && (ahead < 0 || (ahead < 7 * day && (contactLabelIds[0] ?? 0) % 3 === 0));
+}
+
+export const pickedAt = ({ startDate }: EventFixture) => Math.min(startDate - 2 * day, Date.now() - hour);
+
+/** Who is invited and what they said: the same at every start. */
+export function demoPlaces(world: World, event: EventFixture, members: Member[]): EventUser[] {
+  const dice = new Dice(event.eventFixtureId * 31);
+  const places = members.map((member) => answered(event, placeOf(event, member), dice));
+  for (const place of places) if (place.player) Object.assign(place, castAnswer(world, event, place));
+  if (isPicked(event)) pick(event, places);
+  return places;
+}
+
+/** The nearer the day, the more people have answered. */
+function answered(event: EventFixture, place: EventUser, dice: Dice): EventUser {
+  const ahead = (event.startDate - Date.now()) / day;
+  const eager = ahead < 0 ? 0.92 : ahead < 8 ? 0.6 : ahead < 15 ? 0.25 : 0.03;
+  const isLimited = !!event.responseOptions?.spaces;
+  if (place.roleInTeam === 'Guardian' || !dice.chance(isLimited ? 0.25 : eager)) return place;
+  const responseType = dice.pick<ResponseType>(['Yes', 'Yes', 'Yes', 'Yes', 'Yes', 'No', 'Maybe']);
+  const came = event.eventType !== 'Fixture' && ahead < 0 && responseType === 'Yes' && dice.chance(0.9);
+  return {
+    ...place,
+    responseType,
+    responseMessage: responseType === 'No' && dice.chance(0.4) ? dice.pick(reasons) : '',
+    respondedDate: Math.min(event.startDate, Date.now()) - dice.between(5, 90) * hour,
+    selected: came ? event.startDate : -1,
+  };
+}
+
+/** What journeys and pictures rely on: these people have not answered yet, or have. */
+function castAnswer(world: World, { eventType, startDate }: EventFixture, { userAccountId }: EventUser) {
+  const { firstName, lastName } = world.accounts.get(userAccountId) ?? {};
+  if (startDate < Date.now()) return {};
+  const answer = (responseType: ResponseType | null) => ({
+    responseType,
+    responseMessage: '',
+    respondedDate: responseType ? Date.now() - 30 * hour : -1,
+  });
+  const name = `${firstName} ${lastName}`;
+  if (name === 'Noor Haddad')
+    return answer(eventType === 'Training' ? 'Maybe' : eventType === 'Social' ? 'Yes' : null);
+  return name === 'Sami Haddad' ? answer(eventType === 'Fixture' ? 'Yes' : null) : {};
+}
+
+function pick(event: EventFixture, places: EventUser[]) {
+  const isOver = event.startDate < Date.now();
+  const willing = places.filter(({ player, responseType }) => player && responseType === 'Yes').slice(0, 14);
+  for (const [index, place] of willing.entries()) {
+    place.selected = pickedAt(event);
+    if (isOver || index % 2) place.acknowledgedSelection = place.selected + hour / 2;
+    place.position = positions[index % positions.length] ?? '';
+    if (!index) place.userType = 'captain';
+  }
+}

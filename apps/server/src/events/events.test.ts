@@ -1,0 +1,110 @@
+import type { EventFixture } from '@common/wire/events';
+import type { Method, Reply, Request } from '@common/wire/wire';
+import { expect, it } from 'vitest';
+import { Answering } from '../answering';
+import { World } from '../world';
+import { calendarOf } from './state';
+
+const player = 'Noor Haddad';
+const son = 'Sami Haddad';
+const coach = 'Oluwaseun Adébáyò-Fairweather';
+const manager = 'Maëlle Kowalczyk';
+
+function setUp() {
+  const world = new World();
+  const answering = new Answering(world);
+  const id = (name: string) => world.personNamed(name).userAccountId;
+  /** Fails in the words of a refusal. */
+  const ask = async <M extends Method>(name: string, method: M, fields: Request<M>): Promise<Reply<M>> => {
+    const envelope = { method, club: 'saltmarsh', metadata: { uuid: crypto.randomUUID() } };
+    const text = await answering.answer({ ...(fields as object), ...envelope }, { userId: id(name) });
+    const { responseType, responseData, responseMessage } = JSON.parse(text ?? '');
+    if (responseType === 'error') throw new Error(responseMessage);
+    return responseData;
+  };
+  const { events } = calendarOf(world, 'saltmarsh');
+  const team = (name: string) => world.teamsOf('saltmarsh').find((team) => team.name === name)?.teamId ?? 0;
+  const next = (name: string, eventType = 'Fixture') =>
+    [...events.values()]
+      .filter((event) => event.contactLabelIds.includes(team(name)) && event.eventType === eventType)
+      .filter(
+        ({ startDate, cancelledDate }) => startDate > Date.now() + 2 * 86_400_000 && cancelledDate === -1,
+      )
+      .sort((a, b) => a.startDate - b.startDate)[0] as EventFixture;
+  const change = ({ eventFixtureId }: EventFixture, fields: Partial<EventFixture>) =>
+    events.set(eventFixtureId, { ...(events.get(eventFixtureId) as EventFixture), ...fields });
+  return { world, ask, id, team, next, change };
+}
+
+const answer = ({ eventFixtureId }: EventFixture, targetUserAccountId: number) => ({
+  eventFixtureId,
+  targetUserAccountId,
+  responseType: 'Yes' as const,
+  sendPush: false,
+});
+
+it('sends each member the calendar of their family and of the teams that they manage', async () => {
+  const { ask, team } = setUp();
+  const teams = async (name: string) => {
+    const { eventFixtures } = await ask(name, 'syncEvents', { syncTimestamp: -1 });
+    const matches = eventFixtures.filter(({ eventType }) => eventType === 'Fixture');
+    return new Set(matches.flatMap(({ contactLabelIds }) => contactLabelIds));
+  };
+  const [womens, otters, mens] = [team('Women’s 2nds'), team('Under 12 Otters'), team('Men’s 1sts')];
+  expect(await teams(player)).toEqual(new Set([womens, otters]));
+  expect(await teams(manager)).toEqual(new Set([womens]));
+  expect(await teams(coach)).toEqual(new Set([otters, mens]));
+  expect((await teams('Gwenllian Prys-Abercrombie')).size).toBe(8);
+});
+
+it('takes answers for oneself and one’s children, in time, while there is room', async () => {
+  const { ask, id, next, change } = setUp();
+  const [match, juniors] = [next('Women’s 2nds'), next('Under 12 Otters')];
+  const { eventUser } = await ask(player, 'respondToEvent', answer(juniors, id(son)));
+  expect(eventUser).toMatchObject({ userAccountId: id(son), responseType: 'Yes' });
+  await expect(ask(player, 'respondToEvent', answer(match, id('Wren Ito')))).rejects.toThrow('your family');
+
+  change(match, { responseOptions: { availabilityDeadline: 365 * 86_400_000 } });
+  await expect(ask(player, 'respondToEvent', answer(match, id(player)))).rejects.toThrow('too late');
+  await ask(manager, 'respondToEvent', answer(match, id('Wren Ito')));
+
+  change(match, { responseOptions: { spaces: 1 } });
+  await expect(ask(player, 'respondToEvent', answer(match, id(player)))).rejects.toThrow('places are taken');
+});
+
+it('lets only managers change an event or pick its team, and of those with a limit only some', async () => {
+  const { ask, id, next, change } = setUp();
+  const match = next('Women’s 2nds');
+  const { eventFixtureId } = match;
+  const fields = { eventFixtureId, localId: 1, sendPrompts: false, updateFields: { kit: 'Second kit' } };
+  const pick = { eventFixtureId, targetUserAccountId: id(player), notifyUser: false, position: 'Forward' };
+  for (const name of [player, coach]) {
+    await expect(ask(name, 'saveEvent', fields)).rejects.toThrow('managers');
+    await expect(ask(name, 'selectForEvent', pick)).rejects.toThrow('managers');
+  }
+  expect((await ask(manager, 'saveEvent', fields)).eventFixture.kit).toBe('Second kit');
+  expect((await ask(manager, 'selectForEvent', pick)).eventUser.selected).toBeGreaterThan(0);
+  // Nobody invites a team that is not theirs, or writes what is the server's.
+  const theirs = { ...fields, contactLabelIds: next('Men’s 1sts').contactLabelIds };
+  await expect(ask(manager, 'saveEvent', theirs)).rejects.toThrow('managers');
+  const stolen = { ...fields, updateFields: { creatorId: id(player), deletedDate: 1 } };
+  expect((await ask(manager, 'saveEvent', stolen)).eventFixture).toMatchObject({ deletedDate: -1 });
+
+  change(match, { creatorId: -1, responseOptions: { limitManagers: true } });
+  await expect(ask(manager, 'saveEvent', fields)).rejects.toThrow('managers');
+});
+
+it('keeps answers from other members where the event does', async () => {
+  const { ask, id, next, change } = setUp();
+  const match = next('Women’s 2nds');
+  const answers = async (name: string) => {
+    const { eventUsers } = await ask(name, 'eventFixtureUsers', { eventFixtureId: match.eventFixtureId });
+    return eventUsers.filter(({ responseType }) => responseType).map(({ userAccountId }) => userAccountId);
+  };
+  await ask(player, 'respondToEvent', answer(match, id(player)));
+  const all = await answers(player);
+  expect(all.length).toBeGreaterThan(3);
+  change(match, { publishOptions: { availabilityVisible: false } });
+  expect(await answers(player)).toEqual([id(player)]);
+  expect(await answers(manager)).toEqual(all);
+});

@@ -1,0 +1,217 @@
+import { isLiveEvent } from '@common/events';
+import type { EventFixture, EventsMethods } from '@common/wire/events';
+import { type Handlers, insist, type Session } from '../handlers';
+import { plainEvent } from './demo';
+import { membersOn, placeOf, withThoseBelow } from './state';
+import { tell } from './tell';
+import { EventView } from './view';
+
+/** Trainings that somebody adds one after another are one batch. */
+const BATCH_PAUSE = 10_000;
+
+/** What nobody changes by saving an event. */
+const serversOwn = [
+  ...[
+    'eventFixtureId',
+    'addressBookId',
+    'creatorId',
+    'cancelledDate',
+    'deletedDate',
+    'editedDate',
+    'batchId',
+  ],
+  ...[
+    'teamConfirmed',
+    'feesConfirmed',
+    'spacesTaken',
+    'eventUserStatus',
+    'eventUsersData',
+    'weatherNearGame',
+  ],
+  ...['imageData', 'dates', 'dateCorrected'],
+];
+
+export const eventHandlers: Handlers<EventsMethods> = {
+  syncEvents: ({ syncTimestamp = -1 }, session) => {
+    const view = new EventView(session);
+    const changed = [...view.calendar.events.values()].filter(
+      (event) => event.editedDate > syncTimestamp && view.concerns(event),
+    );
+    return { eventFixtures: changed.map((event) => view.show(event)) };
+  },
+
+  getEventFixture: ({ eventFixtureId }, session) => {
+    const view = new EventView(session);
+    return { eventFixture: view.show(view.find(eventFixtureId)) };
+  },
+
+  saveEvent: (change, session) => {
+    const {
+      eventFixtureId,
+      updateFields = {},
+      contactLabelIds,
+      includeSubContactLabels,
+      sendPrompts,
+    } = change;
+    const { world, club, userId, clubRecord } = session;
+    const view = new EventView(session);
+    const isNew = eventFixtureId === -1;
+    const asked = contactLabelIds ?? updateFields.contactLabelIds;
+    const teams = asked && includeSubContactLabels ? withThoseBelow({ world, club }, asked) : asked;
+    const known = isNew
+      ? {
+          ...plainEvent,
+          eventFixtureId: world.nextId('eventFixture'),
+          creatorId: userId,
+          contactLabelIds: [],
+        }
+      : view.managed(eventFixtureId);
+    const fields = Object.entries(updateFields).filter(([name]) => !serversOwn.includes(name));
+    const event: EventFixture = {
+      ...known,
+      ...Object.fromEntries(fields),
+      addressBookId: clubRecord.addressBookId,
+      contactLabelIds: teams ?? known.contactLabelIds,
+      editedDate: now(view),
+    };
+    if (isNew) insist(managesSomething(session), 'Only managers of a team can do this');
+    if (teams?.length)
+      insist(view.managesTeams(teams, event.eventType), 'Only managers of the team can do this');
+    insist(event.title?.trim(), 'An event needs a title');
+    insist(event.startDate > 0, 'An event needs a time');
+    if (isNew) event.batchId = batchOf(view, event) ?? event.eventFixtureId;
+
+    const places = isNew ? new Map() : view.calendar.placesOf(known);
+    const invited = membersOn({ world, club }, event.contactLabelIds, event.eventType === 'Social');
+    if (isNew || teams) {
+      const guests = [...places.values()].filter(
+        ({ roleInTeam, responseType }) => roleInTeam === 'Guest' || responseType,
+      );
+      const added = invited.map((member) => places.get(member.userAccountId) ?? placeOf(event, member));
+      view.calendar.invite(event.eventFixtureId, [...guests, ...added]);
+    }
+    view.calendar.events.set(event.eventFixtureId, event);
+    if (sendPrompts) tell(view, session, event, event.notificationText || `Can you come to ${event.title}?`);
+    session.push('saveEvent', { eventFixture: event }, concerned(view, session, event));
+    return { eventFixture: view.show(event) };
+  },
+
+  pushEventUpdate: ({ eventFixtureId }, session) => {
+    const view = new EventView(session);
+    const eventFixture = view.managed(eventFixtureId);
+    session.push('pushEventUpdate', { eventFixture }, concerned(view, session, eventFixture));
+    return {};
+  },
+
+  cancelEventFixture: ({ eventFixtureId, notifyAll }, session) =>
+    change(session, eventFixtureId, notifyAll && 'is cancelled', (event) => ({
+      cancelledDate: Date.now(),
+      responseOptions: { cancelledById: session.userId, ...event.responseOptions },
+    })),
+
+  reinstateEventFixture: ({ eventFixtureId, notifyAll }, session) =>
+    change(session, eventFixtureId, notifyAll && 'takes place after all', ({ responseOptions }) => ({
+      cancelledDate: -1,
+      responseOptions: { ...responseOptions, cancelledById: undefined, cancelledMessage: undefined },
+    })),
+
+  deleteEvent: ({ eventFixtureId }, session) =>
+    change(session, eventFixtureId, false, () => ({ deletedDate: Date.now() })),
+
+  publishEvent: ({ eventFixtureId, brivelApp }, session) => {
+    const { eventFixtureId: id } = new EventView(session).managed(eventFixtureId);
+    return { htmlUrl: `${brivelApp.replace(/\/$/, '')}/brivel/events/${session.club}/${id}` };
+  },
+
+  clubEvents: ({ startDate, endDate, eventTypes, contactLabelIds }, session) => {
+    const view = new EventView(session);
+    const asked = new Set(contactLabelIds?.length ? withThoseBelow(session, contactLabelIds) : []);
+    const found = [...view.calendar.events.values()].filter(
+      (event) =>
+        event.startDate >= startDate &&
+        event.startDate <= endDate &&
+        (!eventTypes?.length || eventTypes.includes(event.eventType)) &&
+        (!asked.size || event.contactLabelIds.some((id) => asked.has(id))) &&
+        view.sees(event),
+    );
+    return { eventFixtures: found.map((event) => view.show(event)) };
+  },
+
+  productEventFixtures: ({ stripeProductId }, session) => {
+    const view = new EventView(session);
+    const linked = [...view.calendar.events.values()].filter(
+      (event) => isLiveEvent(event) && event.stripeProductIds?.includes(stripeProductId) && view.sees(event),
+    );
+    return { eventFixtures: linked.map((event) => view.show(event)) };
+  },
+
+  batchEvents: ({ batchId }, session) => {
+    const view = new EventView(session);
+    const batch = [...view.calendar.events.values()].filter(
+      (event) => event.batchId === batchId && view.sees(event),
+    );
+    return { eventFixtures: batch.map((event) => view.show(event)) };
+  },
+};
+
+export const managesSomething = ({ member, administrator }: Session) =>
+  administrator || member.roles.some(({ isManager }) => isManager);
+
+/** Changes that come in the same moment are still told apart by a sync. */
+export function now({ calendar }: EventView): number {
+  let latest = 0;
+  for (const { editedDate } of calendar.events.values()) latest = Math.max(latest, editedDate);
+  return Math.max(Date.now(), latest + 1);
+}
+
+/** Who has the event in their calendar: invited people, their guardians, and those who manage it. */
+export function concerned({ calendar }: EventView, { world, club }: Session, event: EventFixture): number[] {
+  const places = calendar.placesOf(event);
+  return world
+    .members(club)
+    .filter(
+      ({ userAccountId, administrator }) =>
+        administrator ||
+        places.has(userAccountId) ||
+        event.creatorId === userAccountId ||
+        event.contactLabelIds.some((teamId) => world.manages(club, userAccountId, teamId)),
+    )
+    .flatMap(({ userAccountId, guardianIds }) => [
+      userAccountId,
+      ...(places.has(userAccountId) ? guardianIds : []),
+    ]);
+}
+
+function change(
+  session: Session,
+  eventFixtureId: number,
+  news: string | false,
+  fields: (event: EventFixture) => Partial<EventFixture>,
+) {
+  const view = new EventView(session);
+  const known = view.managed(eventFixtureId);
+  const event = { ...known, ...fields(known), editedDate: now(view) };
+  view.calendar.events.set(eventFixtureId, event);
+  if (news) tell(view, session, event, `${event.title} ${news}.`);
+  session.push('saveEvent', { eventFixture: event }, concerned(view, session, event));
+  return { eventFixture: view.show(event) };
+}
+
+function batchOf({ calendar }: EventView, event: EventFixture): number | undefined {
+  const isBefore = ({ creatorId, eventType, editedDate }: EventFixture) =>
+    creatorId === event.creatorId &&
+    eventType === event.eventType &&
+    event.editedDate - editedDate < BATCH_PAUSE;
+  return [...calendar.events.values()].reverse().find(isBefore)?.batchId;
+}
+
+/** For other areas: the events of one member between two times, with their place in each. */
+export function attendance(session: Session, userAccountId: number, from: number, to: number) {
+  const { calendar } = new EventView(session);
+  const member = session.world.membership(session.club, userAccountId);
+  return [...calendar.events.values()].flatMap((event) => {
+    const isThen = isLiveEvent(event) && event.startDate >= from && event.startDate <= to;
+    if (!member || !isThen || !calendar.isInvited(event, member)) return [];
+    return { ...event, eventUserStatus: calendar.placesOf(event).get(userAccountId) ?? null };
+  });
+}

@@ -1,0 +1,197 @@
+import { isDrafted, isLiveEvent, isSelected } from '@common/events';
+import type { EventFixture, EventsMethods, EventUser } from '@common/wire/events';
+import { DateTime } from 'luxon';
+import { type Handlers, insist, type Session } from '../handlers';
+import { concerned, now } from './events';
+import { membersOn, placeOf } from './state';
+import { tell } from './tell';
+import { EventView } from './view';
+
+export const invitedHandlers: Handlers<EventsMethods> = {
+  eventFixtureUsers: ({ eventFixtureId }, session) => {
+    const view = new EventView(session);
+    return { eventFixtureId, eventUsers: view.invited(view.find(eventFixtureId)) };
+  },
+
+  eventFixturesUsers: ({ eventFixtureIds }, session) => {
+    const view = new EventView(session);
+    const lists = eventFixtureIds.map((id) => {
+      const event = view.calendar.events.get(id);
+      return [id, event && view.sees(event) ? view.invited(event) : []];
+    });
+    return { eventUsersMap: Object.fromEntries(lists) };
+  },
+
+  respondToEvent: ({ eventFixtureId, targetUserAccountId, responseType, responseMessage }, session) => {
+    const view = new EventView(session);
+    const event = view.find(eventFixtureId);
+    const place = view.place(event, targetUserAccountId);
+    view.insistMayAnswer(event, place, responseType);
+    const fields = { responseType, responseMessage: responseMessage ?? '', respondedDate: Date.now() };
+    const answer = put(view, event, { ...place, ...fields });
+    // Whoever looks at the event, or answers for the same child, sees it.
+    const { guardianIds = [] } = session.world.membership(session.club, targetUserAccountId) ?? {};
+    const managers = concerned(view, session, event).filter(
+      (id) => session.world.accounts.has(id) && manages(session, event, id),
+    );
+    session.push('pushEventUpdate', { eventFixture: current(view, event) }, [
+      ...managers,
+      ...guardianIds,
+      targetUserAccountId,
+    ]);
+    return answer;
+  },
+
+  acknowledgeSelection: ({ eventFixtureId, targetUserAccountId }, session) => {
+    const view = new EventView(session);
+    const event = view.find(eventFixtureId);
+    const place = view.place(event, targetUserAccountId);
+    const mayAnswer = session.speaksFor(targetUserAccountId) || view.manages(event);
+    insist(mayAnswer, 'You can only answer for yourself and your family');
+    insist(isSelected(place), 'You are not in the team any more');
+    return put(view, event, { ...place, acknowledgedSelection: Date.now() });
+  },
+
+  selectForEvent: ({ notifyUser, position, ...who }, session) =>
+    managePlace(session, who, notifyUser && 'You are in the team', (place) => ({
+      selected: Date.now(),
+      draftSelection: -1,
+      position: position || place.position,
+    })),
+  draftForEvent: ({ delete: remove, position, ...who }, session) =>
+    managePlace(session, who, false, (place) => ({
+      draftSelection: remove ? -1 : Date.now(),
+      position: position || place.position,
+    })),
+  dropFromEvent: ({ notifyUser, ...who }, session) =>
+    managePlace(session, who, notifyUser && 'You are not in the team any more', () => ({
+      selected: -1,
+      draftSelection: -1,
+      acknowledgedSelection: -1,
+    })),
+  setEventUserType: ({ userType, player, ...who }, session) =>
+    managePlace(session, who, false, (place) => ({
+      userType: userType === undefined ? place.userType : userType || null,
+      player: player ?? place.player,
+    })),
+  userPosition: ({ position, ...who }, session) => managePlace(session, who, false, () => ({ position })),
+
+  addEventFixtureUser: ({ eventFixtureId, targetUserAccountId, sendPrompts }, session) => {
+    const view = new EventView(session);
+    const event = view.managed(eventFixtureId);
+    const member = session.world.membership(session.club, targetUserAccountId);
+    insist(member && !member.waiting, 'There is no such member');
+    const known = view.calendar.placesOf(event).get(targetUserAccountId);
+    if (sendPrompts) tell(view, session, event, `Can you come to ${event.title}?`, [targetUserAccountId]);
+    return put(view, event, known ?? { ...placeOf(event, member), player: true });
+  },
+  removeEventFixtureUser: ({ eventFixtureId, targetUserAccountId }, session) => {
+    const view = new EventView(session);
+    const event = view.managed(eventFixtureId);
+    const eventUser = view.place(event, targetUserAccountId);
+    view.calendar.placesOf(event).delete(targetUserAccountId);
+    touch(view, event);
+    return { eventUser };
+  },
+
+  teamConfirmed: ({ eventFixtureId }, session) => {
+    const view = new EventView(session);
+    const event = view.managed(eventFixtureId);
+    const places = view.calendar.placesOf(event);
+    for (const place of places.values()) {
+      if (isDrafted(place))
+        places.set(place.userAccountId, { ...place, selected: Date.now(), draftSelection: -1 });
+    }
+    const team = [...places.values()].filter(isSelected).map(({ userAccountId }) => userAccountId);
+    tell(view, session, event, `You are in the team: ${event.title}`, team);
+    return { eventFixture: view.show(touch(view, event, { teamConfirmed: Date.now() })) };
+  },
+
+  resetEventUsers: ({ eventFixtureIds, eventTypes = [], contactLabelIds = [] }, session) => {
+    const view = new EventView(session);
+    const isAsked = (event: EventFixture) =>
+      eventFixtureIds?.includes(event.eventFixtureId) ??
+      (event.startDate > Date.now() &&
+        eventTypes.includes(event.eventType) &&
+        event.contactLabelIds.some((id) => contactLabelIds.includes(id)));
+    const events = [...view.calendar.events.values()].filter((event) => isLiveEvent(event) && isAsked(event));
+    for (const event of events) insist(view.manages(event), 'Only managers of the team can do this');
+    for (const event of events) {
+      const before = view.calendar.placesOf(event);
+      const members = membersOn(session, event.contactLabelIds, event.eventType === 'Social');
+      const places = members.map((member) => before.get(member.userAccountId) ?? placeOf(event, member));
+      view.calendar.invite(event.eventFixtureId, places);
+      touch(view, event);
+    }
+    return { eventFixtureIds: events.map(({ eventFixtureId }) => eventFixtureId) };
+  },
+
+  getPlayerSelection: ({ eventFixtureId }, session) => {
+    const view = new EventView(session);
+    const event = view.managed(eventFixtureId);
+    const zone = session.clubRecord.timezone;
+    const date = ({ startDate }: EventFixture) => DateTime.fromMillis(startDate, { zone }).toISODate();
+    const others = [...view.calendar.events.values()].filter(
+      (other) =>
+        other !== event && isLiveEvent(other) && other.eventType === 'Fixture' && date(other) === date(event),
+    );
+    const find = (isPicked: (place?: EventUser) => boolean) => {
+      const lists: Record<string, EventFixture[]> = {};
+      for (const id of view.calendar.placesOf(event).keys()) {
+        const found = others.filter((other) => isPicked(view.calendar.placesOf(other).get(id)));
+        if (found.length) lists[id] = found;
+      }
+      return lists;
+    };
+    return { selectedSameDay: find(isSelected), draftedSameDay: find(isDrafted) };
+  },
+
+  usersSelectedEvents: ({ targetUserAccountId, startDate, endDate }, session) => {
+    const view = new EventView(session);
+    const events = [...view.calendar.events.values()].filter(
+      (event) => isLiveEvent(event) && event.startDate >= startDate && event.startDate <= endDate,
+    );
+    const places = events.flatMap((event) => {
+      const mayKnow = session.speaksFor(targetUserAccountId) || view.manages(event);
+      return (mayKnow && view.calendar.placesOf(event).get(targetUserAccountId)) || [];
+    });
+    return { selectedEventUsers: places.filter(isSelected) };
+  },
+};
+
+function manages(
+  { world, club }: Session,
+  { contactLabelIds, creatorId }: EventFixture,
+  userId: number,
+): boolean {
+  return creatorId === userId || contactLabelIds.some((teamId) => world.manages(club, userId, teamId));
+}
+
+function managePlace(
+  session: Session,
+  { eventFixtureId, targetUserAccountId }: { eventFixtureId: number; targetUserAccountId: number },
+  news: string | false,
+  fields: (place: EventUser) => Partial<EventUser>,
+) {
+  const view = new EventView(session);
+  const event = view.managed(eventFixtureId);
+  const place = view.place(event, targetUserAccountId);
+  if (news) tell(view, session, event, `${news}: ${event.title}`, [targetUserAccountId]);
+  return put(view, event, { ...place, ...fields(place) });
+}
+
+function put(view: EventView, event: EventFixture, eventUser: EventUser): { eventUser: EventUser } {
+  view.calendar.placesOf(event).set(eventUser.userAccountId, eventUser);
+  touch(view, event);
+  return { eventUser };
+}
+
+const current = ({ calendar }: EventView, { eventFixtureId }: EventFixture) =>
+  calendar.events.get(eventFixtureId) as EventFixture;
+
+/** The next sync brings it. */
+function touch(view: EventView, event: EventFixture, fields: Partial<EventFixture> = {}): EventFixture {
+  const touched = { ...current(view, event), ...fields, editedDate: now(view) };
+  view.calendar.events.set(event.eventFixtureId, touched);
+  return touched;
+}

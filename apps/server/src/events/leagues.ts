@@ -1,0 +1,89 @@
+import { DateTime } from 'luxon';
+import { Dice } from '../demo/tools';
+
+/** A league plays a round each Saturday from September on, everybody against everybody, twice. */
+export interface League {
+  leagueId: string;
+  table: Standing[];
+  results: Game[];
+  fixtures: Game[];
+}
+
+export interface Game {
+  date: DateTime;
+  home: string;
+  away: string;
+  /** "3 - 1", or "Postponed". Missing before the match. */
+  result?: string;
+}
+
+export interface Standing {
+  team: string;
+  played: number;
+  won: number;
+  drawn: number;
+  lost: number;
+  difference: number;
+  points: number;
+}
+
+const teams = [
+  ...['Saltmarsh Athletic', 'Kings Ferry Nomads & District', 'Hillside Rovers', 'Oxley'],
+  ...['Upper Hollowood & St Brannoc’s', 'Bramble Hill Wanderers', 'Tolver Green', 'Port Ellery Casuals'],
+];
+
+/** The league as it stands now. The number 404 fails, so that a page can show what it does then. */
+export function leagueNow(leagueId: string, now = DateTime.now()): League | undefined {
+  if (!/^\d{1,9}$/.test(leagueId) || leagueId === '404') return undefined;
+  const start = DateTime.fromObject({ year: now.month > 7 ? now.year : now.year - 1, month: 9 });
+  const saturday = start.plus({ days: 6 - (start.weekday % 7) }).set({ hour: 14 });
+  const games: Game[] = [];
+  for (let round = 0; round < 2 * (teams.length - 1); round++) {
+    const date = saturday.plus({ weeks: round });
+    for (const [home, away] of pairs(round)) {
+      const dice = new Dice(Number(leagueId) * 1000 + games.length);
+      const goals = [dice.between(0, 4), dice.between(0, 3)] as const;
+      const isPostponed = dice.chance(0.06);
+      // The referee's report sometimes corrects what was entered on the day.
+      const corrected = dice.chance(0.1) && date.plus({ days: 3 }) < now ? 1 : 0;
+      const isOver = date.plus({ hours: 2 }) < now;
+      const result = isPostponed ? 'Postponed' : `${goals[0] + corrected} - ${goals[1]}`;
+      games.push({ date, home, away, ...(isOver && { result }) });
+    }
+  }
+  const results = games.filter(({ result }) => result).reverse();
+  return { leagueId, results, fixtures: games.filter(({ result }) => !result), table: standings(results) };
+}
+
+/** Everybody moves one place on around the first. */
+function pairs(round: number): [string, string][] {
+  const [first, ...others] = teams as [string, ...string[]];
+  const turn = round % others.length;
+  const circle = [first, ...others.slice(turn), ...others.slice(0, turn)];
+  return circle.slice(0, circle.length / 2).map((home, index) => {
+    const away = circle[circle.length - 1 - index] as string;
+    return (round + index) % 2 ? [away, home] : [home, away];
+  });
+}
+
+function standings(results: Game[]): Standing[] {
+  const table = new Map(
+    teams.map((team) => [team, { team, played: 0, won: 0, drawn: 0, lost: 0, difference: 0, points: 0 }]),
+  );
+  for (const { home, away, result = '' } of results) {
+    const [ours, theirs] = result.split(' - ').map(Number);
+    if (ours === undefined || theirs === undefined) continue;
+    for (const [team, difference] of [
+      [home, ours - theirs],
+      [away, theirs - ours],
+    ] as const) {
+      const row = table.get(team);
+      if (!row) continue;
+      row.played++;
+      row.difference += difference;
+      row[difference > 0 ? 'won' : difference < 0 ? 'lost' : 'drawn']++;
+      row.points += difference > 0 ? 3 : difference < 0 ? 0 : 1;
+    }
+  }
+  return [...table.values()].sort((a, b) => b.points - a.points || b.difference - a.difference);
+}

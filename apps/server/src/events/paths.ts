@@ -1,0 +1,91 @@
+import { isCancelled, isLiveEvent } from '@common/events';
+import { DateTime } from 'luxon';
+import { Dice } from '../demo/tools';
+import { File, insist, type Paths } from '../handlers';
+import type { World } from '../world';
+import { type Game, type League, leagueNow } from './leagues';
+import { eventsOf } from './state';
+
+/** What the real server fetches from the leagues' sites, and draws. */
+export const paths = (world: World): Paths => ({
+  'GET /brivel/maps/map.jsp': ({ query }) => new File('image/svg+xml', map(query)),
+
+  'GET /brivel/gms/league.jsp': ({ query }) => {
+    const league = leagueNow(query.get('leagueId') ?? '');
+    insist(league, 'There is no such league');
+    const { fixtures, results } = league;
+    return page(`<div class="page-contents">${games(fixtures)}</div>
+      <div>${games(results, 'id="table_2"')}</div>${table(league, 'id="ehLeagueTable"')}`);
+  },
+
+  /** Only ever the pages of a league, whatever address is asked for. */
+  'GET /brivel/gms/domGrab.jsp': ({ query }) => {
+    const address = query.get('url') ?? '';
+    const league = leagueNow(/\d+/.exec(address)?.[0] ?? '7');
+    insist(league, 'There is no such league');
+    if (query.get('querySelector') === '.js-fixtures-list') {
+      return page(`<div class="js-fixtures-list">${games(league.fixtures)}</div>`);
+    }
+    return page(`<div class="c-table-container">${table(league, 'class="js-competition-table"')}</div>`);
+  },
+
+  'GET /brivel/events/': ({ rest }) => {
+    const [club = '', id] = rest.split('/');
+    const event = eventsOf(world)(club).get(Number(id));
+    insist(event && isLiveEvent(event) && !event.publishOptions?.draftEvent, 'There is no such event');
+    const { title, startDate, matchTime, locationAddress } = event;
+    const { title: clubTitle = '', timezone } = world.clubs.get(club) ?? {};
+    const start = DateTime.fromMillis(matchTime > 0 ? matchTime : startDate, {
+      zone: timezone,
+      locale: 'en-GB',
+    });
+    return page(`<h1>${escape(title)}</h1><p>${escape(clubTitle)}</p>
+      <p>${start.toFormat('cccc d LLLL yyyy, HH:mm')}${isCancelled(event) ? ' (cancelled)' : ''}</p>
+      <p>${escape(locationAddress?.venueName ?? '')}</p>`);
+  },
+});
+
+const page = (body: string) =>
+  new File('text/html', `<!doctype html><html><head><title>League</title></head><body>${body}</body></html>`);
+
+function games(list: Game[], attributes = ''): string {
+  const rows = list.map(
+    ({ date, home, away, result = date.toFormat('HH:mm') }) =>
+      `<tr><td>${date.toFormat('dd/MM/yy')}</td><td>${escape(home)}</td><td>${result}</td><td><a href="#">${escape(away)}</a></td></tr>`,
+  );
+  return `<table ${attributes}>${rows.join('')}</table>`;
+}
+
+function table({ table: standings }: League, attributes: string): string {
+  const heads = ['', 'Team', 'P', 'W', 'D', 'L', 'GD', 'Pts'].map((head) => `<th>${head}</th>`);
+  const rows = standings.map(({ team, played, won, drawn, lost, difference, points }, index) => {
+    const cells = [index + 1, escape(team), played, won, drawn, lost, difference, points];
+    return `<tr>${cells.map((cell) => `<td>${cell}</td>`).join('')}</tr>`;
+  });
+  return `<table ${attributes}><tr>${heads.join('')}</tr>${rows.join('')}</table>`;
+}
+
+const escape = (text: string) => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`);
+
+/** Streets, a river and a field with a pin on it, the same for the same place. */
+function map(query: URLSearchParams): string {
+  const number = (name: string, most: number) => Math.min(Math.abs(Number(query.get(name))) || most, most);
+  const [width, height] = [number('width', 1200), number('height', 1200)];
+  const colour = /^[\da-f]{6}$/i.test(query.get('pinColour') ?? '') ? query.get('pinColour') : '7b1e3e';
+  const dice = new Dice(
+    Math.round(Number(query.get('lat')) * 7919 + Number(query.get('long')) * 104_729) || 1,
+  );
+  const street = () => {
+    const [from, to] = [dice.between(0, height), dice.between(0, height)];
+    return `<path d="M0 ${from}Q${width / 2} ${dice.between(0, height)} ${width} ${to}" fill="none" stroke="#fff" stroke-width="${dice.between(6, 14)}"/>`;
+  };
+  const [x, y] = [width / 2, height / 2];
+  const river = dice.between(Math.round(height * 0.7), height);
+  return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${width} ${height}">
+    <path fill="#dfe9dc" d="M0 0h${width}v${height}H0z"/>
+    <path fill="#b9dcec" d="M0 ${river}Q${x} ${river - 50} ${width} ${river + 20}V${height}H0z"/>
+    ${street()}${street()}${street()}
+    <path fill="#8fc49b" stroke="#fff" stroke-width="3" d="M${x - 50} ${y - 10}h100v64h-100zM${x} ${y - 10}v64"/>
+    <path fill="#${colour}" stroke="#fff" stroke-width="3" d="M${x} ${y + 22}c-26-34-24-62 0-62s26 28 0 62z"/>
+    <circle cx="${x}" cy="${y - 17}" r="7" fill="#fff"/></svg>`;
+}

@@ -1,0 +1,110 @@
+import { isLive } from '@common/members';
+import type { Competition, EventFixture, EventUser, EventVenue } from '@common/wire/events';
+import { labelsOf } from '../contacts/records';
+import type { Member, World } from '../world';
+import { areaState } from '../world';
+import { demoCalendar } from './demo';
+import { demoPlaces } from './demo-answers';
+
+/** What a club plans, and who is invited to it. */
+export class Calendar {
+  /** Without the place of who asks, which `EventView` adds. */
+  readonly events = new Map<number, EventFixture>();
+  readonly venues = new Map<number, EventVenue>();
+  readonly competitions = new Map<number, Competition>();
+  private readonly invited = new Map<number, Map<number, EventUser>>();
+
+  constructor(
+    readonly world: World,
+    readonly club: string,
+  ) {}
+
+  /** The places of an event by person. Those of the demo are made up when somebody first looks. */
+  placesOf(event: EventFixture): Map<number, EventUser> {
+    const known = this.invited.get(event.eventFixtureId);
+    if (known) return known;
+    const places = demoPlaces(this.world, event, membersOn(this, event.contactLabelIds, isForAll(event)));
+    return this.invite(event.eventFixtureId, places);
+  }
+
+  invite(eventFixtureId: number, places: EventUser[]): Map<number, EventUser> {
+    const list = new Map(places.map((place) => [place.userAccountId, place]));
+    this.invited.set(eventFixtureId, list);
+    return list;
+  }
+
+  /** Quicker than to look among the places. */
+  isInvited(event: EventFixture, { userAccountId, roles }: Member): boolean {
+    const known = this.invited.get(event.eventFixtureId);
+    if (known) return known.has(userAccountId);
+    return isForAll(event) || roles.some(({ teamId }) => event.contactLabelIds.includes(teamId));
+  }
+}
+
+const isForAll = ({ eventType }: EventFixture) => eventType === 'Social';
+
+const calendars = areaState((world) => {
+  const clubs = new Map<string, Calendar>();
+  return (club: string): Calendar => {
+    const known = clubs.get(club);
+    if (known) return known;
+    const calendar = new Calendar(world, club);
+    clubs.set(club, calendar);
+    demoCalendar(calendar);
+    return calendar;
+  };
+});
+
+export const calendarOf = (world: World, club: string): Calendar => calendars(world)(club);
+
+/** The events of a club by id. */
+export const eventsOf =
+  (world: World) =>
+  (club: string): Map<number, EventFixture> =>
+    calendarOf(world, club).events;
+
+type Place = Pick<Calendar, 'world' | 'club'>;
+
+/** Everybody on these teams, and with `below` on those under them. */
+export function membersOn({ world, club }: Place, teamIds: readonly number[], below = false): Member[] {
+  const asked = new Set(below ? withThoseBelow({ world, club }, teamIds) : teamIds);
+  return world
+    .members(club)
+    .filter(({ waiting, roles }) => !waiting && roles.some(({ teamId }) => asked.has(teamId)));
+}
+
+export function withThoseBelow({ world, club }: Place, teamIds: readonly number[]): number[] {
+  const found = new Set(teamIds);
+  const labels = labelsOf(world, club).filter(isLive);
+  for (let before = 0; before < found.size;) {
+    before = found.size;
+    for (const { contactLabelId, parentContactLabelId } of labels) {
+      if (found.has(parentContactLabelId)) found.add(contactLabelId);
+    }
+  }
+  return [...found];
+}
+
+/** Somebody's place in an event, with no answer yet. */
+export function placeOf(
+  { eventFixtureId, contactLabelIds }: Pick<EventFixture, 'eventFixtureId' | 'contactLabelIds'>,
+  { userAccountId, roles }: Pick<Member, 'userAccountId' | 'roles'>,
+): EventUser {
+  const role = roles.find(({ teamId }) => contactLabelIds.includes(teamId)) ?? roles[0];
+  return {
+    eventUserId: eventFixtureId * 10_000 + (userAccountId % 10_000),
+    eventFixtureId,
+    userAccountId,
+    responseType: null,
+    responseMessage: '',
+    respondedDate: -1,
+    selected: -1,
+    draftSelection: -1,
+    acknowledgedSelection: -1,
+    userType: null,
+    roleInTeam: role?.name ?? 'Guest',
+    player: !!role?.isPlayer,
+    position: '',
+    lastViewedDate: -1,
+  };
+}

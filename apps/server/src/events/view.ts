@@ -1,0 +1,105 @@
+import { deadlinePassed, isFull, isLiveEvent, isSelected, managesEvent } from '@common/events';
+import { labelsById } from '@common/members';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { EventFixture, EventUser } from '@common/wire/events';
+import { labelsOf, View } from '../contacts/records';
+import { insist, type Session } from '../handlers';
+import type { Member } from '../world';
+import { type Calendar, calendarOf } from './state';
+
+/** What the person who asks may see and do in the club's calendar. */
+export class EventView {
+  readonly calendar: Calendar;
+  readonly labels: Map<number, ContactLabel>;
+  private readonly view: View;
+  /** The person and their children. */
+  private readonly family: Member[];
+
+  constructor(private readonly session: Session) {
+    this.calendar = calendarOf(session.world, session.club);
+    this.labels = labelsById(labelsOf(session.world, session.club));
+    this.view = new View(session);
+    this.family = session.world
+      .members(session.club)
+      .filter(({ userAccountId }) => session.speaksFor(userAccountId));
+  }
+
+  find(eventFixtureId: number): EventFixture {
+    const event = this.calendar.events.get(eventFixtureId);
+    insist(event && this.sees(event), 'There is no such event');
+    return event;
+  }
+
+  /** For what only those do who manage the event. */
+  managed(eventFixtureId: number): EventFixture {
+    const event = this.find(eventFixtureId);
+    insist(isLiveEvent(event), 'This event was deleted');
+    insist(this.manages(event), 'Only managers of the team can do this');
+    return event;
+  }
+
+  manages(event: EventFixture): boolean {
+    // Most people have no part in most events, and looking there is slow in a large club.
+    const own = this.calendar.isInvited(event, this.session.member) && this.own(event);
+    return managesEvent(event, this.view.me, this.labels, own || null);
+  }
+
+  managesTeams(contactLabelIds: readonly number[], eventType: EventFixture['eventType']): boolean {
+    const event = { eventType, creatorId: -1, contactLabelIds: [...contactLabelIds] };
+    return managesEvent(event, this.view.me, this.labels);
+  }
+
+  /** Whether it belongs into the person's own calendar. */
+  concerns(event: EventFixture): boolean {
+    return this.family.some((member) => this.calendar.isInvited(event, member)) || this.manages(event);
+  }
+
+  /** Drafts are for those who make them. Their teams find out when the time comes. */
+  sees(event: EventFixture): boolean {
+    return !event.publishOptions?.draftEvent || this.concerns(event);
+  }
+
+  show(event: EventFixture): EventFixture {
+    const invited = this.calendar.isInvited(event, this.session.member);
+    return { ...event, eventUserStatus: (invited && this.own(event)) || null };
+  }
+
+  /** What others answered is for managers, unless the event shows it. */
+  invited(event: EventFixture): EventUser[] {
+    const places = [...this.calendar.placesOf(event).values()];
+    if (this.manages(event)) return places;
+    const { availabilityVisible = true, teamsheetVisible = false } = event.publishOptions ?? {};
+    return places.map((place) => {
+      if (this.session.speaksFor(place.userAccountId)) return place;
+      return {
+        ...place,
+        ...(!availabilityVisible && { responseType: null, responseMessage: '', respondedDate: -1 }),
+        ...(!teamsheetVisible && { selected: -1, acknowledgedSelection: -1 }),
+        draftSelection: -1,
+      };
+    });
+  }
+
+  place(event: EventFixture, userAccountId: number): EventUser {
+    const place = this.calendar.placesOf(event).get(userAccountId);
+    insist(place, 'This person is not invited');
+    return place;
+  }
+
+  /** Says no to an answer that comes too late, for somebody else, or for a place that is taken. */
+  insistMayAnswer(event: EventFixture, place: EventUser, answer: EventUser['responseType']): void {
+    insist(isLiveEvent(event), 'This event was deleted');
+    if (this.manages(event)) return;
+    insist(this.session.speaksFor(place.userAccountId), 'You can only answer for yourself and your family');
+    insist(!deadlinePassed(event), 'It is too late to answer. Please ask a manager of the team.');
+    insist(!isSelected(place) || event.eventType !== 'Fixture', 'Already in the team. Please ask a manager.');
+    if (answer !== 'Yes' || place.responseType === 'Yes') return;
+    const places = [...this.calendar.placesOf(event).values()];
+    insist(!isFull(event, places), 'All places are taken');
+    insist(!event.requiresPrepayment || place.paid, 'A place has to be paid first');
+  }
+
+  private own(event: EventFixture): EventUser | undefined {
+    return this.calendar.placesOf(event).get(this.session.userId);
+  }
+}
