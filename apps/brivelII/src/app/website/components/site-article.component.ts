@@ -1,0 +1,70 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { mediaAddress, outsideAddress } from '@app/platform/data/addresses';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import type { ClubRecord } from '@common/wire/session';
+import type { BlockContact, BlockImage, BlockLink, SitePage, SiteSettings } from '@common/wire/website';
+import { IonButton, IonSkeletonText } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { combineLatest, from, startWith, switchMap } from 'rxjs';
+import { ContentReaderService } from '../data/content-reader.service';
+
+/** An article of the club's website as it reads within the app. */
+@Component({
+  selector: 'app-site-article',
+  imports: [DateTimePipe, IonButton, IonSkeletonText, SafePipe, TranslatePipe, UserImageComponent],
+  templateUrl: './site-article.component.html',
+  styleUrl: './site-article.component.css',
+})
+export class SiteArticleComponent {
+  private readonly book = inject(AddressBookService);
+  private readonly reader = inject(ContentReaderService);
+
+  readonly page = input.required<SitePage>();
+  readonly club = input.required<ClubRecord>();
+  readonly siteSettings = input<SiteSettings>({});
+
+  /** Undefined while it loads, null when nobody has written it. */
+  protected readonly layout = toSignal(
+    combineLatest([toObservable(this.page), toObservable(this.club)]).pipe(
+      switchMap(([page, club]) =>
+        from(this.reader.getLayout(page, club).then((layout) => layout ?? null)).pipe(startWith(undefined)),
+      ),
+    ),
+  );
+  protected readonly blocks = computed(() => this.layout()?.subPages[0]?.blocks ?? []);
+  protected readonly picture = computed(() => {
+    const address =
+      this.page().bannerImageUrl || this.siteSettings().defaultHeaderImage || this.club().bannerImage;
+    return address && mediaAddress(address);
+  });
+  protected readonly author = computed(() => {
+    const id = this.layout()?.authorId || this.page().authorId;
+    const author = id ? this.book.getContactSync(id) : undefined;
+    return author ? `${author.firstName} ${author.lastName}` : '';
+  });
+
+  protected readonly address = mediaAddress;
+
+  /** A video has no place within the text yet; its picture stands there. */
+  protected images(images: BlockImage[] | ''): BlockImage[] {
+    return images || [];
+  }
+
+  protected people(entries: BlockContact[]) {
+    return entries.flatMap((entry) => {
+      const contact = this.book.getContactSync(entry.userAccountId);
+      return contact ? [{ ...entry, contact }] : [];
+    });
+  }
+
+  /** Pages of the club's own site lie at its address, when it has one. */
+  protected href({ page, externalDestination }: BlockLink): string | undefined {
+    if (externalDestination) return outsideAddress(page);
+    const domain = this.club().websiteDomain?.replace(/^(https?:\/\/)?/, 'https://');
+    return domain && outsideAddress(`${domain}/${page.replace(/^\//, '')}`);
+  }
+}

@@ -1,0 +1,51 @@
+import { inject, Injectable } from '@angular/core';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ModalService } from '@app/shared/modal.service';
+import type { ClubRecord } from '@common/wire/session';
+import type { PageLayout, SitePage, SiteSettings } from '@common/wire/website';
+import { contentReader } from '../website.screens';
+import { SiteFilesReader } from './site-files';
+
+export interface ReaderItem {
+  content: SitePage;
+  contentType: 'News article';
+}
+
+/** Members read the club's articles within the app. */
+@Injectable({ providedIn: 'root' })
+export class ContentReaderService {
+  private readonly account = inject(UserAccountService);
+  private readonly files = inject(SiteFilesReader);
+  private readonly modals = inject(ModalService);
+
+  private held?: { club: string; settings: Promise<SiteSettings> };
+
+  /** Of the club's website; empty when it has none. Read once as long as the same club is asked for. */
+  getSettings(club: ClubRecord): Promise<SiteSettings> {
+    if (this.held?.club !== club.club) {
+      const settings = this.files.read<SiteSettings>(club, 'site-settings.json').then((found) => found ?? {});
+      this.held = { club: club.club, settings };
+    }
+    return this.held.settings;
+  }
+
+  /** The text of a page; nothing while nobody has written it. */
+  async getLayout({ data }: SitePage, club: ClubRecord): Promise<PageLayout | undefined> {
+    return data.srcUrl ? this.files.read<PageLayout>(club, `${data.srcUrl}.json`) : undefined;
+  }
+
+  /** Opens the articles at one of them; the others are a swipe away. */
+  async openReader(content: ReaderItem[], initialIndex: number, currentClub: ClubRecord): Promise<void> {
+    const siteSettings = await this.getSettings(currentClub);
+    await this.modals.open(
+      contentReader,
+      { content, initialIndex, currentClub, siteSettings },
+      {
+        id: 'diyContent',
+        cssClass: 'fullHeight',
+        presentingElement: this.account.tabsRouterOutlet?.nativeEl,
+        canDismiss: true,
+      },
+    );
+  }
+}

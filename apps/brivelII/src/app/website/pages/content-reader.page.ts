@@ -1,0 +1,66 @@
+import { Component, computed, type ElementRef, input, linkedSignal, viewChild } from '@angular/core';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { ClubRecord } from '@common/wire/session';
+import type { SiteSettings } from '@common/wire/website';
+import {
+  IonButton,
+  IonButtons,
+  IonFooter,
+  IonHeader,
+  IonIcon,
+  IonTitle,
+  IonToolbar,
+  type ViewDidEnter,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronBack, chevronForward, closeOutline } from 'ionicons/icons';
+import { SiteArticleComponent } from '../components/site-article.component';
+import type { ReaderItem } from '../data/content-reader.service';
+
+/** Articles side by side, one on the screen. Only those near it are there. */
+@Component({
+  selector: 'app-content-reader-modal',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonTitle,
+    IonToolbar,
+    SiteArticleComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './content-reader.page.html',
+  styleUrl: './content-reader.page.css',
+})
+export class ContentReaderModalComponent extends ModalScreen<void> implements ViewDidEnter {
+  readonly content = input.required<ReaderItem[]>();
+  readonly initialIndex = input(0);
+  readonly currentClub = input.required<ClubRecord>();
+  readonly siteSettings = input<SiteSettings>({});
+
+  private readonly slides = viewChild.required<ElementRef<HTMLElement>>('slides');
+  protected readonly index = linkedSignal(() => this.initialIndex());
+  protected readonly last = computed(() => this.content().length - 1);
+
+  constructor() {
+    super();
+    addIcons({ chevronBack, chevronForward, closeOutline });
+  }
+
+  ionViewDidEnter(): void {
+    this.show(this.index(), 'instant');
+  }
+
+  protected show(index: number, behavior: ScrollBehavior = 'smooth'): void {
+    const slides = this.slides().nativeElement;
+    slides.scrollTo({ left: index * slides.clientWidth, behavior });
+  }
+
+  protected scrolled(): void {
+    const { scrollLeft, clientWidth } = this.slides().nativeElement;
+    if (clientWidth) this.index.set(Math.round(scrollLeft / clientWidth));
+  }
+}

@@ -1,0 +1,23 @@
+import type { Modal } from '@app/shared/modal.service';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type { SitePage, SiteSettings } from '@common/wire/website';
+import type { ReaderItem } from './data/content-reader.service';
+
+// What other areas may open here.
+
+/** The club's articles, one beside the other. Open it with `ContentReaderService`. */
+export const contentReader: Modal<
+  { content: ReaderItem[]; initialIndex: number; currentClub: ClubRecord; siteSettings: SiteSettings },
+  void
+> = () => import('./pages/content-reader.page').then((m) => m.ContentReaderModalComponent);
+
+/** Makes the record of a new page; with `createNews` that of an article. */
+export const createPage = undefined as
+  Modal<{ createNews?: boolean; clearPage?: boolean; currentClub: ClubRecord }, SitePage> | undefined;
+
+/** Writes the text of a page. */
+export const pageEditor = undefined as Modal<{ webPage: SitePage }, unknown> | undefined;
+
+/** Finds one among the pages of the club's website. */
+export const pageFinder = undefined as
+  Modal<{ fromManager: boolean; currentUser: CurrentUser }, SitePage> | undefined;

@@ -1,0 +1,197 @@
+import type { PageLayout, SitePage, SponsorList } from '@common/wire/website';
+import { at } from '../demo/tools';
+import { areaState, type World } from '../world';
+
+export interface Site {
+  pages: Map<number, SitePage>;
+  /** The files of the club's website, by name. */
+  files: Map<string, string>;
+}
+
+interface Article {
+  title: string;
+  description: string;
+  days: number;
+  picture?: string;
+  paragraphs: string[];
+  tag?: string;
+  more?: Partial<SitePage['data']>;
+}
+
+/** The websites by the id of their club. */
+export const sitesOf = areaState((world) => {
+  const sites = new Map<number, Site>();
+  for (const { dravoVoucherId, club } of world.clubs.values()) {
+    const site: Site = { pages: new Map(), files: new Map() };
+    for (const article of articles[club] ?? []) write(world, dravoVoucherId, site, article);
+    const sponsors = sponsorsOf[club];
+    if (sponsors) site.files.set('sponsors.json', JSON.stringify(sponsors));
+    if (articles[club]) {
+      const settings = { defaultHeaderImage: `/media/news/ground-${club}.svg` };
+      site.files.set('site-settings.json', JSON.stringify(settings));
+    }
+    sites.set(dravoVoucherId, site);
+  }
+  return sites;
+});
+
+function write(world: World, dravoVoucherId: number, site: Site, article: Article): void {
+  const sitesPageId = world.nextId('sitesPage');
+  const url = article.title
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-|-$/g, '');
+  const created = at(-article.days, 9, 30);
+  site.pages.set(sitesPageId, {
+    sitesPageId,
+    dravoVoucherId,
+    uuid: `demo-${sitesPageId}`,
+    url,
+    pageName: article.title,
+    title: article.title,
+    description: article.description,
+    template: 'News article',
+    bannerImageUrl: article.picture ? `/media/news/${article.picture}.svg` : '',
+    editedTimestamp: created,
+    lastPublishedTimestamp: created + 60_000,
+    deleted: -1,
+    contactLabelIds: [],
+    data: {
+      srcUrl: url,
+      createdTimestamp: created,
+      tags: [{ type: 'label', tagTitle: article.tag ?? 'News', tagDataId: null, tagsChecked: true }],
+      ...article.more,
+    },
+  });
+  const layout: PageLayout = {
+    layout: 'News',
+    authorId: '',
+    subPages: [
+      {
+        id: 'text',
+        menuText: '',
+        blocks: article.paragraphs.map((text, place) => ({
+          id: `text-${place}`,
+          type: 'TEXT',
+          blockData: `<p>${text}</p>`,
+        })),
+      },
+    ],
+  };
+  site.files.set(`${url}.json`, JSON.stringify(layout));
+}
+
+const articles: Record<string, Article[]> = {
+  saltmarsh: [
+    {
+      title: 'New floodlights go on this Friday',
+      description:
+        'Three years of raffles, one very patient electrician. Come and count down with us at dusk.',
+      days: 1,
+      picture: 'ground-saltmarsh',
+      paragraphs: [
+        'Three years of raffles, two sponsored swims and one very patient electrician: on Friday the main pitch has light.',
+        'The committee switches them on <strong>at dusk</strong>. The tea hut is open, and the Under 12 Otters play the first minutes under them.',
+        'Please leave the car park at the gate free for the club’s minibus.',
+      ],
+    },
+    {
+      title: 'Two new coaches for the juniors',
+      description: 'Both played here as children, and both say they were worse than anybody now.',
+      days: 5,
+      picture: 'pitch',
+      paragraphs: [
+        'Both played here as children, and both say they were worse than anybody now.',
+        'They start on Tuesday with the Under 14 Herons.',
+      ],
+    },
+    {
+      title: 'The cup is back from the engraver, with the right name on it',
+      description: 'It took only two tries.',
+      days: 12,
+      picture: 'trophy',
+      paragraphs: ['It took only two tries. You can see it behind the bar, beside the wrong one.'],
+    },
+    {
+      title: 'Lost: one boot, left, size 43',
+      description: 'Its owner would like it back before Saturday.',
+      days: 16,
+      picture: 'boots',
+      paragraphs: ['Its owner would like it back before Saturday. The right one is lonely.'],
+    },
+    {
+      title: 'Summer barbecue: who brings what',
+      description: 'We have enough salad already. Really.',
+      days: 23,
+      picture: 'barbecue',
+      paragraphs: ['We have enough salad already. Really. What we need is charcoal and chairs.'],
+    },
+    {
+      title: 'A draft about the new changing rooms',
+      description: '',
+      days: 2,
+      paragraphs: ['Not ready yet.'],
+      more: { isDraft: true },
+    },
+  ],
+  tern: [
+    {
+      title:
+        'The association’s hall has a new floor, and for the first time since 1974 the ball bounces everywhere',
+      description: 'Training is back at Tern Point from Monday.',
+      days: 3,
+      picture: 'court',
+      paragraphs: ['Training is back at Tern Point from Monday. Please bring clean shoes.'],
+    },
+  ],
+};
+
+const logo = (name: string) => `/media/news/sponsor-${name}.svg`;
+const sponsorsOf: Record<string, SponsorList> = {
+  saltmarsh: {
+    headline: [
+      {
+        uuid: 'demo-bakery',
+        sponsorType: 'Headline',
+        sponsorName: 'Marsh Lane Bakery',
+        sponsorImage: logo('bakery'),
+        targetPage: 'https://bakery.example/',
+        externalDestination: true,
+      },
+      {
+        uuid: 'demo-cycles',
+        sponsorType: 'Headline',
+        sponsorName: 'Heron Cycles',
+        sponsorImage: logo('cycles'),
+        targetPage: 'https://cycles.example/',
+        externalDestination: true,
+      },
+    ],
+    secondary: [
+      {
+        uuid: 'demo-boats',
+        sponsorType: 'Secondary',
+        sponsorName: 'Creek Boatyard',
+        sponsorImage: logo('boats'),
+      },
+    ],
+    editedTimestamp: at(-40),
+  },
+};
+
+const colours: Record<string, [string, string, string]> = {
+  bakery: ['#f4e3c8', '#7a4a21', 'Marsh Lane Bakery'],
+  cycles: ['#14503f', '#ffffff', 'Heron Cycles'],
+  boats: ['#dcecf5', '#1c4c70', 'Creek Boatyard'],
+};
+
+/** A sponsor's sign. */
+export function sponsorLogo(name: string): string | undefined {
+  const [paper, ink, text] = Object.hasOwn(colours, name) ? (colours[name] ?? []) : [];
+  const words = text?.split(' ') ?? [];
+  const lines = [words.slice(0, -1).join(' '), words.at(-1)];
+  return (
+    text &&
+    `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 160 120"><path d="M0 0h160v120H0z" fill="${paper}"/><g fill="${ink}" font-family="Georgia, serif" font-size="22" font-weight="700" text-anchor="middle"><text x="80" y="58">${lines[0]}</text><text x="80" y="84">${lines[1]}</text></g><path d="M40 98h80" stroke="${ink}" stroke-width="3"/></svg>`
+  );
+}
