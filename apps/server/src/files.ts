@@ -50,7 +50,7 @@ function contentPolicy(watch: boolean) {
     "default-src 'self'",
     "style-src 'self' 'unsafe-inline'",
     `img-src 'self' data: blob:${outside('images')}`,
-    "media-src 'self' blob:",
+    `media-src 'self' blob:${outside('videos')}`,
     `connect-src 'self' blob:${outside('requests')}`,
     `frame-src 'self'${outside('frames')}`,
     "worker-src 'self' blob:",

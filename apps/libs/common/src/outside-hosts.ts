@@ -5,10 +5,15 @@ interface Hosts {
   frames?: string[];
   requests?: string[];
   images?: string[];
+  videos?: string[];
 }
 
 /** What an outside service needs, once the setting beside it is there. */
 const services = (): [setting: unknown, hosts: Hosts][] => [
+  ...[Environment.mediaHost, new URL(Environment.mediaStorage).origin].map((host): [boolean, Hosts] => [
+    host !== Environment.webHost,
+    { images: [host], videos: [host], requests: [host] },
+  ]),
   [
     Environment.recaptchaSiteKey || Environment.pushMessagingConfig.apiKey,
     {

@@ -1,14 +1,17 @@
 import { inject, Injectable, signal } from '@angular/core';
 import { Capacitor } from '@capacitor/core';
+import { DeviceFilesService } from './device-files.service';
 import { PlatformService } from './platform.service';
 
-/** The folder in which a phone keeps the app's own files. Rows name them by their path within it. */
+/** The folder in which the device keeps the app's own files. Rows name them by their path within it. */
 @Injectable({ providedIn: 'root' })
 export class DataDirectoryService {
+  private readonly files = inject(DeviceFilesService);
+  private readonly isNative = inject(PlatformService).isNative;
   private readonly address = signal('');
 
   constructor() {
-    if (inject(PlatformService).isNative) void this.find();
+    if (this.isNative) void this.find();
   }
 
   /** Ends with one "/"; empty in a browser and until the device has told it. */
@@ -16,9 +19,11 @@ export class DataDirectoryService {
     return this.address();
   }
 
-  /** What an image or a video can load. */
+  /** What an image or a video can load. Empty at first: a template that reads it is drawn again. */
   addressOf(path: string): string {
-    return path && this.address() ? Capacitor.convertFileSrc(this.address() + path) : '';
+    if (!path) return '';
+    if (this.isNative) return this.address() && Capacitor.convertFileSrc(this.address() + path);
+    return this.files.lookUp('data', path)() ?? '';
   }
 
   private async find(): Promise<void> {

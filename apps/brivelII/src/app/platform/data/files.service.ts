@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { base64 } from './device-files.service';
 import { PlatformService } from './platform.service';
 
 /** Files that the app makes for the person: lists, posters, pictures. */
@@ -30,13 +31,4 @@ async function handOver(name: string, file: Blob): Promise<void> {
   const data = await base64(file);
   const { uri } = await Filesystem.writeFile({ path: name, data, directory: Directory.Cache });
   await Share.share({ title: name, files: [uri] }).catch(() => undefined);
-}
-
-function base64(file: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(String(reader.result).split(',')[1] ?? '');
-    reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(file);
-  });
 }

@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
 import { inAppPath, safeRoute } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { DeviceFilesService } from '@app/platform/data/device-files.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
@@ -66,6 +67,7 @@ const forwards = { replaceUrl: true, animationDirection: 'forward' } as const;
 export class UserAccountService {
   readonly clubService = inject(ClubService);
   private readonly alerts = inject(AlertsService);
+  private readonly files = inject(DeviceFilesService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly navigation = inject(NavController);
@@ -177,6 +179,7 @@ export class UserAccountService {
 
     this.socket.clearQueue();
     this.store.setRememberUser(rememberMe);
+    this.files.remember(rememberMe);
     this.socket.initSocketWithCredentials(details);
     void this.warnWhenOffline(turn);
     await this.store.initMasterDB(rememberMe);
@@ -191,6 +194,7 @@ export class UserAccountService {
     this.socket.clearQueue();
     this.socket.closeConnection();
     await this.store.remove(this.clubService.getClubs());
+    if (clearStored) await this.files.clear();
     if (clearStored) await Promise.race([this.stored.empty(), wait(20_000)]);
     if (firstName && toast) {
       void this.toast.presentToast(this.language.text('session.loggedOut', { firstName }));

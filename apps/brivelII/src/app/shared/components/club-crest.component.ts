@@ -1,14 +1,22 @@
 import { Component, computed, input, linkedSignal } from '@angular/core';
-import { mediaAddress } from '@app/platform/data/addresses';
 import type { ClubRecord } from '@common/wire/session';
+import { StoreImageComponent } from './store-image.component';
 
 /** A club's logo as it is, or the club's initials while it has none. Nothing for a club that hides its logo. */
 @Component({
   selector: 'app-club-crest',
+  imports: [StoreImageComponent],
   template: `
     @if (shown()) {
       @if (address(); as source) {
-        <img [src]="source" [class]="shape()" alt="" (error)="address.set('')" />
+        <div [class]="shape()">
+          <app-store-image
+            [club]="club()"
+            [liveSourceChanger]="source"
+            [notAvatar]="true"
+            (failed)="address.set('')"
+          />
+        </div>
       } @else {
         <span class="club" [style.--club-first]="club().branding?.bgColor">{{ initials() }}</span>
       }
@@ -18,15 +26,10 @@ import type { ClubRecord } from '@common/wire/session';
   host: { class: 'crest' },
 })
 export class ClubCrestComponent {
-  readonly club = input.required<Pick<ClubRecord, 'title'> & Partial<Pick<ClubRecord, 'branding'>>>();
+  readonly club = input.required<Pick<ClubRecord, 'title'> & Partial<ClubRecord>>();
 
-  protected readonly address = linkedSignal(() => {
-    const logo = this.club().branding?.logo;
-    return logo ? mediaAddress(logo) : '';
-  });
-  protected readonly shown = computed(
-    () => this.club().branding?.showLogo !== false && !!(this.address() || this.initials()),
-  );
+  protected readonly address = linkedSignal(() => this.club().branding?.logo ?? '');
+  protected readonly shown = computed(() => this.club().branding?.showLogo !== false);
   protected readonly shape = computed(() => `${this.club().branding?.logoShape ?? 'own'}Shape`);
   protected readonly initials = computed(() =>
     this.club()

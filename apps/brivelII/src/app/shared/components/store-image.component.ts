@@ -1,12 +1,25 @@
-import { Component, computed, input, linkedSignal, output } from '@angular/core';
-import { isStockImage } from '@common/branding';
+import { Component, computed, inject, input, linkedSignal, output } from '@angular/core';
 import { mediaAddress } from '@app/platform/data/addresses';
+import { LocalImageField, StoreCollection } from '@app/session/data/store/schema';
+import { isStockImage } from '@common/branding';
 import { Environment } from '@common/environment';
+import type { Attachment } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { IonIcon } from '@ionic/angular';
 import { addIcons } from 'ionicons';
 import { shieldOutline } from 'ionicons/icons';
+import { FileStoreService } from '../data/files/file-store.service';
+import type { ImageRowRef, PictureCollection } from '../data/files/image-row-ref';
+import { otherThumbnail } from '../data/files/thumbnails';
+
+interface Picture {
+  /** The server's address, and the path of the device's copy. */
+  live?: string;
+  local?: string;
+  /** The row that is told where the copy is. */
+  rowRef?: ImageRowRef;
+}
 
 /** A picture of a member, a club or a chat: the device's copy when there is one, else the remote address. */
 @Component({
@@ -22,45 +35,33 @@ import { shieldOutline } from 'ionicons/icons';
           [alt]="alt()"
           [attr.crossorigin]="proxy() ? 'anonymous' : null"
           [class.img-loaded]="loaded() === address"
-          (load)="show(address)"
-          (error)="tryNext()"
+          (load)="loadedStored(address)"
+          (error)="tryNext(address)"
         />
+        @if (!notAvatar() && loaded() !== address) {
+          <span class="ring"></span>
+        }
       }
     }
   `,
-  styles: `
-    :host {
-      display: contents;
-      border-radius: inherit;
-    }
-    img {
-      inline-size: 100%;
-      block-size: 100%;
-      border-radius: inherit;
-      object-fit: cover;
-      opacity: 0;
-      transition: opacity var(--quick);
-    }
-    .img-loaded {
-      opacity: 1;
-    }
-    :host(.whole) img {
-      border-radius: 0;
-      object-fit: contain;
-    }
-  `,
+  styleUrl: './store-image.component.css',
   host: { '[class.whole]': 'notAvatar()' },
 })
 export class StoreImageComponent {
+  private readonly fss = inject(FileStoreService);
+
   readonly contact = input<Partial<Contact>>();
-  readonly club = input<ClubRecord>();
-  readonly conversation = input<{ image?: string; localImage?: string }>();
-  readonly attachment = input<{ imageSource?: string; localImageSource?: string }>();
-  readonly collectionName = input('contacts');
+  readonly club = input<Partial<ClubRecord>>();
+  readonly conversation = input<{ conversationId?: number; image?: string; localImage?: string }>();
+  /** Of a message, in the conversation beside it. */
+  readonly attachment = input<Attachment>();
+  /** Where the record is kept: the signed-in person's own is in "user". */
+  readonly collectionName = input<string>(StoreCollection.CONTACTS);
   /** Shown instead of the record's own remote address. */
   readonly liveSourceChanger = input<string>();
   /** Asks the server for the picture, so that the app may draw it on a canvas. */
   readonly proxy = input(false);
+  /** For a picture that may still change, such as a logo that isn't saved. */
   readonly dontCache = input(false);
   /** Keeps its proportions, as a club's logo does. */
   readonly notAvatar = input(false);
@@ -70,53 +71,80 @@ export class StoreImageComponent {
   /** No address brought a picture. */
   readonly failed = output();
 
-  private readonly localSource = computed(
-    () =>
-      this.contact()?.localPortraitSource ??
-      this.conversation()?.localImage ??
-      this.attachment()?.localImageSource,
-  );
-  private readonly liveSource = computed(
-    () =>
-      this.liveSourceChanger() ??
-      this.contact()?.portraitSource ??
-      this.club()?.branding.logo ??
-      this.conversation()?.image ??
-      this.attachment()?.imageSource,
-  );
-  /** In the order in which they are tried. */
+  /** What the record says of its picture. */
+  private readonly own = computed((): Picture => {
+    const [contact, club, conversation] = [this.contact(), this.club(), this.conversation()];
+    const attachment = this.attachment();
+    if (contact) {
+      const { portraitSource: live, localPortraitSource: local } = contact;
+      const rowRef = this.rowRef(this.collectionName(), contact, LocalImageField.localPortraitSource);
+      return { live, local, rowRef };
+    }
+    if (club) {
+      const { branding, groupIcon, localGroupIcon: local } = club;
+      const rowRef = this.rowRef(StoreCollection.CLUBS, club, LocalImageField.localGroupIcon);
+      return { live: branding?.logo || groupIcon, local, rowRef };
+    }
+    if (attachment) {
+      const { sketchData, localAttachmentImg: local } = attachment;
+      const field = LocalImageField.localAttachmentImg;
+      const rowRef = conversation && {
+        ...this.rowRef(StoreCollection.CONVERSATIONS, conversation, field),
+        subRow: attachment,
+        subModelName: 'attachment' as const,
+      };
+      return { live: sketchData?.imageSource, local, rowRef };
+    }
+    if (!conversation) return {};
+    const { image: live, localImage: local } = conversation;
+    const rowRef = this.rowRef(StoreCollection.CONVERSATIONS, conversation, LocalImageField.localImage);
+    return { live, local, rowRef };
+  });
+  private readonly liveSource = computed(() => this.liveSourceChanger() ?? this.own().live);
+
+  /** In the order in which they are tried; undefined while the device looks for a copy. */
   private readonly addresses = computed(() => {
     const live = this.liveSource();
     const remote = live ? [mediaAddress(live), mediaAddress(otherThumbnail(live))] : [];
-    if (this.proxy()) return remote.map(proxied);
-    const local = this.localSource();
-    return [...new Set(local ? [local, ...remote] : remote)];
+    if (this.proxy() && !this.notAvatar()) return remote.map(proxied);
+    const { live: ownLive, local } = this.own();
+    // The row's copy is one of its own picture, and may be smaller than what is asked for.
+    const copies = [
+      remote[0]?.startsWith('http') ? this.fss.copyOf(remote[0])() : '',
+      local && (!live || live === ownLive) ? this.fss.fileOf(local)() : '',
+    ];
+    if (copies.includes(undefined)) return undefined;
+    return [...new Set([...copies, ...remote])].filter((address) => !!address);
   });
-  private readonly attempt = linkedSignal({ source: this.addresses, computation: () => 0 });
+  private readonly attempt = linkedSignal({ source: this.liveSource, computation: () => 0 });
 
-  protected readonly address = computed(() => this.addresses()[this.attempt()]);
-  protected readonly isStock = computed(() => isStockImage(this.address()));
-  protected readonly loaded = linkedSignal({ source: this.addresses, computation: () => '' });
+  protected readonly address = computed(() => this.addresses()?.[this.attempt()]);
+  protected readonly isStock = computed(() => isStockImage(this.liveSource()));
+  protected readonly loaded = linkedSignal({ source: this.liveSource, computation: () => '' });
 
   constructor() {
     addIcons({ shieldOutline });
   }
 
-  protected show(address: string): void {
+  protected loadedStored(address: string): void {
     this.loaded.set(address);
     this.loadFunc()?.();
+    const { live, rowRef } = this.own();
+    const isOwn = !!live && address === mediaAddress(live);
+    if (!this.dontCache() && !this.proxy()) this.fss.storeImageQueue(address, isOwn ? rowRef : undefined);
   }
 
-  protected tryNext(): void {
+  protected tryNext(address: string): void {
+    const live = this.liveSource();
+    // A copy that can't be shown is fetched anew.
+    if (live && !address.startsWith('http')) void this.fss.deleteURLsFile(live);
     this.attempt.update((attempt) => attempt + 1);
     if (!this.address()) this.failed.emit();
   }
-}
 
-/** Media have two thumbnails: a small "a" and a larger "b". */
-function otherThumbnail(address: string): string {
-  if (address.includes('b.png')) return address.replace('b.png', 'a.png');
-  return address.replace('a.png', 'b.png');
+  private rowRef(collectionName: string, row: object, updateField: string): ImageRowRef {
+    return { collectionName: collectionName as PictureCollection, row, updateField };
+  }
 }
 
 function proxied(address: string): string {

@@ -1,0 +1,272 @@
+import { inject, Injectable, type Signal, signal } from '@angular/core';
+import { Capacitor } from '@capacitor/core';
+import { PlatformService } from './platform.service';
+
+/** What the app keeps for good, and what the device may drop when it runs out of room. */
+export type Folder = 'data' | 'cache';
+
+export interface FileEntry {
+  name: string;
+  isFolder: boolean;
+}
+
+/** Where the bytes lie: paths begin with the folder, as "data/resources/portrait.png". */
+interface Disk {
+  write(path: string, content: Blob): Promise<void>;
+  /** Undefined when there is no such file. */
+  read(path: string): Promise<Blob | undefined>;
+  remove(path: string): Promise<void>;
+  list(path: string): Promise<FileEntry[]>;
+}
+
+/**
+ * The app's own files on the device. A phone has folders for them, a browser a private file system. Where there is
+ * neither, and for who isn't remembered here, they last until the app is closed.
+ */
+@Injectable({ providedIn: 'root' })
+export class DeviceFilesService {
+  private readonly isNative = inject(PlatformService).isNative;
+  private readonly memory = new MemoryDisk();
+  private readonly kept: Disk = this.isNative
+    ? new NativeDisk()
+    : hasPrivateFiles()
+      ? new BrowserDisk()
+      : this.memory;
+  private disk: Disk = this.memory;
+  private readonly found = new Map<string, Found>();
+
+  /** Nothing is kept over a restart until somebody is signed in who wants to be remembered. */
+  remember(isRemembered: boolean): void {
+    this.disk = isRemembered ? this.kept : this.memory;
+    this.forgetAddresses();
+  }
+
+  /** Whether a file is still there after a restart. */
+  get keeps(): boolean {
+    return this.disk !== this.memory;
+  }
+
+  async write(folder: Folder, path: string, content: Blob): Promise<void> {
+    this.forget(`${folder}/${path}`);
+    await this.disk.write(`${folder}/${path}`, content);
+  }
+
+  read(folder: Folder, path: string): Promise<Blob | undefined> {
+    return this.disk.read(`${folder}/${path}`);
+  }
+
+  async remove(folder: Folder, path: string): Promise<void> {
+    this.forget(`${folder}/${path}`);
+    await this.disk.remove(`${folder}/${path}`);
+  }
+
+  list(folder: Folder, path: string): Promise<FileEntry[]> {
+    return this.disk.list(`${folder}/${path}`);
+  }
+
+  /** What an image or a video can load; undefined when there is no such file. */
+  async address(folder: Folder, path: string): Promise<string | undefined> {
+    return (await this.look(`${folder}/${path}`).loading) || undefined;
+  }
+
+  /** The same for a template: undefined while the device looks, then empty when there is no such file. */
+  lookUp(folder: Folder, path: string): Signal<string | undefined> {
+    return this.look(`${folder}/${path}`).address;
+  }
+
+  /** Deletes everything, as when somebody signs out. */
+  async clear(): Promise<void> {
+    this.forgetAddresses();
+    for (const folder of ['data', 'cache']) await this.kept.remove(folder).catch(() => undefined);
+    await this.memory.remove('');
+  }
+
+  private look(path: string): Found {
+    let found = this.found.get(path);
+    if (!found) {
+      const address = signal<string | undefined>(undefined);
+      const loading = this.find(path).catch(() => '');
+      this.found.set(path, (found = { address, loading }));
+      void loading.then((text) => address.set(text));
+    }
+    return found;
+  }
+
+  private async find(path: string): Promise<string> {
+    if (this.isNative && this.keeps) return (await NativeDisk.address(path)) ?? '';
+    const file = await this.disk.read(path);
+    return file ? URL.createObjectURL(file) : '';
+  }
+
+  private forgetAddresses(): void {
+    for (const path of this.found.keys()) this.forget(path);
+  }
+
+  private forget(path: string): void {
+    const found = this.found.get(path);
+    this.found.delete(path);
+    // Who shows the old file at the moment has loaded it.
+    void found?.loading.then((address) => address.startsWith('blob:') && URL.revokeObjectURL(address));
+  }
+}
+
+/** Where a page can load a file. */
+interface Found {
+  address: Signal<string | undefined>;
+  loading: Promise<string>;
+}
+
+const hasPrivateFiles = () =>
+  'FileSystemFileHandle' in globalThis && 'createWritable' in FileSystemFileHandle.prototype;
+
+class BrowserDisk implements Disk {
+  async write(path: string, content: Blob): Promise<void> {
+    const [folder, name] = await this.open(path, true);
+    const file = await folder.getFileHandle(name, { create: true });
+    // What is written takes the file's place when it is whole.
+    const writing = await file.createWritable();
+    try {
+      await writing.write(content);
+      await writing.close();
+    } catch (error) {
+      await writing.abort().catch(() => undefined);
+      throw error;
+    }
+  }
+
+  async read(path: string): Promise<Blob | undefined> {
+    try {
+      const [folder, name] = await this.open(path);
+      const file = await (await folder.getFileHandle(name)).getFile();
+      // A write that was broken off leaves an empty file.
+      if (!file.size) return undefined;
+      // Some browsers tell no type by the name, and a drawing isn't shown without one.
+      return name.endsWith('.svg') ? file.slice(0, file.size, 'image/svg+xml') : file;
+    } catch (error) {
+      return nothingThere(error);
+    }
+  }
+
+  async remove(path: string): Promise<void> {
+    try {
+      const [folder, name] = await this.open(path);
+      await folder.removeEntry(name, { recursive: true });
+    } catch (error) {
+      nothingThere(error);
+    }
+  }
+
+  async list(path: string): Promise<FileEntry[]> {
+    const entries: FileEntry[] = [];
+    try {
+      const [parent, name] = await this.open(path);
+      const folder = (await parent.getDirectoryHandle(name)) as unknown as {
+        values(): AsyncIterable<FileSystemHandle>;
+      };
+      for await (const { name, kind } of folder.values()) {
+        entries.push({ name, isFolder: kind === 'directory' });
+      }
+    } catch (error) {
+      nothingThere(error);
+    }
+    return entries;
+  }
+
+  /** The folder of a path, and the name in it. */
+  private async open(path: string, create = false): Promise<[FileSystemDirectoryHandle, string]> {
+    const names = path.split('/').filter(Boolean);
+    const name = names.pop() ?? '';
+    let folder = await navigator.storage.getDirectory();
+    for (const inner of names) folder = await folder.getDirectoryHandle(inner, { create });
+    return [folder, name];
+  }
+}
+
+function nothingThere(error: unknown): undefined {
+  if ((error as DOMException | null)?.name !== 'NotFoundError') throw error;
+}
+
+/** The shell takes files as text. */
+const sliceSize = 3_000_000;
+
+class NativeDisk implements Disk {
+  static async address(path: string): Promise<string | undefined> {
+    const { Filesystem } = await import('@capacitor/filesystem');
+    const place = await placeOf(path);
+    const isThere = await Filesystem.stat(place).catch(() => undefined);
+    return isThere && Capacitor.convertFileSrc((await Filesystem.getUri(place)).uri);
+  }
+
+  async write(path: string, content: Blob): Promise<void> {
+    const { Filesystem } = await import('@capacitor/filesystem');
+    const place = await placeOf(path);
+    for (let start = 0; start === 0 || start < content.size; start += sliceSize) {
+      const data = await base64(content.slice(start, start + sliceSize));
+      if (start) await Filesystem.appendFile({ ...place, data });
+      else await Filesystem.writeFile({ ...place, data, recursive: true });
+    }
+  }
+
+  async read(path: string): Promise<Blob | undefined> {
+    const address = await NativeDisk.address(path);
+    return address ? (await fetch(address)).blob() : undefined;
+  }
+
+  async remove(path: string): Promise<void> {
+    const { Filesystem } = await import('@capacitor/filesystem');
+    const place = await placeOf(path);
+    const { type } = await Filesystem.stat(place).catch(() => ({ type: undefined }));
+    if (type === 'directory') {
+      for (const { name } of await this.list(path)) await this.remove(`${path}/${name}`);
+    } else if (type) {
+      await Filesystem.deleteFile(place);
+    }
+  }
+
+  async list(path: string): Promise<FileEntry[]> {
+    const { Filesystem } = await import('@capacitor/filesystem');
+    const { files } = await Filesystem.readdir(await placeOf(path)).catch(() => ({ files: [] }));
+    return files.map(({ name, type }) => ({ name, isFolder: type === 'directory' }));
+  }
+}
+
+async function placeOf(path: string) {
+  const { Directory } = await import('@capacitor/filesystem');
+  const [, folder, rest = ''] = /^(\w+)\/?(.*)$/s.exec(path) ?? [];
+  return { path: rest, directory: folder === 'cache' ? Directory.Cache : Directory.Data };
+}
+
+class MemoryDisk implements Disk {
+  private readonly files = new Map<string, Blob>();
+
+  async write(path: string, content: Blob): Promise<void> {
+    this.files.set(path, content);
+  }
+
+  async read(path: string): Promise<Blob | undefined> {
+    return this.files.get(path);
+  }
+
+  async remove(path: string): Promise<void> {
+    for (const known of this.files.keys()) {
+      if (!path || known === path || known.startsWith(`${path}/`)) this.files.delete(known);
+    }
+  }
+
+  async list(path: string): Promise<FileEntry[]> {
+    const inside = [...this.files.keys()].filter((known) => known.startsWith(`${path}/`));
+    const names = inside.map((known) => known.slice(path.length + 1).split('/'));
+    const entries = new Map(names.map(([name = '', ...rest]) => [name, rest.length > 0]));
+    return [...entries].map(([name, isFolder]) => ({ name, isFolder }));
+  }
+}
+
+/** The bytes as text, without the "data:" before them. */
+export function base64(content: Blob): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(String(reader.result).split(',')[1] ?? '');
+    reader.onerror = () => reject(reader.error);
+    reader.readAsDataURL(content);
+  });
+}

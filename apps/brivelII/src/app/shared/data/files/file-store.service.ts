@@ -1,0 +1,277 @@
+import { inject, Injectable, type Signal } from '@angular/core';
+import { mediaAddress } from '@app/platform/data/addresses';
+import { DataDirectoryService } from '@app/platform/data/data-directory.service';
+import { DeviceFilesService } from '@app/platform/data/device-files.service';
+import { FilesService } from '@app/platform/data/files.service';
+import {
+  type Collection,
+  collections,
+  type Key,
+  StoreCollection,
+  type StoreRows,
+} from '@app/session/data/store/schema';
+import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import { Environment } from '@common/environment';
+import type { Attachment, Conversation } from '@common/wire/chats';
+import { BehaviorSubject, debounceTime, filter, firstValueFrom, Subject } from 'rxjs';
+import { toBlob } from './file-handling.service';
+import type { ImageReply, ImageRequest } from './image-messages';
+import type { ImageRowRef } from './image-row-ref';
+import { largerThumbnail } from './thumbnails';
+
+/** The folder of the pictures that the device keeps. */
+export const RESOURCE_FOLDER = 'resources';
+/** A list that is being drawn asks for many pictures at once. */
+const collectFor = 1000;
+
+interface QueueEntry {
+  url: string;
+  rowRef?: ImageRowRef;
+}
+
+interface Download {
+  relativePath: string;
+  rowRefRet?: ImageRowRef;
+}
+
+/**
+ * Keeps copies of the pictures that the app shows, so that they are there at once the next time, also without a
+ * network, and the files that the app makes for the person to open.
+ */
+@Injectable({ providedIn: 'root' })
+export class FileStoreService {
+  private readonly directory = inject(DataDirectoryService);
+  private readonly files = inject(DeviceFilesService);
+  private readonly forPerson = inject(FilesService);
+  private readonly store = inject(StoreWorkerAdapterService);
+
+  private readonly downloadQueue: QueueEntry[] = [];
+  /** Every address that was fetched since the app started. */
+  private readonly downloadDone = new Set<string>();
+  private readonly downloadQueueRunning = new BehaviorSubject(false);
+  private readonly goDebounceQueue = new Subject<void>();
+  private readonly worker = this.startWorker();
+  private readonly replies = new Subject<ImageReply>();
+
+  constructor() {
+    this.goDebounceQueue.pipe(debounceTime(collectFor)).subscribe(() => void this.shiftDlQueue());
+  }
+
+  get dataDirectory(): string {
+    return this.directory.dataDirectory;
+  }
+
+  /** Has a picture fetched when the app has time, and its row told where the copy is. */
+  storeImageQueue(url: string, rowRef?: ImageRowRef): void {
+    if (!/^https?:/.test(url) || !this.files.keeps || !this.worker) return;
+    if (this.downloadDone.has(url) || this.downloadQueue.some((entry) => entry.url === url)) return;
+    this.downloadQueue.push({ url, rowRef });
+    this.goDebounceQueue.next();
+  }
+
+  /** The same as `fileURLExists` for a template: undefined while the device looks, then empty when there is none. */
+  copyOf(url: string): Signal<string | undefined> {
+    return this.files.lookUp('data', pathOf(url));
+  }
+
+  /** The same for a path that a row names. */
+  fileOf(path: string): Signal<string | undefined> {
+    return this.files.lookUp('data', path);
+  }
+
+  /** What an image can load in place of a remote address, or nothing when there is no copy. */
+  async fileURLExists(url: string): Promise<string | undefined> {
+    return url ? this.files.address('data', pathOf(url)) : undefined;
+  }
+
+  getFulGenericPath(url: string): Promise<string | undefined> {
+    return this.fileURLExists(url);
+  }
+
+  /** Writes into the folder of the pictures, whatever folder the path names, and gives its address. */
+  async saveBlobToData(content: Blob, targetPath: string): Promise<string | undefined> {
+    const path = targetPath.startsWith(RESOURCE_FOLDER)
+      ? targetPath
+      : `${RESOURCE_FOLDER}/${lastPart(targetPath)}`;
+    await this.files.write('data', path, content);
+    return this.files.address('data', path);
+  }
+
+  /** A copy that lasts until it is deleted with `deleteURLsFile`, such as a video for another app. */
+  async copyToTemp(data: string, { extension }: { extension: string }): Promise<string> {
+    const path = `tempVideo--${Date.now()}.${extension}`;
+    await this.files.write('cache', path, toBlob(data, `video/${extension}`)).catch((error: unknown) => {
+      console.error('File write error', error);
+      throw new Error('File write error');
+    });
+    const address = await this.files.address('cache', path);
+    if (!address) throw new Error('The copy is not there');
+    this.temporary.set(address, path);
+    return address;
+  }
+  private readonly temporary = new Map<string, string>();
+
+  /**
+   * Deletes the copies of pictures that were changed on the server. Give the rows that came, those that were there,
+   * the fields with addresses, and the field that tells the rows apart. Answers the new addresses.
+   */
+  async rmOldFiles<Row extends object>(
+    incoming: readonly Row[],
+    stored: readonly Row[],
+    fields: readonly (keyof Row)[],
+    key: keyof Row,
+  ): Promise<string[]> {
+    const known = new Map(stored.map((row) => [row[key], row]));
+    const changed: string[] = [];
+    for (const row of incoming) {
+      const before = row[key] ? known.get(row[key]) : undefined;
+      for (const field of fields) {
+        const [old, fresh] = [before?.[field], row[field]];
+        if (!old || !fresh || old === fresh) continue;
+        await this.deleteURLsFile(String(old));
+        changed.push(String(fresh));
+      }
+    }
+    return changed;
+  }
+
+  /** Deletes the copy of a remote address, or the temporary file at a local one. */
+  async deleteURLsFile(address: string): Promise<void> {
+    const temporary = this.temporary.get(address);
+    this.temporary.delete(address);
+    if (temporary) return this.files.remove('cache', temporary);
+    for (const remote of new Set([address, largerThumbnail(address)].map(mediaAddress))) {
+      this.downloadDone.delete(remote);
+      await this.files.remove('data', pathOf(remote));
+    }
+  }
+
+  /** The names of all copies. With `remove` they are deleted. */
+  async list(remove = false, folder = ''): Promise<string[]> {
+    const place = folder ? `${RESOURCE_FOLDER}/${folder}` : RESOURCE_FOLDER;
+    const names: string[] = [];
+    for (const { name, isFolder } of await this.files.list('data', place)) {
+      if (isFolder) names.push(...(await this.list(remove, name)));
+      else names.push(name);
+      if (remove && !isFolder) await this.files.remove('data', `${place}/${name}`);
+    }
+    if (remove) this.downloadDone.clear();
+    return names;
+  }
+
+  /** Keeps a file for `openFile`. The content is base64, or a data address. */
+  async saveToCache(content: string, name: string): Promise<string> {
+    await this.files.write('cache', name, toBlob(content, ''));
+    return name;
+  }
+
+  /** Hands a saved file to the device's viewer; a browser downloads it. */
+  async openFile(path: string, mimeType: string): Promise<void> {
+    const content = await this.files.read('cache', path);
+    if (!content) throw new Error(`There is no file ${path}`);
+    await this.forPerson.save(lastPart(path), content.slice(0, content.size, mimeType));
+  }
+
+  private async shiftDlQueue(): Promise<void> {
+    if (this.downloadQueueRunning.value) return;
+    this.downloadQueueRunning.next(true);
+    try {
+      for (let next = this.downloadQueue[0]; next; next = this.downloadQueue[0]) {
+        await this.downloadImage(next).catch((error: unknown) =>
+          console.warn('No copy of', next?.url, error),
+        );
+        this.downloadQueue.shift();
+      }
+    } finally {
+      this.downloadQueueRunning.next(false);
+    }
+  }
+
+  private async downloadImage({ url, rowRef }: QueueEntry): Promise<void> {
+    await firstValueFrom(this.store.clubIsLoaded.pipe(filter(Boolean)));
+    const download = await this.downloadWithFt(url, rowRef);
+    if (!download) return;
+    this.downloadDone.add(url);
+    await this.updateRowOnDownload(download);
+  }
+
+  private async downloadWithFt(url: string, rowRef?: ImageRowRef): Promise<Download | undefined> {
+    const targetPath = pathOf(url);
+    const reply = firstValueFrom(this.replies.pipe(filter((one) => one.url === url)));
+    const { mediaHost, mediaStorage } = Environment;
+    const direct = { from: `${mediaHost}/thumbnail/`, to: `${mediaStorage}/thumbnail/` };
+    this.worker?.postMessage({ url, targetPath, rowRef, direct } satisfies ImageRequest);
+    const { blob, rowRefRet } = await reply;
+    if (!blob) return undefined;
+    await this.saveBlobToData(blob, targetPath);
+    return { relativePath: targetPath, rowRefRet };
+  }
+
+  /** Only the one field is written, on the row as it is by now. */
+  private async updateRowOnDownload({ relativePath, rowRefRet }: Download): Promise<void> {
+    if (!rowRefRet?.updateField) return;
+    const { collectionName, row, subRow, updateField } = rowRefRet;
+    const key = (row as Record<string, Key>)[collections[collectionName].key];
+    const stored = key && (await this.store.getCollectionRowPk(collectionName, key));
+    if (!stored) return;
+    const changed =
+      collectionName === StoreCollection.CONVERSATIONS && subRow
+        ? withAttachment(stored as unknown as Conversation, subRow, updateField, relativePath)
+        : { ...stored, [updateField]: relativePath };
+    if (!changed) return;
+    await this.store.updateStore<Collection>({
+      collectionName,
+      row: changed as StoreRows[Collection],
+      updateField,
+    });
+  }
+
+  private startWorker(): Worker | undefined {
+    try {
+      const worker = new Worker(new URL('./image.worker', import.meta.url), {
+        type: 'module',
+        name: 'image-worker',
+      });
+      worker.onmessage = ({ data }: MessageEvent<ImageReply>) => this.replies.next(data);
+      return worker;
+    } catch {
+      return undefined;
+    }
+  }
+}
+
+/** Nothing when the message or its attachment is gone. */
+function withAttachment(
+  conversation: Conversation,
+  { attachmentId, conversationMessageId }: Attachment,
+  updateField: string,
+  path: string,
+): Conversation | undefined {
+  const message = conversation.messages.find((one) => one.conversationMessageId === conversationMessageId);
+  if (!attachmentId || !message?.attachments.some((one) => one.attachmentId === attachmentId))
+    return undefined;
+  const attachments = message.attachments.map((one) =>
+    one.attachmentId === attachmentId ? { ...one, [updateField]: path } : one,
+  );
+  const messages = conversation.messages.map((one) => (one === message ? { ...message, attachments } : one));
+  return { ...conversation, messages };
+}
+
+const lastPart = (path: string) => path.split('/').pop() ?? '';
+
+const pathOf = (url: string) => `${RESOURCE_FOLDER}/${getEscapedFileName(mediaAddress(url))}`;
+
+/** The same name for the same address every time, and another one for any other address. */
+export function getEscapedFileName(url: string): string {
+  let [one, two] = [0xdeadbeef, 0x41c6ce57];
+  for (let at = 0; at < url.length; at++) {
+    const letter = url.charCodeAt(at);
+    one = Math.imul(one ^ letter, 2654435761);
+    two = Math.imul(two ^ letter, 1597334677);
+  }
+  const mark = [one, two].map((half) => (half >>> 0).toString(36)).join('');
+  const [path = ''] = url.split(/[?#]/);
+  return `${mark}-${lastPart(path)
+    .replace(/[^\w.-]+/g, '_')
+    .slice(-60)}`;
+}

@@ -1,0 +1,6 @@
+/** Media have a small thumbnail, "a.png", and a larger one, "b.png". Other addresses stay as they are. */
+export const largerThumbnail = (address: string): string => address.replace('a.png', 'b.png');
+export const smallerThumbnail = (address: string): string => address.replace('b.png', 'a.png');
+
+export const otherThumbnail = (address: string): string =>
+  address.includes('b.png') ? smallerThumbnail(address) : largerThumbnail(address);

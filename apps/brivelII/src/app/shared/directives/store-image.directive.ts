@@ -1,0 +1,54 @@
+import { DestroyRef, Directive, effect, ElementRef, inject, input } from '@angular/core';
+import { mediaAddress } from '@app/platform/data/addresses';
+import { FileStoreService } from '../data/files/file-store.service';
+import { largerThumbnail, smallerThumbnail } from '../data/files/thumbnails';
+
+/**
+ * Gives an element a picture by its bare address: an image as what it shows, any other in place of its background
+ * picture. The device's copy comes first, then the larger thumbnail, then the smaller one.
+ *
+ *     <div class="photo" [appStoreImage]="event.imageUrl"></div>
+ */
+@Directive({ selector: '[appStoreImage]' })
+export class StoreImageDirective {
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly fss = inject(FileStoreService);
+
+  readonly url = input<string | undefined>(undefined, { alias: 'appStoreImage' });
+  /** Counts the addresses, so that a slow picture doesn't take the place of a later one. */
+  private turn = 0;
+
+  constructor() {
+    effect(() => void this.show(this.url()));
+    inject(DestroyRef).onDestroy(() => this.turn++);
+  }
+
+  private async show(url = ''): Promise<void> {
+    const turn = ++this.turn;
+    if (!url || url.includes('data:image')) return;
+    const address = mediaAddress(url);
+    const larger = largerThumbnail(address);
+    const copy = await this.fss.getFulGenericPath(larger);
+    for (const source of new Set([copy, larger, smallerThumbnail(address)])) {
+      if (!source || !(await loads(source))) continue;
+      if (turn === this.turn) this.set(source);
+      if (source !== copy) this.fss.storeImageQueue(source);
+      return;
+    }
+    if (turn === this.turn) this.set(larger);
+  }
+
+  private set(source: string): void {
+    if (this.element instanceof HTMLImageElement) this.element.src = source;
+    else this.element.style.backgroundImage = `url("${source.replace(/["\\\n]/g, encodeURIComponent)}")`;
+  }
+}
+
+function loads(source: string): Promise<boolean> {
+  const image = new Image();
+  image.src = source;
+  return image.decode().then(
+    () => true,
+    () => false,
+  );
+}
