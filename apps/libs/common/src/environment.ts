@@ -27,6 +27,10 @@ export const Environment = {
   SOCKET_BACK_OFF: 2,
 
   webHost: origin,
+  /** A phone opens links to this domain, and to all hosts below it, in the app. */
+  webDomain: here?.host ?? '127.0.0.1',
+  /** Where that domain serves the web app. */
+  webAppHost: here?.host ?? '127.0.0.1',
   websocketHost: origin.replace(/^http/, 'ws'),
   /** Relative addresses of pictures and files lie there. */
   mediaHost: origin,

@@ -1,5 +1,6 @@
 import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
+import type { SharedItem } from './data/share-to.service';
 import type { SiteTutorialView } from './data/site-tutorial';
 import type { Modal } from './modal.service';
 
@@ -30,6 +31,10 @@ export const shareTo: Modal<
   { dataUrl: string; fileName: string; canPostOnNewsfeed: boolean },
   'newsfeed'
 > = () => import('./components/share-to2.component').then((m) => m.ShareTo2Component);
+
+/** Takes what another app shared into this one to a club. */
+export const shareReceived: Modal<{ item: SharedItem }, void> = () =>
+  import('./pages/share-received.page').then((m) => m.ShareReceivedPage);
 
 /** Reads a QR code, and answers with its text. */
 export const scanCode: Modal<object, string> = () =>

@@ -45,3 +45,7 @@ export const userCheck: Modal<
   { mobileNumberObj: Partial<PhoneValue>; email: string; addressBookId: number; sendSMS: boolean },
   UserCheckResult
 > = () => import('./pages/user-check.page').then((m) => m.UserCheckComponent);
+
+/** The help page of one feature. Open it with `TutorialOpenerService`. */
+export const featurePage = undefined as
+  Modal<{ key1: string; key2: string; directModal: boolean }, void> | undefined;

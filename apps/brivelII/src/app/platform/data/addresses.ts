@@ -32,3 +32,10 @@ export function inAppPath(address: string | null | undefined): string | undefine
     ? (address as string)
     : undefined;
 }
+
+/** The page of the app that a link to the product's domain names. */
+export function linkedPath(link: string): string | undefined {
+  const { webDomain } = Environment;
+  const start = link.lastIndexOf(webDomain);
+  return start < 0 ? undefined : inAppPath(link.slice(start + webDomain.length));
+}

@@ -12,7 +12,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { ModalService, sheet } from '../modal.service';
-import { shareTo } from '../shared.screens';
+import { shareReceived, shareTo } from '../shared.screens';
 
 export type ChartType = 'steps' | 'minutes';
 
@@ -27,6 +27,13 @@ export interface LeaderboardResults {
   goldScore?: number;
   silverScore?: number;
   bronzeScore?: number;
+}
+
+/** A picture under the name of its file, or a text. Areas take it under "shareToNewsfeed" and "shareToChat". */
+export interface SharedItem {
+  dataUrl?: string;
+  fileName?: string;
+  text?: string;
 }
 
 /** Makes pictures of what the app shows, and hands them to the newsfeed, a chat or other apps. */
@@ -81,18 +88,20 @@ export class ShareToService {
     }
   }
 
-  /** Takes over the picture that another app shared into this one. */
+  /** Takes over the picture or the text that another app shared into this one. */
   async iOsEntry(): Promise<void> {
-    const dataUrl = await this.groupStorage.get('brivelShared');
-    if (!dataUrl.startsWith('data:image/')) return;
+    const shared = await this.groupStorage.get('brivelShared');
+    if (!shared) return;
     await this.groupStorage.set('brivelShared', '');
-    await this.offer(dataUrl, 'shared', true);
+    const isPicture = shared.startsWith('data:image/');
+    const item = isPicture ? { dataUrl: shared, fileName: 'shared' } : { text: shared };
+    await this.modals.open(shareReceived, { item });
   }
 
   private async offer(dataUrl: string, fileName: string, canPostOnNewsfeed: boolean): Promise<void> {
     const choice = await this.modals.open(shareTo, { dataUrl, fileName, canPostOnNewsfeed }, sheet);
     if (choice !== 'newsfeed') return;
     const post = this.slots.find(({ actions }) => actions?.['shareToNewsfeed'])?.actions?.['shareToNewsfeed'];
-    await post?.(this.injector, { dataUrl, fileName });
+    await post?.(this.injector, { dataUrl, fileName } satisfies SharedItem);
   }
 }

@@ -21,7 +21,7 @@ import { MoreInfoService } from '../data/more-info.service';
 import { ProgressService } from '../data/progress.service';
 import { ShareToService } from '../data/share-to.service';
 import { ModalService, panel } from '../modal.service';
-import { imagePreview, selectContact } from '../shared.screens';
+import { imagePreview, selectContact, shareReceived } from '../shared.screens';
 
 const person = (userAccountId: number, name: string, more: Partial<Person> = {}): Person => {
   const [firstName = '', ...rest] = name.split(' ');
@@ -122,6 +122,8 @@ export class PiecesPage {
       await new Promise((loaded) => setTimeout(loaded, 1000));
       await this.shareTo.shareNow(card, 'strivo', { dismiss: async () => {} }, this.user());
     },
+    'share-received': () =>
+      this.modals.open(shareReceived, { item: { dataUrl: this.user().portraitSource, fileName: 'shared' } }),
     progress: () =>
       this.progress.each('Inviting members', this.people, () => new Promise((done) => setTimeout(done, 150))),
   };

@@ -1,0 +1,90 @@
+import { inject, Injectable } from '@angular/core';
+import { Router } from '@angular/router';
+import { rewards } from '@app/fundraising/fundraising.screens';
+import { inAppPath, linkedPath } from '@app/platform/data/addresses';
+import { OpenedLinksService } from '@app/platform/data/opened-links.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { MobileHomeService } from '@app/shared/data/mobile-home.service';
+import { ShareToService } from '@app/shared/data/share-to.service';
+import { TeamDataService } from '@app/shared/data/team-data.service';
+import { ModalService } from '@app/shared/modal.service';
+import { TutorialOpenerService } from '@app/sign-up/data/tutorial-opener.service';
+import { Environment } from '@common/environment';
+import { ModalController, NavController } from '@ionic/angular';
+import { BehaviorSubject, type Observable } from 'rxjs';
+
+const drive = 'brivelchatpicker://#docsJSON=';
+
+/** Opens what a link asks for that was tapped outside the app. */
+@Injectable({ providedIn: 'root' })
+export class DeepLinkService {
+  private readonly account = inject(UserAccountService);
+  private readonly home = inject(MobileHomeService);
+  private readonly links = inject(OpenedLinksService);
+  private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
+  private readonly overlays = inject(ModalController);
+  private readonly router = inject(Router);
+  private readonly sharing = inject(ShareToService);
+  private readonly team = inject(TeamDataService);
+  private readonly toast = inject(ToastService);
+  private readonly tutorials = inject(TutorialOpenerService);
+
+  private readonly teamLink = new BehaviorSubject('');
+  /** The latest link to a team, for the notifications to take up. */
+  readonly deepLink: Observable<string> = this.teamLink;
+
+  bootLinks(): void {
+    this.links.links.subscribe((address) => void this.follow(address));
+  }
+
+  setDeep(text: string): void {
+    this.teamLink.next(text);
+  }
+
+  async openRewards(): Promise<void> {
+    const presentingElement = this.account.tabsRouterOutlet?.nativeEl;
+    if (rewards)
+      await this.modals.open(rewards, { fromActivate: true }, { presentingElement, canDismiss: true });
+  }
+
+  private async follow(address: string): Promise<void> {
+    if (address.startsWith(drive)) {
+      // The upload that went to a cloud drive for it waits in this window.
+      const token = decodeURIComponent(address.slice(drive.length));
+      return window.postMessage({ token }, location.origin);
+    }
+    // The partner's own: the purchase is counted on the server.
+    if (address.startsWith('brivelrewardspurchase://')) return;
+    if (address.startsWith('brivelrewards://')) {
+      await (await this.overlays.getTop())?.dismiss();
+      return this.openRewards();
+    }
+    if (address.startsWith('brivelshareto://mobileclipper?')) return this.sharing.iOsEntry();
+
+    const { webAppHost } = Environment;
+    if (address.includes(`${webAppHost}/kestrobeta`)) {
+      return this.openPage(inAppPath(`/kestro${address.split('kestrobeta').pop()}`));
+    }
+    const path = linkedPath(address);
+    return path?.startsWith('/t') ? this.openTeam(path.slice(1)) : this.openPage(path);
+  }
+
+  private async openTeam(link: string): Promise<void> {
+    this.setDeep(link);
+    await this.navigation.navigateRoot('/app/dashboard');
+    this.home.setMobileSlide(1);
+  }
+
+  private async openPage(path: string | undefined): Promise<void> {
+    if (path === '/kestro/') {
+      await this.router.navigateByUrl('/app/dashboard');
+      void this.toast.presentToast('home.noCheckInLocation');
+      return this.tutorials.openTutorial('kestro', '');
+    }
+    if (!path) return;
+    this.team.teamData = undefined;
+    await this.router.navigateByUrl(path);
+  }
+}

@@ -1,0 +1,93 @@
+import { TestBed } from '@angular/core/testing';
+import { Router } from '@angular/router';
+import { OpenedLinksService } from '@app/platform/data/opened-links.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { MobileHomeService } from '@app/shared/data/mobile-home.service';
+import { ShareToService } from '@app/shared/data/share-to.service';
+import { TeamDataService } from '@app/shared/data/team-data.service';
+import { ModalService } from '@app/shared/modal.service';
+import { TutorialOpenerService } from '@app/sign-up/data/tutorial-opener.service';
+import { Environment } from '@common/environment';
+import { ModalController, NavController } from '@ionic/angular';
+import { Subject } from 'rxjs';
+import { expect, it, vi } from 'vitest';
+import { DeepLinkService } from './deep-link.service';
+import { UniversalLinksService } from './universal-links.service';
+
+function start() {
+  vi.spyOn(Environment, 'webDomain', 'get').mockReturnValue('club.example');
+  vi.spyOn(Environment, 'webAppHost', 'get').mockReturnValue('app.club.example');
+  const opened = { links: new Subject<string>(), dynamicLinks: new Subject<string>() };
+  const seen: string[] = [];
+  const note = (what: string) => async (detail: unknown) => void seen.push(`${what} ${String(detail)}`);
+  const team = { teamData: {} };
+  TestBed.resetTestingModule();
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: OpenedLinksService, useValue: opened },
+      { provide: Router, useValue: { navigateByUrl: note('page') } },
+      { provide: NavController, useValue: { navigateRoot: note('root') } },
+      { provide: ToastService, useValue: { presentToast: note('toast') } },
+      { provide: TutorialOpenerService, useValue: { openTutorial: note('tutorial') } },
+      { provide: ShareToService, useValue: { iOsEntry: note('share') } },
+      { provide: ModalController, useValue: { getTop: async () => ({ dismiss: note('close') }) } },
+      { provide: ModalService, useValue: {} },
+      { provide: UserAccountService, useValue: {} },
+      { provide: TeamDataService, useValue: team },
+    ],
+  });
+  TestBed.inject(DeepLinkService).bootLinks();
+  return { opened, seen, team };
+}
+
+it.each([
+  ['https://app.club.example/app/events/open/7?day=1', ['page /app/events/open/7?day=1']],
+  ['https://app.club.example/kestro/AB12', ['page /kestro/AB12']],
+  ['https://app.club.example/kestrobeta/AB12', ['page /kestro/AB12']],
+  ['https://app.club.example/kestrobeta', ['page /kestro']],
+  [
+    'https://app.club.example/kestro/',
+    ['page /app/dashboard', 'toast home.noCheckInLocation', 'tutorial kestro'],
+  ],
+  ['https://www.club.example/t/OTTERS', ['root /app/dashboard']],
+  ['brivelshareto://mobileclipper?1', ['share undefined']],
+  ['brivelrewards://start', ['close undefined']],
+  ['brivelrewardspurchase://start', []],
+  ['https://club.example', []],
+  ['https://club.example//evil.example', []],
+  ['https://club.example.evil.example/app', []],
+])('follows %s', async (link, does) => {
+  const { opened, seen } = start();
+  opened.links.next(link);
+  await vi.waitFor(() => expect(seen).toEqual(does));
+});
+
+it('hands a link to a team to the notifications', async () => {
+  const { opened } = start();
+  const told: string[] = [];
+  TestBed.inject(DeepLinkService).deepLink.subscribe((link) => told.push(link));
+  opened.links.next('https://club.example/t%2FOTTERS');
+  expect(told).toEqual(['', 't%2FOTTERS']);
+  await vi.waitFor(() => {
+    let slide = 0;
+    TestBed.inject(MobileHomeService)
+      .getMobileSlides()
+      .subscribe((shown) => (slide = shown));
+    expect(slide).toBe(1);
+  });
+});
+
+it('opens the page of a link that had the app installed, a moment later and once', async () => {
+  vi.useFakeTimers();
+  const { opened, seen, team } = start();
+  const universal = TestBed.inject(UniversalLinksService);
+  universal.initDynamicLinks();
+  universal.initDynamicLinks();
+  opened.dynamicLinks.next('https://club.example/welcome/joinTeam/OTTERS');
+  await vi.advanceTimersByTimeAsync(499);
+  expect(seen).toEqual([]);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(seen).toEqual(['page /welcome/joinTeam/OTTERS']);
+  expect(team.teamData).toBeUndefined();
+});

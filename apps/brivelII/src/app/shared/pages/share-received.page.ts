@@ -1,0 +1,66 @@
+import { Component, computed, inject, Injector, input, linkedSignal, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AREA_SLOTS } from '@app/area-slots';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import {
+  IonButton,
+  IonCheckbox,
+  IonContent,
+  IonFooter,
+  IonItem,
+  IonList,
+  IonSelect,
+  IonSelectOption,
+  IonToolbar,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { VimblyHeaderComponent } from '../components/vimbly-header.component';
+import { ModalScreen } from '../modal.service';
+import type { SharedItem } from '../data/share-to.service';
+import { Task } from '../task';
+
+/** What another app shared into this one: to which club, and where in it? */
+@Component({
+  selector: 'app-share-received',
+  imports: [
+    IonButton,
+    IonCheckbox,
+    IonContent,
+    IonFooter,
+    IonItem,
+    IonList,
+    IonSelect,
+    IonSelectOption,
+    IonToolbar,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './share-received.page.html',
+  styleUrl: './share-received.page.css',
+})
+export class ShareReceivedPage extends ModalScreen<void> {
+  private readonly account = inject(UserAccountService);
+  private readonly injector = inject(Injector);
+  private readonly slots = inject(AREA_SLOTS);
+
+  readonly item = input.required<SharedItem>();
+
+  protected readonly clubs = toSignal(this.account.clubService.clubsSubscriber, { initialValue: [] });
+  private readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
+  protected readonly club = linkedSignal(() => this.currentClub().club);
+  protected readonly destinations = [
+    { title: 'shareTo.newsfeed', action: 'shareToNewsfeed' },
+    { title: 'shareTo.chat', action: 'shareToChat' },
+  ].flatMap(({ title, action }) => {
+    const send = this.slots.find(({ actions }) => actions?.[action])?.actions?.[action];
+    return send ? [{ title, send, isChecked: signal(false) }] : [];
+  });
+  protected readonly chosen = computed(() => this.destinations.filter(({ isChecked }) => isChecked()));
+
+  protected readonly sending = new Task(async () => {
+    if (this.club() !== this.currentClub().club) await this.account.setCurrentClubByCode(this.club());
+    await this.close();
+    // Each may ask on a screen of its own, such as for the chat.
+    for (const { send } of this.chosen()) await send(this.injector, this.item());
+  });
+}
