@@ -1,0 +1,36 @@
+import { Component, computed, inject, input, linkedSignal } from '@angular/core';
+import { mediaAddress } from '@app/platform/data/addresses';
+import type { ContactLabel } from '@common/wire/contacts';
+import { GetInitialsPipe } from '../pipes/get-initials.pipe';
+
+/** A team's or group's picture, or its initials on a colour of its own. What stands inside lies over its corner. */
+@Component({
+  selector: 'app-contact-label-icon',
+  template: `
+    @if (picture(); as source) {
+      <img [src]="source" alt="" (error)="picture.set('')" />
+    } @else {
+      <span aria-hidden="true">{{ initials() }}</span>
+    }
+    <ng-content />
+  `,
+  host: { class: 'avatar', '[style.--hue]': 'hue()' },
+  providers: [GetInitialsPipe],
+})
+export class ContactLabelIconComponent {
+  private readonly pipe = inject(GetInitialsPipe);
+
+  readonly contactLabel =
+    input.required<Pick<ContactLabel, 'contactLabelId' | 'name' | 'initials' | 'imageUrl'>>();
+
+  protected readonly picture = linkedSignal(() => {
+    const { imageUrl } = this.contactLabel();
+    return typeof imageUrl === 'string' && imageUrl ? mediaAddress(imageUrl) : '';
+  });
+  protected readonly initials = computed(() => {
+    const signs = this.pipe.transform(this.contactLabel()).match(/[\p{L}\p{N}]/gu);
+    return signs?.slice(0, 3).join('') ?? '';
+  });
+  /** Neighbours in a list lie far apart on the wheel of colours. */
+  protected readonly hue = computed(() => (this.contactLabel().contactLabelId * 137) % 360);
+}
