@@ -14,3 +14,22 @@ test('a member without a network is told so, until it is back', async ({ page, c
   await context.setOffline(false);
   await expect(banner).toBeHidden();
 });
+
+test('who opens something for the first time without a network is told, and can once it is back', async ({
+  page,
+  context,
+  announced,
+}) => {
+  announced.push(/WebSocket|ERR_INTERNET_DISCONNECTED|Failed to load resource/);
+  await page.goto('/app/dashboard');
+  await expect(page.getByRole('button', { name: 'Change club' })).toBeVisible();
+  await page.waitForLoadState('networkidle');
+
+  await context.setOffline(true);
+  await page.getByRole('button', { name: 'Change club' }).click();
+  await expect(page.getByText('This needs a connection')).toBeVisible();
+  await context.setOffline(false);
+  await expect(page.getByText('This needs a connection')).toBeHidden();
+  await page.getByRole('button', { name: 'Change club' }).click();
+  await expect(page.getByRole('heading', { name: 'Switch club' })).toBeVisible();
+});
