@@ -65,6 +65,8 @@ export interface RegistrationDesk {
 export interface AreaSlots {
   /** Once, when the app starts: services that listen from then on. */
   start?: Job;
+  /** Once, when somebody is signed in: services that listen from then on, of which a visitor needs none. */
+  onceSignedIn?: Job;
   /** After each sign-in, when home is there. They take turns, so that prompts don't pile up. */
   checks?: Job[];
   /** Asks a member under 18 for a guardian, in a club where there is none yet. */

@@ -2,7 +2,7 @@ import { effect, inject, Injectable, Injector, signal } from '@angular/core';
 import { NavigationEnd, Router } from '@angular/router';
 import { lacksGuardian } from '@common/members';
 import { NavController } from '@ionic/angular';
-import { combineLatest, distinctUntilChanged, filter, switchMap, take } from 'rxjs';
+import { combineLatest, distinctUntilChanged, filter, first, switchMap, take } from 'rxjs';
 import { AREA_SLOTS, type Job } from './area-slots';
 import { AppNameService } from './platform/data/app-name.service';
 import { LanguageService } from './platform/data/language.service';
@@ -35,6 +35,9 @@ export class StartService {
     if (this.platform.isNative) void this.run(() => this.startDevice());
     this.openPendingPath();
     for (const { start } of this.slots) void this.run(start);
+    this.userAccount.isAuthenticated.pipe(first(Boolean)).subscribe(() => {
+      for (const { onceSignedIn } of this.slots) void this.run(onceSignedIn);
+    });
     this.followSignIns();
     this.followMinors();
     void this.readVersion();
