@@ -63,7 +63,7 @@ export class Answering {
   }
 
   /** A method may ask about another person by `userAccountId`; the hash is still that of who asks. */
-  private owner(userHash: unknown, asked: Record<string, unknown>, connection?: { userId: number }): number {
+  owner(userHash: unknown, asked: Record<string, unknown>, connection?: { userId: number }): number {
     const people = [asked['userAccountId'], connection?.userId, ...this.world.accounts.keys()];
     return Number(people.find((id) => this.prove(id, userHash)) ?? 0);
   }

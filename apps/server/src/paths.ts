@@ -36,7 +36,7 @@ export function answerPaths(world: World, answering: Answering, connections: Rea
     } else if (path) {
       const fields = fieldsOf(request.headers['content-type'] ?? '', body);
       const who = { ...Object.fromEntries(query), ...fields };
-      const userId = answering.prove(who['userAccountId'], who['userHash']);
+      const userId = who['userHash'] ? answering.owner(who['userHash'], who) : 0;
       const origin = `http://${request.headers.host}`;
       const { range } = request.headers;
       await answerPath(response, pathname, path.answer, range, {

@@ -50,6 +50,7 @@ export const directoryOf = areaState((world: World): Directory => {
     lastSeason(world, directory, club, addressBookId);
   }
   newcomers(world);
+  voice(world, directory);
   return directory;
 });
 
@@ -108,6 +109,18 @@ function newcomers(world: World) {
     const member = world.join('saltmarsh', userAccountId, { joined: at(-index - 1) });
     world.assign(member, group.teamId, 'Player');
   }
+}
+
+/** Looks after what the club shows of itself. */
+function voice(world: World, { addresses }: Directory) {
+  const member = world.membership('saltmarsh', world.personNamed('Maëlle Kowalczyk').userAccountId);
+  if (!member) return;
+  const clubAccesses = {
+    title: 'Communications',
+    roleRef: 'commsOfficer',
+    access: { socialMedia: true },
+  } as const;
+  addresses.set(member.addressId, { ...demoAddress(member), clubAccesses });
 }
 
 const positions = ['Goalkeeper', 'Defender', 'Midfielder', 'Forward'];

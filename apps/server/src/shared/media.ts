@@ -1,17 +1,28 @@
 import { randomUUID } from 'node:crypto';
-import { cleanFileName, largestUpload, type UploadKind, uploadFault, uploadKind } from '@common/uploads';
-import type { ClubMedia, MediaMethods } from '@common/wire/media';
-import { type Handlers, insist, Refusal, type Session } from '../handlers';
+import { cleanFileName, largestUpload, uploadFault, type UploadKind, uploadKind } from '@common/uploads';
+import type { ClubMedia, MediaMethods, ResourceTag } from '@common/wire/media';
+import type { Method, Push } from '@common/wire/wire';
+import { directoryOf } from '../contacts/state';
+import { type Handlers, insist, Refusal, Session } from '../handlers';
 import { areaState, type World } from '../world';
+import { demoMedia } from './demo-media';
 import { storageOf } from './storage';
 
 /** The libraries of all clubs, by the items' ids. */
-export const mediaOf = areaState(() => new Map<number, ClubMedia>());
+export const mediaOf = areaState((world) => {
+  const items = new Map<number, ClubMedia>();
+  for (const club of world.clubs.keys()) {
+    for (const fields of demoMedia(world, club)) add(world, items, fields);
+  }
+  return items;
+});
 
-export function newMedia(world: World, fields: Partial<ClubMedia>): ClubMedia {
+export const newMedia = (world: World, fields: Partial<ClubMedia>): ClubMedia =>
+  add(world, mediaOf(world), fields);
+
+function add(world: World, items: Map<number, ClubMedia>, fields: Partial<ClubMedia>): ClubMedia {
   const clubMediaId = world.nextId('clubMedia');
   const item: ClubMedia = {
-    clubMediaId,
     dravoVoucherId: 0,
     userAccountId: 0,
     created: Date.now(),
@@ -42,16 +53,67 @@ export function newMedia(world: World, fields: Partial<ClubMedia>): ClubMedia {
     resourceTags: [],
     discussions: [],
     ...fields,
+    clubMediaId,
   };
-  mediaOf(world).set(clubMediaId, item);
+  for (const tag of item.resourceTags) tag.resourceId = clubMediaId;
+  items.set(clubMediaId, item);
   return item;
 }
 
-/** The folder of an item, known once its file has a place. */
-export const folderOf = ({ originalFileLocation }: ClubMedia) =>
-  originalFileLocation.replace(/\/originals\/.*$/, '');
+/** How long the work on a video takes. */
+const workTakes = 1500;
 
 export const mediaHandlers: Handlers<MediaMethods> = {
+  getClubMedia: (_, session) => {
+    insist(managesMedia(session), 'Only those who look after the club’s media can see all of it');
+    return { clubMedia: itemsOf(session) };
+  },
+  getUserClubMedia: ({ userAccountId }, session) => {
+    insist(session.speaksFor(userAccountId) || managesMedia(session), 'These are another member’s');
+    return { userClubMedia: itemsOf(session).filter((item) => item.userAccountId === userAccountId) };
+  },
+
+  editClubMedia: ({ clubMediaId, tags, originalFileName, caption }, session) => {
+    const item = changeable(session, clubMediaId);
+    if (tags !== undefined) item.tags = tags.slice(0, 200) || null;
+    if (originalFileName) item.originalFileName = cleanFileName(originalFileName);
+    if (caption !== undefined) item.caption = caption.slice(0, 2000);
+    return { clubMedia: item };
+  },
+  deleteClubMedia: ({ clubMediaIds }, session) => {
+    const items = clubMediaIds.map((id) => changeable(session, id));
+    for (const item of items) {
+      mediaOf(session.world).delete(item.clubMediaId);
+      storageOf(session.world).remove(folderOf(item));
+    }
+    return { removedAssets: true };
+  },
+
+  addResourceTags: ({ tags }, session) => {
+    const places = tags.map((tag) => taggable(session, tag));
+    const saved = tags.map((tag) => ({
+      ...tag,
+      resourceTagId: session.world.nextId('resourceTag'),
+      tagged: Date.now(),
+      taggedById: session.userId,
+    }));
+    for (const [index, item] of places.entries()) item.resourceTags.push(saved[index] as ResourceTag);
+    return { tags: saved };
+  },
+  removeResourceTags: ({ resourceTagIds }, session) => {
+    const removed: number[] = [];
+    for (const item of itemsOf(session)) {
+      const gone = item.resourceTags.filter(({ resourceTagId = 0 }) =>
+        resourceTagIds.includes(resourceTagId),
+      );
+      if (!gone.length) continue;
+      changeable(session, item.clubMediaId);
+      item.resourceTags = item.resourceTags.filter((tag) => !gone.includes(tag));
+      removed.push(...gone.map(({ resourceTagId = 0 }) => resourceTagId));
+    }
+    return { resourceTagIds: removed };
+  },
+
   initUpload: ({ fileExtension, contentType, fileSize, width, originalFileName, tags }, session) => {
     const fault = uploadFault(contentType, fileSize);
     const kind = uploadKind(contentType) as UploadKind;
@@ -76,14 +138,12 @@ export const mediaHandlers: Handlers<MediaMethods> = {
     const uploadUri = storageOf(session.world).expect(clubMedia.originalFileLocation, contentType);
     return { clubMedia, uploadUri };
   },
-
   uploadSuccess: ({ clubMediaId, width, fileSize }, session) => {
-    const item = ownItem(session, clubMediaId);
+    const item = changeable(session, clubMediaId);
     const storage = storageOf(session.world);
     const file = storage.find(item.originalFileLocation);
     insist(file, 'The file has not arrived');
     const folder = folderOf(item);
-    const isVideo = item.mimeType.startsWith('video/');
     Object.assign(item, {
       originalWidth: width > 0 ? width : item.originalWidth,
       originalSize: file.content.length || fileSize,
@@ -91,17 +151,91 @@ export const mediaHandlers: Handlers<MediaMethods> = {
       mediaDirectory: folder,
       optimisedDirectory: `${folder}/optimised`,
       thumbnailStatus: 'success',
-      previewFileLocations: isVideo ? [{ ext: item.originalExt, path: item.originalFileLocation }] : [],
     });
-    return { clubMedia: item };
+    if (isVideo(item)) workOn(session, item, {});
+    return { clubMedia: { ...item } };
+  },
+
+  transcodeClubMedia: ({ clubMediaId }, session) => {
+    const item = changeable(session, clubMediaId);
+    workOn(session, item, {});
+    return { clubMedia: { ...item } };
+  },
+  stabilizeClubMedia: ({ clubMediaId }, session) => {
+    const item = changeable(session, clubMediaId);
+    insist(isVideo(item), 'Only a video can be stabilised');
+    workOn(session, item, { metadata: 'serverStabilized' });
+    item.thumbnailStatus = 'stabilizingVideo';
+    return { clubMedia: { ...item } };
+  },
+  removeMediaBackground: ({ clubMediaId }, session) => {
+    const item = changeable(session, clubMediaId);
+    const destClubMedia = copyOf(session, item);
+    item.bgRemovedMediaId = destClubMedia.clubMediaId;
+    workOn(session, destClubMedia, { bgRemoved: true });
+    return { clubMedia: { ...item, destClubMedia: { ...destClubMedia } } };
   },
 };
 
-function ownItem({ world, userId, clubRecord }: Session, clubMediaId: number): ClubMedia {
-  const item = mediaOf(world).get(clubMediaId);
-  insist(
-    item?.dravoVoucherId === clubRecord.dravoVoucherId && item.userAccountId === userId,
-    'There is no such upload',
-  );
+const isVideo = ({ mimeType }: ClubMedia) => mimeType.startsWith('video/');
+
+/** The folder of an item, known once its file has a place. */
+const folderOf = ({ originalFileLocation }: ClubMedia) =>
+  originalFileLocation.replace(/\/originals\/.*$/, '');
+
+function copyOf({ world, userId }: Session, item: ClubMedia): ClubMedia {
+  const folder = folderOf(item);
+  const copy = folder.replace(/[^/]+$/, randomUUID());
+  storageOf(world).copy(folder, copy);
+  const fields = JSON.parse(JSON.stringify(item).replaceAll(folder, copy)) as ClubMedia;
+  return newMedia(world, { ...fields, userAccountId: userId, created: Date.now(), resourceTags: [] });
+}
+
+/** What the club has, and nothing of others. */
+function itemsOf({ world, clubRecord }: Session): ClubMedia[] {
+  return [...mediaOf(world).values()].filter((item) => item.dravoVoucherId === clubRecord.dravoVoucherId);
+}
+
+/** Administrators, and who looks after the club's social media. */
+function managesMedia({ world, member, administrator }: Session): boolean {
+  const address = directoryOf(world).addresses.get(member.addressId);
+  return administrator || !!address?.clubAccesses?.access?.socialMedia;
+}
+
+/** One's own items, or all for who looks after them. */
+function changeable(session: Session, clubMediaId: number): ClubMedia {
+  const item = mediaOf(session.world).get(clubMediaId);
+  const isHere = item?.dravoVoucherId === session.clubRecord.dravoVoucherId;
+  insist(item && isHere, 'This picture or video is gone');
+  insist(item.userAccountId === session.userId || managesMedia(session), 'This is another member’s');
   return item;
+}
+
+function taggable(session: Session, { resourceType, resourceId = 0 }: ResourceTag): ClubMedia {
+  insist(resourceType === 'CLUB_MEDIA', 'Only pictures and videos can be tagged');
+  return changeable(session, resourceId);
+}
+
+/** Takes a while, then tells those who see the item. */
+function workOn(session: Session, item: ClubMedia, change: Partial<ClubMedia>) {
+  const { world, club } = session;
+  item.thumbnailStatus = 'processing';
+  const timer = setTimeout(() => {
+    const path = item.originalFileLocation;
+    const previews = item.originalExt === 'webm' ? 'webm' : 'mp4';
+    Object.assign(item, {
+      ...change,
+      thumbnailStatus: 'success',
+      previewFileLocations: isVideo(item) ? [{ ext: previews, path }] : [],
+    });
+    const sees = (id: number) => id === item.userAccountId || managesMedia(new Session(world, id, club));
+    const ids = world
+      .members(club)
+      .map(({ userAccountId }) => userAccountId)
+      .filter(sees);
+    for (const method of ['hvecDone', 'webmHvecDone'] as const satisfies Method[]) {
+      world.push(method, club, { destClubMedia: item } as Push<typeof method>, ids);
+    }
+  }, workTakes);
+  timer.unref();
 }

@@ -20,7 +20,7 @@ const thumbnails: Record<string, number> = { a: 200, b: 600, c: 900, d: 320, ori
  * again after a failure. What is stored can be read by who knows its path, so paths hold something unguessable.
  */
 export class MediaStorage {
-  private readonly files = new Map<string, File>();
+  private readonly files = new Map<string, File | (() => File)>();
   private readonly uploads = new Map<string, Upload>();
 
   /** Gives the address to which the file at this path is sent. */
@@ -34,19 +34,46 @@ export class MediaStorage {
     this.files.set(path, new File(type, content));
   }
 
+  /** For what is made only when somebody asks for it. */
+  promise(path: string, make: () => File): void {
+    this.files.set(path, make);
+  }
+
   find(path: string): File | undefined {
-    return this.files.get(path);
+    const file = this.files.get(path);
+    if (typeof file !== 'function') return file;
+    const made = file();
+    this.files.set(path, made);
+    return made;
+  }
+
+  /** The file at a path, or the thumbnail that belongs there. */
+  async read(path: string): Promise<File> {
+    const [, folder = '', name = ''] = /^(.*)\/thumbnails\/(\w+)\.png$/.exec(path) ?? [];
+    const file = this.find(path) ?? (folder && (await this.thumbnail(folder, name)));
+    if (!file) throw new StatusRefusal(404, 'There is no such file');
+    return file;
+  }
+
+  /** The paths of everything in a folder. */
+  list(folder: string): string[] {
+    return [...this.files.keys()].filter((path) => path.startsWith(`${folder}/`));
   }
 
   /** Bytes of everything in a folder. */
   size(folder: string): number {
-    let size = 0;
-    for (const [path, { content }] of this.files) if (path.startsWith(`${folder}/`)) size += content.length;
-    return size;
+    return this.list(folder).reduce((size, path) => size + (this.find(path)?.content.length ?? 0), 0);
+  }
+
+  copy(folder: string, to: string): void {
+    for (const path of this.list(folder)) {
+      const file = this.find(path);
+      if (file) this.files.set(to + path.slice(folder.length), file);
+    }
   }
 
   remove(folder: string): void {
-    for (const path of this.files.keys()) if (path.startsWith(`${folder}/`)) this.files.delete(path);
+    for (const path of this.list(folder)) this.files.delete(path);
   }
 
   /** The numbers of the parts that are there already. */
@@ -85,14 +112,15 @@ export class MediaStorage {
     this.uploads.delete(token);
   }
 
-  /** Draws a thumbnail when it is first asked for. */
-  async thumbnail(folder: string, name: string): Promise<File | undefined> {
+  /** Made when it is first asked for. */
+  private async thumbnail(folder: string, name: string): Promise<File | undefined> {
     const longest = Object.hasOwn(thumbnails, name) ? thumbnails[name] : undefined;
-    const source = this.files.get(posterOf(folder)) ?? this.original(folder);
+    const original = this.list(`${folder}/originals`).find((path) => path.includes('/original.'));
+    const source = this.find(posterOf(folder)) ?? this.find(original ?? '');
     if (!longest || !source?.type.startsWith('image/')) return undefined;
-    // Drawings are sharp at every size.
-    if (source.type === 'image/svg+xml') return source;
-    const picture = await sharp(source.content as Buffer)
+    const picture = await sharp(
+      Buffer.isBuffer(source.content) ? source.content : Buffer.from(source.content),
+    )
       .rotate()
       .resize(longest, longest, { fit: 'inside', withoutEnlargement: true })
       .webp()
@@ -100,13 +128,7 @@ export class MediaStorage {
       .catch(() => undefined);
     if (!picture) return undefined;
     this.save(`${folder}/thumbnails/${name}.png`, 'image/webp', picture);
-    return this.files.get(`${folder}/thumbnails/${name}.png`);
-  }
-
-  private original(folder: string): File | undefined {
-    const start = `${folder}/originals/original.`;
-    for (const [path, file] of this.files) if (path.startsWith(start)) return file;
-    return undefined;
+    return this.find(`${folder}/thumbnails/${name}.png`);
   }
 
   private upload(token: string): Upload {
@@ -119,7 +141,7 @@ export class MediaStorage {
 export const storageOf = areaState(() => new MediaStorage());
 
 const folderOf = (path: string) => path.replace(/\/originals\/[^/]*$/, '');
-const posterOf = (folder: string) => `${folder}/originals/poster.jpg`;
+export const posterOf = (folder: string) => `${folder}/originals/poster.jpg`;
 
 /** Looks at how the content begins. */
 function isWhatItSays(type: string, content: Buffer): boolean {
@@ -143,12 +165,6 @@ export const storagePaths = (world: World): Paths => {
     'POST /storage/uploads/': ({ rest }) => {
       storage.complete(rest);
       return '';
-    },
-    'GET /storage/': async ({ rest }) => {
-      const [, folder = '', name = ''] = /^(.*)\/thumbnails\/(\w+)\.png$/.exec(rest) ?? [];
-      const file = storage.find(rest) ?? (folder && (await storage.thumbnail(folder, name)));
-      if (!file) throw new StatusRefusal(404, 'There is no such file');
-      return file;
     },
   };
 };

@@ -1,0 +1,125 @@
+import { readFileSync } from 'node:fs';
+import type { ClubMedia, ResourceTag } from '@common/wire/media';
+import { scene, type SceneKind } from '../demo/scenes';
+import { at, Dice } from '../demo/tools';
+import { File } from '../handlers';
+import type { World } from '../world';
+import { posterOf, storageOf } from './storage';
+
+const films = {
+  match: {
+    kind: 'match',
+    seed: 2,
+    width: 640,
+    view: '0 62 1200 675',
+    caption: 'The build-up to the second goal',
+  },
+  cup: { kind: 'cup', seed: 2, width: 360, view: '300 0 450 800', caption: 'Champions! 🏆' },
+  'walk-on': { kind: 'close', seed: 1, width: 360, view: '300 0 450 800', caption: '' },
+} as const;
+
+const captions: Record<SceneKind, string[]> = {
+  match: [
+    'Pressing high from the first minute',
+    'Second half, against the wind',
+    'What a crowd for the derby',
+  ],
+  lineUp: ['Ready for the new season', 'The squad before the cup tie', 'New kit day'],
+  training: ['Passing drills under the lights', 'First session after the break', ''],
+  close: ['Player of the match', 'Hat-trick!', 'Back after eight months out'],
+  cup: ['We did it!', 'Cup winners'],
+  ground: ['The pitch has never looked better', 'Frost on the far side'],
+};
+const kinds = Object.keys(captions) as SceneKind[];
+
+/** What members of a club have photographed and filmed over the last year. */
+export function* demoMedia(world: World, club: string): Generator<Partial<ClubMedia>> {
+  const { dravoVoucherId, branding } = world.clubs.get(club)!;
+  const colours: [string, string] = [branding.bgColor ?? '#7b1e3e', branding.highlight ?? '#8fcbec'];
+  const dice = new Dice(dravoVoucherId * 977);
+  const members = world.members(club).filter(({ waiting }) => !waiting);
+  const teams = world.teamsOf(club).filter(({ kind }) => kind === 'team');
+  if (members.length < 20) return;
+  const storage = storageOf(world);
+  const authors = members.filter(({ roles }) => roles.some(({ isManager }) => isManager));
+  const count = club !== 'saltmarsh' ? 14 : world.size === 'big' ? 2000 : 46;
+  const film = (name: string) => readFileSync(new URL(`../demo/films/${name}.mp4`, import.meta.url));
+
+  for (let index = 0; index < count; index++) {
+    const folder = `clubs/${dravoVoucherId}/media/demo-${index}`;
+    const { userAccountId } = dice.pick(authors);
+    const created = at(-Math.floor((index * 340) / count), dice.between(9, 21), dice.between(0, 59));
+    const common: Partial<ClubMedia> = {
+      dravoVoucherId,
+      userAccountId,
+      created,
+      mediaDirectory: folder,
+      optimisedDirectory: `${folder}/optimised`,
+      thumbsDirectory: `${folder}/thumbnails`,
+      thumbnailStatus: 'success',
+      resourceTags: tagsFor(world, dice, members, teams, created),
+    };
+    const name = index % 9 === 4 ? dice.pick(Object.keys(films) as (keyof typeof films)[]) : undefined;
+    if (name) {
+      const { kind, seed, width, view, caption } = films[name];
+      const path = `${folder}/originals/original.mp4`;
+      storage.promise(path, () => new File('video/mp4', film(name)));
+      const drawn = scene(kind, seed, ['#7b1e3e', '#8fcbec'], 1).replace(
+        'viewBox="0 0 1200 800" width="1200" height="800"',
+        `viewBox="${view}"`,
+      );
+      storage.promise(posterOf(folder), () => new File('image/svg+xml', drawn));
+      yield {
+        ...common,
+        caption,
+        originalFileName: `${name}-${index}.mp4`,
+        originalExt: 'mp4',
+        originalFileLocation: path,
+        originalSize: 140_000,
+        totalStorageSize: 190_000,
+        originalWidth: width,
+        mimeType: 'video/mp4',
+        previewFileLocations: [{ ext: 'mp4', path }],
+        tags: name === 'walk-on' ? 'WALKON' : 'ACTION',
+      };
+    } else {
+      const kind = dice.pick(kinds);
+      const path = `${folder}/originals/original.jpg`;
+      storage.promise(path, () => new File('image/svg+xml', scene(kind, index, colours)));
+      yield {
+        ...common,
+        caption: dice.pick(captions[kind]),
+        originalFileName: `${kind === 'lineUp' ? 'Team photo' : 'IMG'} ${2000 + index}.jpg`,
+        originalExt: 'jpg',
+        originalFileLocation: path,
+        originalSize: 14_000,
+        totalStorageSize: 90_000,
+        originalWidth: 1200,
+        mimeType: 'image/jpeg',
+        tags: { ground: 'BACKGROUND', match: 'ACTION', close: 'ACTION' }[kind as string] ?? null,
+      };
+    }
+  }
+}
+
+/** Who is seen on it. */
+function tagsFor(
+  world: World,
+  dice: Dice,
+  members: { userAccountId: number }[],
+  teams: { teamId: number; name: string }[],
+  tagged: number,
+): ResourceTag[] {
+  const shown = { resourceType: 'CLUB_MEDIA', tagged, taggedById: members[0]?.userAccountId };
+  const tags: ResourceTag[] = [];
+  if (teams.length && dice.chance(0.4)) {
+    const { teamId, name } = dice.pick(teams);
+    tags.push({ ...shown, targetType: 'CONTACT_LABEL', targetId: teamId, label: name });
+  }
+  if (dice.chance(0.35)) {
+    const { userAccountId } = dice.pick(members);
+    const { firstName, lastName } = world.accounts.get(userAccountId)!;
+    tags.push({ ...shown, targetType: 'USER_ACCOUNT', targetId: userAccountId, firstName, lastName });
+  }
+  return tags.map((tag) => ({ ...tag, resourceTagId: world.nextId('resourceTag') }));
+}

@@ -1,0 +1,72 @@
+import type { ClubMedia } from '@common/wire/media';
+import type { Method, Push, Request } from '@common/wire/wire';
+import { expect, it, vi } from 'vitest';
+import { Answering } from '../answering';
+import { World } from '../world';
+import { storageOf } from './storage';
+
+function setUp() {
+  const world = new World();
+  const answering = new Answering(world);
+  const ask = async <M extends Method>(name: string, method: M, fields: Request<M>) => {
+    const { userAccountId } = world.personNamed(name);
+    const asked = {
+      method,
+      club: 'saltmarsh',
+      userHash: world.userHash(userAccountId),
+      ...(fields as object),
+    };
+    const { responseData, responseMessage } = JSON.parse((await answering.answer(asked)) ?? '{}');
+    return responseData ?? responseMessage;
+  };
+  return { world, ask };
+}
+
+const photo = {
+  fileExtension: 'png',
+  contentType: 'image/png',
+  fileSize: 8,
+  width: 10,
+  originalFileName: '../../<b>Łódź</b> 🏆',
+};
+
+it('lets members change and delete their own uploads, and those in charge all of them', async () => {
+  const { world, ask } = setUp();
+  const all = { excludeCreatomate: true } as const;
+  const { clubMedia, uploadUri } = await ask('Noor Haddad', 'initUpload', photo);
+  expect(clubMedia.originalFileName).toBe('b 🏆.png');
+  const { clubMediaId, originalFileLocation } = clubMedia as ClubMedia;
+  expect(await ask('Noor Haddad', 'uploadSuccess', { clubMediaId, width: 10, fileSize: 8 })).toMatch(
+    /not arrived/,
+  );
+  storageOf(world).receive(uploadUri.split('/').pop(), '0', Buffer.from('\x89PNG....', 'latin1'));
+  storageOf(world).complete(uploadUri.split('/').pop());
+  const registered = await ask('Noor Haddad', 'uploadSuccess', { clubMediaId, width: 10, fileSize: 8 });
+  expect(registered.clubMedia).toMatchObject({ mediaDirectory: expect.any(String), totalStorageSize: 8 });
+
+  const caption = { clubMediaId, caption: 'Ours' };
+  expect(await ask('Bo Li', 'editClubMedia', caption)).toMatch(/another member/);
+  expect(await ask('Bo Li', 'getClubMedia', all)).toMatch(/Only those/);
+  expect((await ask('Maëlle Kowalczyk', 'editClubMedia', caption)).clubMedia.caption).toBe('Ours');
+  expect((await ask('Maëlle Kowalczyk', 'getClubMedia', all)).clubMedia.length).toBeGreaterThan(20);
+  expect(await ask('Bo Li', 'deleteClubMedia', { clubMediaIds: [clubMediaId] })).toMatch(/another member/);
+  expect(await ask('Noor Haddad', 'deleteClubMedia', { clubMediaIds: [clubMediaId] })).toEqual({
+    removedAssets: true,
+  });
+  expect(storageOf(world).find(originalFileLocation)).toBeUndefined();
+});
+
+it('tells those who see a video when it is ready, and nobody else', async () => {
+  vi.useFakeTimers();
+  const { world, ask } = setUp();
+  const told: unknown[] = [];
+  world.deliver = ({ method, data, userIds }) => told.push([method, data, userIds]);
+  const { clubMedia } = await ask('Gwenllian Prys-Abercrombie', 'getClubMedia', { excludeCreatomate: true });
+  const film = (clubMedia as ClubMedia[]).find(({ mimeType }) => mimeType === 'video/mp4') as ClubMedia;
+  await ask('Gwenllian Prys-Abercrombie', 'transcodeClubMedia', film);
+  await vi.advanceTimersByTimeAsync(2000);
+  const [method, data, viewers] = told[1] as [Method, Push<'webmHvecDone'>, number[]];
+  expect([method, data.destClubMedia.thumbnailStatus]).toEqual(['webmHvecDone', 'success']);
+  expect(viewers).toContain(world.personNamed('Maëlle Kowalczyk').userAccountId);
+  expect(viewers).not.toContain(world.personNamed('Bo Li').userAccountId);
+});
