@@ -85,3 +85,29 @@ it('gives every start the same people, and no two people one name', () => {
   const emails = [...one.accounts.values()].map(({ email }) => email).filter(Boolean);
   expect(new Set(emails).size).toBe(emails.length);
 });
+
+it('lets a page that draws an event show it, and do nothing else', async () => {
+  const { world, ask } = setUp();
+  const { userAccountId } = world.personNamed('Maëlle Kowalczyk');
+  const userHash = world.issuePass({ userAccountId, club: 'saltmarsh', eventFixtureId: 1 });
+  const draw = (method: string, fields = {}) => ask('Maëlle Kowalczyk', method, { userHash, ...fields });
+
+  const { responseData } = await draw('phantomUser');
+  expect(responseData.user).toMatchObject({ firstName: 'Maëlle', userHash: '' });
+  expect(responseData.dravoVouchers.map(({ club }: { club: string }) => club)).toEqual(['saltmarsh']);
+  expect(await draw('syncEvents')).toMatchObject({ responseType: 'success' });
+
+  const no = refused('This page may only show what it was made for');
+  expect(await draw('saveEvent', training)).toMatchObject(no);
+  expect(await draw('initUser')).toMatchObject(no);
+  expect(await draw('syncEvents', { club: 'tern' })).toMatchObject(no);
+});
+
+it('shows nobody who plays to a widget on the web', async () => {
+  const { world, ask } = setUp();
+  const { userAccountId } = world.personNamed('Maëlle Kowalczyk');
+  const apiKey = world.issuePass({ userAccountId, club: 'saltmarsh' });
+  const show = (method: string) => ask('Maëlle Kowalczyk', method, { userHash: '', apiKey });
+  expect(await show('initWidgetUser')).toMatchObject({ responseType: 'success' });
+  expect(await show('getContacts')).toMatchObject({ responseType: 'error' });
+});

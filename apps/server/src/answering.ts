@@ -1,6 +1,7 @@
 import type { Frame } from '@common/wire/wire';
 import { areas } from './areas';
 import { audienceOf, Refusal, Session } from './handlers';
+import { admits } from './passes';
 import type { World } from './world';
 
 /** A request as it came, less its `userHash`. */
@@ -85,11 +86,20 @@ export class Answering {
     if (typeof method !== 'string') {
       return reply({ responseType: 'error', responseMessage: 'A request names its method' });
     }
-    const userId = userHash ? this.owner(userHash, asked, connection) : (connection?.userId ?? 0);
+    const pass = this.world.passes.get(String(userHash || asked['apiKey']));
+    const userId =
+      pass?.userAccountId ?? (userHash ? this.owner(userHash, asked, connection) : (connection?.userId ?? 0));
     if (userHash && !userId) {
       return reply({ responseType: 'error', responseMessage: 'Please sign in again' });
     }
-    if (connection && userId) connection.userId = userId;
+    if (pass && !admits(pass, method, club)) {
+      return reply({
+        responseType: 'error',
+        responseMessage: 'This page may only show what it was made for',
+      });
+    }
+    // A pass proves nobody: what it asks without its credential is refused.
+    if (connection && userId && !pass) connection.userId = userId;
 
     const trouble = this.troubles.get(method)?.shift();
     this.received.push({ method, club, userAccountId: userId, fields });

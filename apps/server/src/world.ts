@@ -69,6 +69,14 @@ export interface Member {
   edited: number;
 }
 
+/** What a page may show that nobody sits at. */
+export interface Pass {
+  userAccountId: number;
+  club: string;
+  /** The one event to draw, with who plays; without it, the club's calendar for anybody on the web. */
+  eventFixtureId?: number;
+}
+
 export interface WorldOptions {
   /** `big`: one club of 5,000 members. Areas read it to seed as much of their own. */
   size?: 'usual' | 'big';
@@ -92,6 +100,7 @@ export class World {
 
   private readonly key: string;
   private readonly hashes = new Map<number, string>();
+  readonly passes = new Map<string, Pass>();
   private readonly memberships = new Map<string, Map<number, Member>>();
   private readonly lastIds = new Map<string, number>();
   private wrongTries: number[] = [];
@@ -148,6 +157,13 @@ export class World {
   /** The credential of an account. Only its owner may get it, so it isn't a field that could slip out. */
   userHash(userAccountId: number): string {
     return this.hashes.get(userAccountId) ?? '';
+  }
+
+  /** The credential of a page that shows something in a member's name, and may do no more than that. */
+  issuePass(pass: Pass): string {
+    const credential = randomUUID();
+    this.passes.set(credential, pass);
+    return credential;
   }
 
   addTeam(team: Omit<Team, 'teamId' | 'orderIndex'>): Team {

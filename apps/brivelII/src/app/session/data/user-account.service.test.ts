@@ -11,7 +11,9 @@ import { NavController } from '@ionic/angular';
 import { provideTranslateService } from '@ngx-translate/core';
 import { expect, it, vi } from 'vitest';
 import { noClub } from './club.service';
+import { EventPublishService } from './event-publish.service';
 import { type Asked, FakeServer } from './fake-server';
+import { GuestSignInService } from './guest-sign-in.service';
 import { StoreCollection } from './store/schema';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 import { UserAccountService } from './user-account.service';
@@ -65,7 +67,7 @@ async function start(address = '/', answers: FakeServer['answer'] = answer) {
 }
 
 function answer({ method, userAccountId, club }: Asked) {
-  if (method === 'initUser') {
+  if (['initUser', 'phantomUser', 'initWidgetUser'].includes(method)) {
     const user = { userAccountId, firstName: `Person ${String(userAccountId)}` };
     return { responseData: { user, dravoVouchers: clubs } };
   }
@@ -217,4 +219,46 @@ it('only tells a framing web shop who signed in, and only the real one', async (
   const told = JSON.stringify({ webshop: { details: login(7) } });
   expect(postMessage).toHaveBeenCalledExactlyOnceWith(told, 'https://shop.example');
   expect([server.addresses, localStorage.length]).toEqual([[], 0]);
+});
+
+it('draws an event in the name of a member, and keeps nothing of that', async () => {
+  const { account, server } = await start('/app/events/open/3?pr=true');
+  const drawn = TestBed.inject(EventPublishService).initPuppet(7, 'pass', 'tern', 3, 'order');
+  await wait(100);
+  expect(await drawn).toBe(true);
+  expect(account.getCurrentUser().firstName).toBe('Person 7');
+  expect(account.clubService.getCurrentClub().club).toBe('tern');
+  expect(server.received[0]).toMatchObject({
+    method: 'phantomUser',
+    userHash: 'pass',
+    eventFixtureId: 3,
+    e: 'order',
+  });
+  await wait(3000);
+  expect([localStorage.length, await indexedDB.databases()]).toEqual([0, []]);
+});
+
+it('lets no address put somebody into another account', async () => {
+  const { account } = await start('/welcome');
+  await account.login(login(7), true);
+  await wait(3000);
+
+  const next = await start('/app/events/open/3?pr=true');
+  void TestBed.inject(EventPublishService).initPuppet(8, 'pass', 'tern', 3, 'order');
+  await wait(3000);
+  expect(next.account.getCurrentUser().firstName).toBe('Person 7');
+  expect(next.server.names()).not.toContain('phantomUser');
+});
+
+it("signs a widget in with the club's key, which goes along with all that it asks", async () => {
+  const { account, server } = await start();
+  void TestBed.inject(GuestSignInService).initWidgetUser(7, 'key', 'tern');
+  await wait(100);
+  expect(account.getCurrentUser().firstName).toBe('Person 7');
+  void TestBed.inject(WebsocketService).request('syncEvents', { syncTimestamp: -1 });
+  await wait(100);
+  expect(server.received.map(({ method, apiKey, userHash }) => [method, apiKey, userHash])).toEqual([
+    ['initWidgetUser', 'key', ''],
+    ['syncEvents', 'key', ''],
+  ]);
 });

@@ -11,7 +11,14 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { Environment } from '@common/environment';
 import type { Branding } from '@common/wire/club';
 import type { Contact } from '@common/wire/contacts';
-import type { ClubRecord, Consent, CurrentUser, LoginDetails, TwitterProfile } from '@common/wire/session';
+import type {
+  ClubRecord,
+  Consent,
+  CurrentUser,
+  LoginDetails,
+  SignedIn,
+  TwitterProfile,
+} from '@common/wire/session';
 import { NavController } from '@ionic/angular';
 import {
   BehaviorSubject,
@@ -57,6 +64,12 @@ export interface JustRegistered {
   from?: 'addRelative' | 'loginAndPay';
 }
 
+/** How a session begins. A page that shows something in a person's name does it in its own way. */
+export interface SignIn {
+  connect(): void;
+  whoAmI(): Promise<SignedIn>;
+}
+
 /** The pages where people sign in, which they leave once they are in. Making or joining a club goes on. */
 const signInPages = /^\/(welcome(?!\/(create|joinTeam))|doQR)/;
 const notAfterSignIn = /register|registrationForm|login|resetPassword|forgot|accessDenied|resume/;
@@ -90,6 +103,7 @@ export class UserAccountService {
   private turn = 0;
   /** Of the present sign-in. */
   private details: LoginDetails = { userAccountId: 0, userHash: '', lastClubCode: '', noPushTokens: true };
+  private signIn = this.memberSignIn(this.details);
   private adminQr = false;
 
   /** The person was put into another club since the device last asked. */
@@ -169,18 +183,25 @@ export class UserAccountService {
    * Signs in, and answers once the person's database is open; `isAuthenticated` tells the rest.
    * `forward` leaves a sign-in page for where the person was going.
    */
-  async login(details: LoginDetails, rememberMe: boolean, forward = true): Promise<void> {
+  async login(
+    details: LoginDetails,
+    rememberMe: boolean,
+    forward = true,
+    signIn = this.memberSignIn(details),
+  ): Promise<void> {
     if (handToWebShop(details)) return;
     const turn = ++this.turn;
     if (this.user.value.userAccountId) this.leave();
     this.details = details;
+    this.signIn = signIn;
+    this.openedByPuppet = false;
     this.rememberMe = rememberMe;
     if (this.keepsLogin && !this.knowsLogin.value) void this.stored.set(details);
 
     this.socket.clearQueue();
     this.store.setRememberUser(rememberMe);
     this.files.remember(rememberMe);
-    this.socket.initSocketWithCredentials(details);
+    signIn.connect();
     void this.warnWhenOffline(turn);
     await this.store.initMasterDB(rememberMe);
     if (turn === this.turn) void this.enter(forward, turn);
@@ -295,6 +316,13 @@ export class UserAccountService {
     return this.rememberMe && window.top === window.self;
   }
 
+  private memberSignIn(details: LoginDetails): SignIn {
+    return {
+      connect: () => this.socket.initSocketWithCredentials(details),
+      whoAmI: () => this.socket.request('initUser', {}),
+    };
+  }
+
   private async signInFromDevice(): Promise<void> {
     const details = await this.stored.load();
     // A link that signs somebody in decides itself where to go on.
@@ -352,7 +380,7 @@ export class UserAccountService {
   /** The server doesn't say here what the person is in the current club; that stays as the address book told it. */
   private async syncUser(lastClubCode: string): Promise<void> {
     const { turn } = this;
-    const { user, dravoVouchers } = await this.socket.request('initUser', {});
+    const { user, dravoVouchers } = await this.signIn.whoAmI();
     if (turn !== this.turn) return;
     this.publish(renewed(this.user.value, { ...this.user.value, ...user }));
     const known = new Map(this.clubService.getClubs().map((club) => [club.club, club]));

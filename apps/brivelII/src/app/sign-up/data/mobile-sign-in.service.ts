@@ -10,6 +10,8 @@ export interface SentToMobile {
   action: 'sentSms' | 'sentEmail';
   clientShouldSMS: boolean;
   codeLength: number | undefined;
+  /** None was sent now: one that was sent before still works. */
+  sentBefore: boolean;
 }
 
 /** Asks the server for the code that proves a phone number. */
@@ -20,11 +22,11 @@ export class MobileSignInService {
   private readonly sms = inject(ClientSmsUtilsService);
 
   /** Nothing when the server doesn't know the number. */
-  async requestCode(mobileNumber: string): Promise<SentToMobile | undefined> {
+  async requestCode(mobileNumber: string, recaptchaToken?: string): Promise<SentToMobile | undefined> {
     const fields = new URLSearchParams({
       mobileNumber,
       emailReady: 'true',
-      recaptchaToken: await this.human.execute('RegisterMobile'),
+      recaptchaToken: recaptchaToken ?? (await this.human.execute('RegisterMobile')),
       clientSendSMS: String(this.sms.clientShouldSMS),
       dec: 'none',
     });
@@ -39,6 +41,7 @@ export class MobileSignInService {
       action: byMail ? 'sentEmail' : 'sentSms',
       clientShouldSMS,
       codeLength: this.sms.getCodeLength(answer),
+      sentBefore: answer.includes('previousCodeRequest'),
     };
   }
 }

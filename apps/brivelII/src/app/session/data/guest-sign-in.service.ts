@@ -1,0 +1,57 @@
+import { inject, Injectable } from '@angular/core';
+import { firstValueFrom } from 'rxjs';
+import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
+import { UserAccountService } from './user-account.service';
+import { WebsocketService } from './websocket.service';
+
+/** What the address of a page says that is to be drawn. */
+export interface PuppetRecord {
+  uaId: number;
+  userHash: string;
+  clubCode: string;
+  eventFixtureId: number;
+  /** Names the order to draw. */
+  e: string;
+}
+
+/** Sessions of pages that nobody sits at: they show something in a member's name, and the device keeps nothing. */
+@Injectable({ providedIn: 'root' })
+export class GuestSignInService {
+  private readonly session = inject(UserAccountService);
+  private readonly socket = inject(WebsocketService);
+  private readonly store = inject(StoreWorkerAdapterService);
+
+  /** Whoever is signed in here stays so: an address may not put them into another account. */
+  async initLoginPuppet({ uaId: userAccountId, ...record }: PuppetRecord): Promise<void> {
+    const { userHash, clubCode: club, eventFixtureId, e } = record;
+    if (await this.isSomebodyHere()) return;
+    await this.store.closeDatabases();
+    const details = { userAccountId, userHash, lastClubCode: club, noPushTokens: true };
+    await this.session.login(details, false, false, {
+      connect: () => {
+        this.session.openedByPuppet = true;
+        this.socket.initSocketPuppet({ uaId: userAccountId, userHash, clubCode: club });
+      },
+      whoAmI: () => this.socket.request('phantomUser', { userAccountId, userHash, club, eventFixtureId, e }),
+    });
+  }
+
+  /** For a widget on a club's own site, with the key that the club got for it. */
+  async initWidgetUser(userAccountId: number, apiKey: string, club: string): Promise<void> {
+    if (await this.isSomebodyHere()) return;
+    this.socket.apiKey = apiKey;
+    const details = { userAccountId, userHash: '', lastClubCode: club, noPushTokens: true };
+    const fields = { userAccountId, apiKey, club };
+    await this.session.login(details, false, false, {
+      connect: () => this.socket.initSocketWithCredentials(details),
+      whoAmI: () => this.socket.request('initWidgetUser', fields, { noDuplicates: true }),
+    });
+  }
+
+  private async isSomebodyHere(): Promise<boolean> {
+    return (
+      !!(await firstValueFrom(this.session.observeNativeStorage())) ||
+      !!this.session.getCurrentUser().userAccountId
+    );
+  }
+}

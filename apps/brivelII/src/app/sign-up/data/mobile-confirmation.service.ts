@@ -1,0 +1,80 @@
+import { inject, Injectable } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { HumanVerificationService } from '@app/platform/data/human-verification.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubRegisterService } from '@app/registration/data/club-register.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ModalService } from '@app/shared/modal.service';
+import { ModalController, NavController } from '@ionic/angular';
+import { stays, validateSms } from '../sign-up.screens';
+import { MobileSignInService, type SentToMobile } from './mobile-sign-in.service';
+
+/** Signs in who registered on a phone, once the code proves that the number is theirs. */
+@Injectable({ providedIn: 'root' })
+export class MobileConfirmationService {
+  private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
+  private readonly human = inject(HumanVerificationService);
+  private readonly language = inject(LanguageService);
+  private readonly mobiles = inject(MobileSignInService);
+  private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
+  private readonly overlays = inject(ModalController);
+  private readonly registration = inject(ClubRegisterService);
+  private readonly toast = inject(ToastService);
+
+  private recaptchaToken?: string;
+
+  /** Without the proof the registration still goes through: the page that completes it says how to go on. */
+  async confirmMobileAndContinue(number: string, club: string): Promise<void> {
+    await this.account.logout(true, false);
+    const sent = await this.sendCode(number);
+    if (!sent) {
+      void this.toast.presentToast('validate.problemSending');
+      return this.complete(club);
+    }
+    if (sent.sentBefore) await this.tellSentBefore(number);
+    const { clientShouldSMS, codeLength, action } = sent;
+    const inputs = { numberObj: number, clientShouldSMS, codeLength, email: action === 'sentEmail' };
+    const proof = await this.modals.open(validateSms, { ...inputs, showBack: false }, stays);
+    if (!proof || 'result' in proof) {
+      await wait(300);
+      await (await this.overlays.getTop())?.dismiss({ result: 'notValid', userAccountId: -1 });
+      return this.complete(club);
+    }
+    this.registration.showChangeClub = true;
+    this.registration.clearJustReg();
+    if (!club) return;
+    await this.account.login({ ...proof, lastClubCode: club, noPushTokens: false }, true, false);
+    await wait(1000);
+    await this.navigation.navigateRoot('/app/dashboard');
+  }
+
+  private async sendCode(number: string): Promise<SentToMobile | undefined> {
+    try {
+      this.recaptchaToken ??= await this.human.execute('RegisterMobile');
+      return await this.mobiles.requestCode(number, this.recaptchaToken);
+    } catch {
+      return undefined;
+    }
+  }
+
+  private async tellSentBefore(displayNumber: string): Promise<void> {
+    const alert = await this.alerts.create({
+      header: 'validate.SMSalreadySent',
+      message: this.language.text('validate.SMSalreadySentMessage', { displayNumber }),
+      buttons: [this.language.text('validate.okButton')],
+    });
+    await alert.present();
+    await alert.onDidDismiss();
+  }
+
+  private async complete(club: string): Promise<void> {
+    await this.navigation.navigateRoot(`/club/register/${encodeURIComponent(club)}/complete`);
+  }
+}
+
+function wait(milliseconds: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, milliseconds));
+}

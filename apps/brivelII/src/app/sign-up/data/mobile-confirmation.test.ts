@@ -1,0 +1,81 @@
+import { TestBed } from '@angular/core/testing';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { HttpService } from '@app/platform/data/http.service';
+import { HumanVerificationService } from '@app/platform/data/human-verification.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ModalService } from '@app/shared/modal.service';
+import { ModalController, NavController } from '@ionic/angular';
+import { provideTranslateService } from '@ngx-translate/core';
+import { of, throwError } from 'rxjs';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { MobileConfirmationService } from './mobile-confirmation.service';
+
+const seen: string[] = [];
+const note =
+  (what: string, answer?: unknown) =>
+  async (...details: unknown[]) => {
+    seen.push([what, ...details.slice(0, 1)].join(' '));
+    return answer;
+  };
+
+function start(answer: string | Error, proof?: object) {
+  vi.useFakeTimers();
+  const login = vi.fn();
+  const account = { logout: note('logout'), login, justRegistered: {} };
+  TestBed.configureTestingModule({
+    providers: [
+      provideTranslateService(),
+      { provide: UserAccountService, useValue: account },
+      {
+        provide: HttpService,
+        useValue: {
+          absoluteGetText: () => (answer instanceof Error ? throwError(() => answer) : of(answer)),
+        },
+      },
+      { provide: HumanVerificationService, useValue: { execute: note('token', 'human') } },
+      { provide: ToastService, useValue: { presentToast: note('toast') } },
+      {
+        provide: AlertsService,
+        useValue: { create: async () => ({ present: note('alert'), onDidDismiss: async () => {} }) },
+      },
+      { provide: ModalController, useValue: { getTop: async () => undefined } },
+      { provide: NavController, useValue: { navigateRoot: note('go') } },
+      { provide: ModalService, useValue: { open: async () => proof } },
+    ],
+  });
+  return { service: TestBed.inject(MobileConfirmationService), account };
+}
+
+beforeEach(() => void seen.splice(0));
+
+it('signs in who proves the number, also with the code of before', async () => {
+  const { service, account } = start('{"previousCodeRequest":1,"aLen":5}', {
+    userAccountId: 7,
+    userHash: 'hash',
+  });
+  for (let time = 0; time < 2; time++) {
+    void service.confirmMobileAndContinue('+447700900123', 'saltmarsh');
+    await vi.advanceTimersByTimeAsync(1000);
+  }
+  const once = ['logout true', 'alert', 'go /app/dashboard'];
+  expect(seen).toEqual(['logout true', 'token RegisterMobile', 'alert', 'go /app/dashboard', ...once]);
+  expect(account.login.mock.calls[0]).toMatchObject([
+    { userAccountId: 7, lastClubCode: 'saltmarsh' },
+    true,
+    false,
+  ]);
+  expect(account.justRegistered).toBeUndefined();
+});
+
+it.each([
+  ['the code was wrong', '{"success":true}', []],
+  ['no code could be sent', '{"result":"unknown"}', ['toast validate.problemSending']],
+  ['there is no connection', new Error('offline'), ['toast validate.problemSending']],
+])('goes on to complete the registration when %s', async (_, answer, told) => {
+  const { service, account } = start(answer, { result: 'notValid', userAccountId: -1 });
+  void service.confirmMobileAndContinue('+447700900123', 'salt/marsh');
+  await vi.advanceTimersByTimeAsync(300);
+  expect(seen.slice(2)).toEqual([...told, 'go /club/register/salt%2Fmarsh/complete']);
+  expect(account.login).not.toHaveBeenCalled();
+});
