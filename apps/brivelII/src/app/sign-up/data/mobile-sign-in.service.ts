@@ -11,7 +11,7 @@ export interface SentToMobile {
   clientShouldSMS: boolean;
   codeLength: number | undefined;
   /** None was sent now: one that was sent before still works. */
-  sentBefore: boolean;
+  sentBefore?: boolean;
 }
 
 /** Asks the server for the code that proves a phone number. */
