@@ -66,6 +66,9 @@ export const Environment = {
     BrivelClubStructureError: '3TJ7GgOzvxWQLT9iWtzM3n2Dtw9OTeVbX3FHtOnUYXqV',
   },
 
+  /** Where the national hockey body shows its competitions; the server fetches pages from there. */
+  hockeyCompetitions: `${origin}/outside/hockey/competitions`,
+
   /** The match that a new manager finds in the calendar. Its venues are addresses that the server keeps. */
   demoFixture: {
     europeanVenue: { addressId: 1, addressBookId: 1, venueName: 'Home ground' },

@@ -1,20 +1,48 @@
-import type { CricketScore, FixtureScore } from './wire/events';
+import type { CricketScore, EventFixture, FixtureScore } from './wire/events';
 
-/** What one side scored, as people read it: "2", and in cricket "145/6". Empty while there is no score. */
-export function scoreText(score: FixtureScore | undefined): string {
-  if (score === null || score === undefined || score === '') return '';
-  if (typeof score === 'number') return String(score);
-  const cricket = typeof score === 'string' ? parse(score) : score;
-  if (typeof cricket === 'string') return cricket;
-  const { runs, wickets } = cricket;
-  return Number(runs) > 0 ? `${runs}/${wickets ?? 0}` : '';
+export const CRICKET = 1012;
+
+type Match = Pick<EventFixture, 'homeScore' | 'awayScore' | 'homeFixture'>;
+export type Outcome = 'won' | 'lost' | 'drawn';
+
+/** 0 is a score; an empty text is none. */
+export function isScore(score: FixtureScore | undefined): score is NonNullable<FixtureScore> {
+  return score !== undefined && score !== null && score !== '';
 }
 
-function parse(score: string): string | CricketScore {
-  if (!score.startsWith('{')) return score;
+export function hasScore({ homeScore, awayScore }: Pick<Match, 'homeScore' | 'awayScore'>): boolean {
+  return isScore(homeScore) && isScore(awayScore);
+}
+
+/** Runs, wickets and overs, which travel as JSON text. */
+export function cricketScore(score: FixtureScore | undefined): CricketScore | undefined {
+  if (typeof score !== 'string') return score && typeof score === 'object' ? score : undefined;
   try {
-    return JSON.parse(score) as CricketScore;
+    const parsed: unknown = JSON.parse(score);
+    return parsed && typeof parsed === 'object' ? parsed : undefined;
   } catch {
-    return '';
+    return undefined;
   }
+}
+
+/** "145/6", and nothing for a side that has made no runs. */
+export function inningsText(score: CricketScore | undefined): string {
+  return Number(score?.runs) > 0 ? `${score?.runs}/${score?.wickets ?? 0}` : '';
+}
+
+/** What one side scored: "2", and in cricket "145/6". Empty while there is no score. */
+export function scoreText(score: FixtureScore | undefined): string {
+  if (!isScore(score)) return '';
+  const isRecord = typeof score === 'object' || String(score).startsWith('{');
+  return isRecord ? inningsText(cricketScore(score)) : String(score);
+}
+
+/** How the match ended for the club, or undefined before it did. Count results with it, not by their words. */
+export function outcomeOf(match: Match, sportCodeId: number): Outcome | undefined {
+  if (!hasScore(match)) return undefined;
+  const points = (score: FixtureScore) => Number(sportCodeId === CRICKET ? cricketScore(score)?.runs : score);
+  const [home, away] = [points(match.homeScore), points(match.awayScore)];
+  if (Number.isNaN(home) || Number.isNaN(away)) return undefined;
+  const lead = match.homeFixture === 'Away' ? away - home : home - away;
+  return lead > 0 ? 'won' : lead < 0 ? 'lost' : 'drawn';
 }

@@ -28,7 +28,7 @@ export function demoPlaces(world: World, event: EventFixture, members: Member[])
 function answered(event: EventFixture, place: EventUser, dice: Dice): EventUser {
   const ahead = (event.startDate - Date.now()) / day;
   const eager = ahead < 0 ? 0.92 : ahead < 8 ? 0.6 : ahead < 15 ? 0.25 : 0.03;
-  const isLimited = !!event.responseOptions?.spaces;
+  const isLimited = !!event.responseOptions?.spaces || !!event.stripeProductIds?.length;
   if (place.roleInTeam === 'Guardian' || !dice.chance(isLimited ? 0.25 : eager)) return place;
   const responseType = dice.pick<ResponseType>(['Yes', 'Yes', 'Yes', 'Yes', 'Yes', 'No', 'Maybe']);
   const came = event.eventType !== 'Fixture' && ahead < 0 && responseType === 'Yes' && dice.chance(0.9);

@@ -6,6 +6,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { FeedbackService } from '@app/shared/data/feedback.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
+import { ModalService } from '@app/shared/modal.service';
 import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { Frame } from '@common/wire/wire';
@@ -90,6 +91,7 @@ export async function signIn(name: string, { world = new World(), store }: Optio
       { provide: WebsocketService, useValue: connection },
       { provide: ToastService, useValue: { presentToast: toasts, presentToastWithOptions: toasts } },
       { provide: UserActionService, useValue: { record: vi.fn(), recordOnce: vi.fn() } },
+      { provide: ModalService, useValue: { open: vi.fn(async () => undefined) } },
       { provide: FeedbackService, useValue: { sendFeedback: vi.fn() } },
       { provide: TranslateService, useValue: { instant: (key: string) => key, currentLang: () => 'en' } },
     ],

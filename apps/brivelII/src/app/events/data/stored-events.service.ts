@@ -3,6 +3,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { RequestError } from '@app/session/data/websocket.service';
+import { FileStoreService } from '@app/shared/data/files/file-store.service';
 import type { EventFixture } from '@common/wire/events';
 import { EventUserMapService } from './event-user-map.service';
 import { inCalendarOrder } from './event-order';
@@ -29,6 +30,7 @@ export interface Merge {
 export class StoredEventsService {
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly eums = inject(EventUserMapService);
+  private readonly files = inject(FileStoreService);
   private readonly clubs = inject(ClubService);
   private readonly held = this.clubs.hold<EventFixture[]>();
   /** What came before the calendar was known. */
@@ -71,6 +73,9 @@ export class StoredEventsService {
       if (!knownOnly) this.early.next([...(this.early.value ?? []), ...arriving]);
       return;
     }
+    this.files
+      .rmOldFiles(arriving, this.list, ['imageUrl'], 'eventFixtureId')
+      .catch((error) => console.warn('An old picture stays', error));
     const { merged, changed, aside } = mergeEvents(this.list, arriving, knownOnly);
     const { kept, gone, trimmed } = this.clear(merged, persist);
     if (changed.length || gone.length || trimmed.length) this.publish(kept);

@@ -1,5 +1,5 @@
 import type { ClubRole, Contact, ContactLabel } from '@common/wire/contacts';
-import type { EventFixture } from '@common/wire/events';
+import type { Competition, EventFixture } from '@common/wire/events';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { PersistedRequest } from '../request-queue';
 
@@ -55,7 +55,7 @@ export interface StoreRows {
   [StoreCollection.CONTACT_LABELS]: ContactLabel;
   [StoreCollection.CLUB_ROLES]: ClubRole;
   [StoreCollection.EVENT_FIXTURES]: EventFixture;
-  [StoreCollection.COMPETITIONS]: Unnamed<{ competitionId: number }>;
+  [StoreCollection.COMPETITIONS]: Competition;
   [StoreCollection.NEWSFEED]: Unnamed<{ newsfeedPostId: number }>;
   [StoreCollection.POST_UPLOADS]: Unnamed<{ uuid: string }>;
 }

@@ -1,0 +1,55 @@
+import type { EventFixture, EventType } from '@common/wire/events';
+
+/** What a person wants to see of the calendar. */
+export interface CalendarFilter {
+  homeAway: 'All' | 'Home' | 'Away';
+  /** Only matches without a venue. */
+  location: boolean;
+  /** One team, or false for all. */
+  cL: number | false;
+  eventTypesExcluded: EventType[];
+}
+
+export const everything: CalendarFilter = {
+  homeAway: 'All',
+  location: false,
+  cL: false,
+  eventTypesExcluded: [],
+};
+
+/** The rows at both ends of a calendar, which lead to more of it. */
+export interface PaddingRow {
+  paddingStart?: boolean;
+  paddingEnd?: boolean;
+}
+
+export function filterEvents<Row extends EventFixture | PaddingRow>(
+  rows: readonly Row[] | null | undefined,
+  filter: CalendarFilter | undefined,
+): Row[] {
+  if (!rows) return [];
+  if (!filter) return [...rows];
+  return rows.filter((row) => isPadding(row) || passes(row as EventFixture, filter));
+}
+
+/** How many of its choices leave something out. */
+export function countFilters(filter: CalendarFilter | undefined): number {
+  if (!filter) return 0;
+  const { homeAway, location, cL, eventTypesExcluded } = filter;
+  return [homeAway !== 'All', location, cL !== false, eventTypesExcluded.length].filter(Boolean).length;
+}
+
+const isPadding = (row: EventFixture | PaddingRow) => 'paddingStart' in row || 'paddingEnd' in row;
+
+function passes(
+  event: EventFixture,
+  { homeAway, location, cL, eventTypesExcluded }: CalendarFilter,
+): boolean {
+  const isMatch = event.eventType === 'Fixture';
+  return (
+    (!location || (isMatch && !event.locationAddress)) &&
+    !eventTypesExcluded.includes(event.eventType) &&
+    (homeAway === 'All' || (isMatch && event.homeFixture === homeAway)) &&
+    (!cL || event.contactLabelIds.includes(cL))
+  );
+}

@@ -1,0 +1,172 @@
+import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { HttpService } from '@app/platform/data/http.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
+import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
+import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { ModalService } from '@app/shared/modal.service';
+import { firstKnown } from '@common/first-known';
+import type { Competition } from '@common/wire/events';
+import type { Reply, Request } from '@common/wire/wire';
+import { filter, firstValueFrom, map, type Observable } from 'rxjs';
+import { leagueTable } from '../events.screens';
+import { grabAddress, leagueAddress, readHockeyTable, readLeague } from './league-pages';
+
+const FRESH = 86_400_000;
+/** Calls in a row share one request. */
+const PAUSE = 3000;
+
+/** The leagues and cups in which the club plays. */
+@Injectable({ providedIn: 'root' })
+export class CompetitionsService {
+  private readonly wss = inject(WebsocketService);
+  private readonly store = inject(StoreWorkerAdapterService);
+  private readonly clubs = inject(ClubService);
+  private readonly book = inject(AddressBookService);
+  private readonly toasts = inject(ToastService);
+  private readonly http = inject(HttpService);
+  private readonly loader = inject(LoaderService);
+  private readonly modals = inject(ModalService);
+
+  /** The deleted ones too. */
+  private readonly held = this.clubs.hold<Competition[]>();
+  private lastFetch?: { club: string; at: number };
+
+  /** The live ones; undefined until they are known. */
+  readonly watchCompetitions: Observable<Competition[] | undefined> = this.held.pipe(
+    map((all) => all?.filter(isLive)),
+  );
+
+  constructor() {
+    // Inside a page of the older web app that page knows them.
+    if (window.self !== window.top) return;
+    this.store.clubIsLoaded.pipe(filter(Boolean)).subscribe(() => this.quietly(this.load()));
+  }
+
+  /** Those of the team that are known now. */
+  async competitionsForTeam(contactLabelId: number): Promise<Competition[]> {
+    return this.live.filter(({ competitionLabels }) =>
+      competitionLabels?.some((label) => label.contactLabelId === contactLabelId),
+    );
+  }
+
+  async getAllCompsFromIdentifier(text: string): Promise<Competition[]> {
+    return (await this.getAllComps()).filter(({ title }) => title.includes(text));
+  }
+
+  getAllComps(): Promise<Competition[]> {
+    return firstKnown(this.watchCompetitions);
+  }
+
+  async allCompetitionsAsMap(): Promise<Map<number, Competition>> {
+    return new Map((await this.getAllComps()).map((competition) => [competition.competitionId, competition]));
+  }
+
+  /** A blank one for -1, and false for one that the club doesn't have. */
+  getCompetitionById(competitionId: number): Competition | false {
+    if (competitionId === -1) return blank();
+    return this.live.find((competition) => competition.competitionId === competitionId) ?? false;
+  }
+
+  /** False when the server refused, which the person was told. */
+  saveCompetition(competition: Competition): Promise<Competition | false> {
+    const { competitionId, title, description, website, contactLabelIds = [] } = competition;
+    const { flId, compType, leagueId } = competition.competitionData;
+    const competitionData = flId ? { flId, compType } : leagueId ? competition.competitionData : {};
+    const fields = { competitionId, title, description, website, contactLabelIds, competitionData };
+    return this.change('saveCompetition', fields);
+  }
+
+  deleteCompetition(competitionId: number): Promise<Competition | false> {
+    return this.change('deleteCompetition', { competitionId });
+  }
+
+  /** Shows a competition's table, results and fixtures. It is named by its page, or by its number at the leagues' platform. */
+  async openTable(flId: string, comp?: Competition): Promise<void> {
+    const pages = await this.loader.withLoader(() => this.readPages(flId)).catch(() => undefined);
+    if (!pages) {
+      return this.toasts.presentToast('Error loading result / tables', 'GMS not responding');
+    }
+    await this.modals.open(
+      leagueTable,
+      { sourceUrl: flId, comp, ...pages },
+      { cssClass: 'modal-fullscreen-center' },
+    );
+  }
+
+  private get live(): Competition[] {
+    return this.held.value?.filter(isLive) ?? [];
+  }
+
+  private async readPages(flId: string) {
+    const grab = grabAddress(flId);
+    const page = await firstValueFrom(this.http.absoluteGetText(grab ?? leagueAddress(flId)));
+    return grab ? readHockeyTable(page) : readLeague(page);
+  }
+
+  private async load(): Promise<void> {
+    const stored = await this.store.getCollectionData(StoreCollection.COMPETITIONS);
+    const last = await this.store.getClubSyncTime(SyncTimeKey.competitionsSyncTime);
+    if (stored.length || last) this.held.next(stored);
+    if (last && Date.now() - last < FRESH) return;
+    await firstValueFrom(this.book.fullAddressBookReady.pipe(filter(Boolean)));
+    await this.fetch();
+  }
+
+  private async fetch(): Promise<void> {
+    const { club } = this.clubs.getCurrentClub();
+    if (this.lastFetch?.club === club && Date.now() - this.lastFetch.at < PAUSE) return;
+    const at = Date.now();
+    this.lastFetch = { club, at };
+    const { competitions } = await this.wss.request('allCompetitions', {});
+    await this.merge(competitions);
+    await this.store.setClubSyncTime(SyncTimeKey.competitionsSyncTime, false, at);
+  }
+
+  private async change<M extends 'saveCompetition' | 'deleteCompetition'>(
+    method: M,
+    fields: Request<M>,
+  ): Promise<Competition | false> {
+    try {
+      const { competition } = (await this.wss.request(method, fields)) as Reply<'saveCompetition'>;
+      await this.merge([competition]);
+      return competition;
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      void this.toasts.presentToastWithOptions(error.message);
+      return false;
+    }
+  }
+
+  private async merge(incoming: Competition[]): Promise<void> {
+    const arriving = new Set(incoming.map(({ competitionId }) => competitionId));
+    const others = this.held.value?.filter(({ competitionId }) => !arriving.has(competitionId)) ?? [];
+    this.held.next([...others, ...incoming]);
+    await this.store.updateStore({ collectionName: StoreCollection.COMPETITIONS, row: incoming });
+  }
+
+  private quietly(work: Promise<unknown>): void {
+    work.catch((error) => {
+      // A refusal, and an answer for a club that was left, only mean that there is nothing new.
+      if (!(error instanceof RequestError)) console.error('The competitions failed', error);
+    });
+  }
+}
+
+const isLive = ({ deletedTimestamp }: Competition) => deletedTimestamp === -1;
+
+const blank = (): Competition => ({
+  competitionId: -1,
+  title: '',
+  description: '',
+  website: '',
+  competitionData: { flId: null, compType: '' },
+  createdTimestamp: -1,
+  editedTimestamp: -1,
+  deletedTimestamp: -1,
+  archiveSeasonId: 0,
+  contactLabelIds: [],
+});

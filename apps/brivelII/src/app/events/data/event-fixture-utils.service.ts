@@ -1,0 +1,344 @@
+import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ClubService } from '@app/session/data/club.service';
+import { EventPublishService } from '@app/session/data/event-publish.service';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
+import { SportCodeId } from '@app/session/data/store/schema';
+import { ModalService, panel } from '@app/shared/modal.service';
+import { lightOrDark, toHex } from '@common/colours';
+import { Environment } from '@common/environment';
+import { isDrafted, isSelected, managesEvent } from '@common/events';
+import { isLive, isWaiting, labelsById, relativeIds } from '@common/members';
+import { CRICKET, cricketScore } from '@common/scores';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { EventFixture, EventUser, EventUsersData, EventVenue } from '@common/wire/events';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { BehaviorSubject } from 'rxjs';
+import { calendarFilter, longTermAvailability, type LongTermInputs } from '../events.screens';
+import { type CalendarFilter, everything } from './calendar-filter';
+import { EventFixtureService } from './event-fixture.service';
+import { inCalendarOrder } from './event-order';
+import { withTimesOnStartDay } from './event-times';
+import { annotate, type InviteSummary, summarise } from './invite-summary';
+import * as order from './invitee-order';
+import { SimpleScoreService } from './simple-score.service';
+
+/** The day that a calendar shows, for the others to follow. */
+export interface DateMark {
+  /** The screen that set it: the calendar tab is "events". */
+  from: string;
+  timestamp: number;
+}
+
+/** Five days before an event its draft shows to those whose team is picked. */
+const DRAFT_SHOWS = 432_000_000;
+/** So many are invited to a big social that unknown ones are not asked for. */
+const MANY = 250;
+
+/** What every screen with events needs to show them. */
+@Injectable({ providedIn: 'root' })
+export class EventFixtureUtilsService {
+  private readonly events = inject(EventFixtureService);
+  private readonly book = inject(AddressBookService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly clubs = inject(ClubService);
+  private readonly dates = inject(DateTimeService);
+  private readonly language = inject(LanguageService);
+  private readonly alerts = inject(AlertsService);
+  private readonly loader = inject(LoaderService);
+  private readonly offline = inject(OfflineCheckService);
+  private readonly modals = inject(ModalService);
+  private readonly scores = inject(SimpleScoreService);
+  private readonly headless = inject(EventPublishService).showPuppet();
+
+  /** True once members can be looked up. */
+  addressBookReady = false;
+  /** Of this season; undefined until they are known. */
+  contactLabels?: ContactLabel[];
+
+  /** Write to it the day that a calendar shows; the others follow. */
+  readonly currentDateSubject = new BehaviorSubject<DateMark | undefined>(undefined);
+  readonly currentDate = this.currentDateSubject.asObservable();
+  /** What all calendars leave out; undefined for nothing. */
+  readonly filterEventsSubject = new BehaviorSubject<CalendarFilter | undefined>(undefined);
+  readonly filterEvents = this.filterEventsSubject.asObservable();
+
+  readonly sortListData = order.sortListData;
+  readonly sortListDataResponse = order.sortListDataResponse;
+  readonly sortListDataPaidResponse = order.sortListDataPaidResponse;
+  readonly sortSelectionManagerData = order.sortSelectionManagerData;
+
+  constructor() {
+    this.book.addressBookReady.subscribe((isReady) => (this.addressBookReady ||= isReady));
+    this.labels.currentContactLabels.subscribe((labels) => (this.contactLabels = labels));
+  }
+
+  get currentClub(): ClubRecord {
+    return this.clubs.getCurrentClub();
+  }
+
+  /** The event with its times on the day of its start; what was moved is marked with `dateCorrected`, unless `quietly`. */
+  fixTimes<Event extends EventFixture>(event: Event, quietly = false): Event {
+    return withTimesOnStartDay(event, this.dates, quietly);
+  }
+
+  /** The sport of an event: the club's, or in a school or a club of many sports that of its teams. */
+  calcSportCode(club: Pick<ClubRecord, 'sportCodeId'> | undefined, teams: ContactLabel[] = []): number {
+    const ofMany: number[] = [SportCodeId.schoolSportCodeId, SportCodeId.multiSportClubCodeId];
+    if (club && !ofMany.includes(club.sportCodeId)) return club.sportCodeId;
+    const first = teams[0]?.sportCodeId ?? -1;
+    const isShared = first > 1 && teams.every(({ sportCodeId }) => sportCodeId === first);
+    return isShared ? first : (club?.sportCodeId ?? -1);
+  }
+
+  /** The address of a picture with the venue on a map. */
+  setUpTheMap(venue: EventVenue, small = false, club: ClubRecord | undefined = this.currentClub): string {
+    const { latitude, longitude } = venue;
+    const [width, height] = small ? [300, 300] : [600, 300];
+    if (latitude && longitude) {
+      const query = { pinColour: pinColour(club), long: longitude, lat: latitude, width, height };
+      return `${Environment.webHost}/brivel/maps/map.jsp?${queryOf(query)}`;
+    }
+    const address = addressText(venue);
+    return `${Environment.staticMaps}?${queryOf({
+      center: address,
+      zoom: 16,
+      markers: `red|${address}`,
+      size: `${width}x${height}`,
+      key: Environment.googleMapsApiKey,
+    })}`;
+  }
+
+  /** Asks what the calendars shall leave out. The choice arrives on `filterEvents`. */
+  async filterCalendar(eventCLs: ContactLabel[]): Promise<void> {
+    if (!calendarFilter) return;
+    const checked = this.filterEventsSubject.value ?? everything;
+    const chosen = await this.modals.open(calendarFilter, { checked, eventCLs });
+    if (chosen) this.filterEventsSubject.next(chosen);
+  }
+
+  /** The oldest first, or with `latestFirst` the newest. */
+  eventSort<Event extends Pick<EventFixture, 'startDate' | 'matchTime'>>(
+    events: readonly Event[],
+    latestFirst = false,
+  ): Event[] {
+    return inCalendarOrder(events, latestFirst);
+  }
+
+  /** The event's teams, in their order. */
+  calcEvContactLabels(
+    event: Pick<EventFixture, 'contactLabelIds'>,
+    labels: readonly ContactLabel[],
+  ): ContactLabel[] {
+    return event.contactLabelIds.flatMap((id) => labels.find((label) => label.contactLabelId === id) ?? []);
+  }
+
+  /** "We won 3 to 1", or nothing before the result. Count wins with `outcomeOf`, not by the words. */
+  calcFixtureResult(sportCodeId: number, event: EventFixture): string {
+    return this.scores.sentence(event, sportCodeId);
+  }
+
+  /** The picture behind an event: its own, its team's, or the club's. */
+  calcBackgroundImage(event: EventFixture, label?: ContactLabel, club?: ClubRecord): string | undefined {
+    const ofTeam = typeof label?.imageUrl === 'string' ? label.imageUrl : '';
+    return event.imageUrl || ofTeam || club?.bannerImage || undefined;
+  }
+
+  /** The event as a report on the website tells of it. */
+  eventForWebMatchReport<Event extends EventFixture>(
+    event: Event,
+    sportCodeId: number,
+  ): Event & { result: string } {
+    const result = this.calcFixtureResult(sportCodeId, event);
+    if (sportCodeId !== CRICKET) return { ...event, result };
+    const homeScore = cricketScore(event.homeScore) ?? event.homeScore;
+    return { ...event, result, homeScore, awayScore: cricketScore(event.awayScore) ?? event.awayScore };
+  }
+
+  /** An event's invited people with their member records and roles, by what they said. */
+  checkInviteData(
+    event: EventFixture,
+    { data }: Pick<EventUsersData, 'data'>,
+    addressBookId: number,
+    {
+      showGuardians = false,
+      members,
+      withAges = false,
+    }: {
+      showGuardians?: boolean;
+      /** Where people are looked up, in place of the address book. */
+      members?: Contact[];
+      withAges?: boolean;
+    } = {},
+  ): InviteSummary {
+    const byId = members && new Map(members.map((member) => [member.userAccountId, member]));
+    const noFetch = event.eventType === 'Social' && data.length > MANY;
+    const labels = this.contactLabels?.filter(isLive);
+    const annotated = annotate(event, data, {
+      find: (id) => (byId ? byId.get(id) : this.book.getContactSync(id, noFetch)),
+      labels: labels && labelsById(labels),
+      partName: (userType) => this.partName(userType),
+      addressBookId,
+      withAges,
+      cutOffDate: this.currentClub.registrationSettings?.juniorCutOffDate,
+    });
+    return summarise(annotated, showGuardians);
+  }
+
+  /** What somebody does in an event, in words: "captain" is a captain. */
+  partName(userType: string): string {
+    const key = `events.detail.eventRole.${userType}`;
+    const text = /^\w+$/.test(userType) ? this.language.text(key) : userType;
+    return text === key ? userType : text;
+  }
+
+  /** Those for whom a member answers an event: themselves, if they are asked, and their children. */
+  buildAvailabilityViews(
+    event: EventFixture,
+    member: Contact | CurrentUser,
+    club: ClubRecord,
+    labels: readonly ContactLabel[],
+  ): (Contact | CurrentUser)[] {
+    if (this.headless) return [];
+    const people = isAsked(event, member) ? [member] : [];
+    const invited = new Set(event.eventUsersData?.data.map(({ userAccountId }) => userAccountId));
+    const hasTeam = event.contactLabelIds.some((id) =>
+      labels.some((label) => label.contactLabelId === id && isLive(label)),
+    );
+    const children = relativeIds(member.dependants, club.addressBookId)
+      .sort((a, b) => a - b)
+      .filter((id) => hasTeam && invited.has(id))
+      .flatMap((id) => this.book.getContactSync(id) ?? [])
+      .filter((child) => child.address && (!club.registrationSettings?.waitingRoom || !isWaiting(child)));
+    if (!children.length && !people.length && isGuest(event, member)) return [member];
+    return [...people, ...children];
+  }
+
+  /** Without the drafts that the member may not see yet. */
+  filterDraftEvents<Event extends EventFixture & { canManageEvent?: boolean }>(
+    events: readonly Event[],
+    member: Contact | CurrentUser | undefined,
+    isMarked = false,
+  ): Event[] {
+    const labels = labelsById(this.contactLabels ?? []);
+    return events.filter((event) => {
+      if (!event.publishOptions?.draftEvent || event.startDate < Date.now()) return true;
+      if (isMarked ? event.canManageEvent : managesEvent(event, member, labels)) return true;
+      if (event.startDate - Date.now() >= DRAFT_SHOWS) return false;
+      const invited = event.eventUsersData?.data;
+      if (!invited) this.events.getEventUserStats(event.eventFixtureId);
+      return !!invited?.some(isSelected) && !invited.some(isDrafted);
+    });
+  }
+
+  /** Takes all answers of an event back, after a question. True once that is done, false when it was not to be. */
+  async clearAvailability(event: EventFixture): Promise<boolean> {
+    const invited = event.eventUsersData?.data ?? [];
+    const choice = await this.askWhatToClear(event, invited);
+    if (!choice || (await this.offline.checkNow()).offline) return false;
+    // Many requests, one after another: the server decides how long that takes.
+    const limit = 60_000 + invited.length * 5000;
+    await this.loader.withLoader(() => this.clearAnswers(invited, choice), limit);
+    return true;
+  }
+
+  /** The answers and picks of the teams' members on many days. */
+  async longTermAvailability(inputs: LongTermInputs): Promise<void> {
+    if (longTermAvailability) await this.modals.open(longTermAvailability, inputs, panel);
+  }
+
+  private async askWhatToClear(event: EventFixture, invited: EventUser[]): Promise<string[] | undefined> {
+    const isMatch = event.eventType === 'Fixture';
+    const team = isMatch && this.calcEvContactLabels(event, this.contactLabels ?? [])[0]?.name;
+    const date = this.dates.toFormat(event.startDate, 'dd LLL');
+    const box = (value: string, label: string) => ({
+      type: 'checkbox' as const,
+      value,
+      label: this.language.text(label),
+    });
+    const alert = await this.alerts.create({
+      header: `${team ? `${team} ` : ''}${event.title}, ${this.language.text('event.clear.on', { date })}`,
+      message: 'event.clear.question',
+      inputs: [
+        ...(invited.some(isSelected)
+          ? [box('selection', isMatch ? 'event.clear.selection' : 'event.clear.attendance')]
+          : []),
+        ...(invited.some(isDrafted) ? [box('draft', 'event.clear.draft')] : []),
+      ],
+      buttons: [
+        { text: 'event.clear.cancel', role: 'cancel' },
+        { text: 'event.clear.now', role: 'clear' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: string[] }>();
+    return role === 'clear' ? (data?.values ?? []) : undefined;
+  }
+
+  private async clearAnswers(invited: EventUser[], choice: string[]): Promise<void> {
+    for (const user of invited) {
+      const { eventFixtureId, userAccountId } = user;
+      if (user.responseType) {
+        await this.events.saveResponseToEvent({ ...user, responseType: null, responseMessage: '' });
+      }
+      if (choice.includes('selection') && isSelected(user)) {
+        await this.events.dropFromEvent(eventFixtureId, userAccountId, false);
+      }
+      if (choice.includes('draft') && isDrafted(user)) {
+        await this.events.draftForEvent(eventFixtureId, userAccountId, true, false, '');
+      }
+    }
+  }
+}
+
+/** Whether the event wants to know if the member comes, and not only a child of theirs. */
+function isAsked(
+  { eventType, eventUserStatus, contactLabelIds }: EventFixture,
+  member: Contact | CurrentUser,
+) {
+  if (eventType === 'Social') return true;
+  const part = eventUserStatus?.userType?.toLowerCase();
+  if (part) {
+    const isInactive = part.includes('nonplayer') && !/manager|coach|captain/.test(part);
+    return !isInactive && /player|manager|captain/.test(part);
+  }
+  return !!member.addressLabels?.some(
+    (place) =>
+      isLive(place) &&
+      contactLabelIds.includes(place.contactLabelId) &&
+      (place.clubRole.isManager || place.clubRole.isPlayer),
+  );
+}
+
+function isGuest({ eventUserStatus: own }: EventFixture, { userAccountId }: Contact | CurrentUser): boolean {
+  if (!own || own.userType || own.userAccountId !== userAccountId) return false;
+  return own.roleInTeam ? own.roleInTeam.includes('Guest') : !!own.player;
+}
+
+/** Six digits that stand out on a map. */
+function pinColour(club: ClubRecord | undefined): string {
+  const { bgColor = '', highlight } = club?.branding ?? {};
+  const colour = toHex(lightOrDark(bgColor) === 'light' ? highlight || bgColor : bgColor);
+  return /^#[\da-f]{6}$/i.test(colour) ? colour.slice(1) : 'ff0000';
+}
+
+function addressText({ venueName, address1, address2, city, state, postCode, country }: EventVenue): string {
+  const parts =
+    country === 'England'
+      ? [postCode, country]
+      : [venueName, address1, address2, city, state, postCode, country];
+  return parts
+    .map((part) => part?.trim())
+    .filter(Boolean)
+    .join(',');
+}
+
+const queryOf = (fields: Record<string, string | number>) =>
+  Object.entries(fields)
+    .map(([name, value]) => `${name}=${encodeURIComponent(value)}`)
+    .join('&');

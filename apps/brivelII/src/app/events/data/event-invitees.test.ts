@@ -1,0 +1,131 @@
+import { TestBed } from '@angular/core/testing';
+import { WebsocketService } from '@app/session/data/websocket.service';
+import type { EventFixture } from '@common/wire/events';
+import type { BehaviorSubject } from 'rxjs';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { calendarOf } from '../../../../../server/src/events/state';
+import { signIn } from '../../../../../server/src/testing/device';
+import { CompetitionsService } from './competitions.service';
+import { EventFixtureService } from './event-fixture.service';
+
+beforeEach(() => vi.useFakeTimers());
+
+async function open(name: string) {
+  const device = await signIn(name);
+  const service = TestBed.inject(EventFixtureService);
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(7000);
+  const next = (title: RegExp, eventType = 'Fixture') => {
+    const isNext = (event: EventFixture) =>
+      event.eventType === eventType &&
+      title.test(event.title) &&
+      event.startDate > Date.now() + 2 * 86_400_000;
+    const { eventFixtureId = 0 } =
+      service.events.find((event) => isNext(event) && event.cancelledDate === -1) ?? {};
+    return eventFixtureId;
+  };
+  const shown = (id: number) =>
+    service.events.find(({ eventFixtureId }) => eventFixtureId === id) as EventFixture;
+  const own = (id: number) => {
+    const { eventUserStatus, eventUsersData } = shown(id);
+    const invited = eventUsersData?.data.find(({ userAccountId }) => userAccountId === device.userAccountId);
+    return [eventUserStatus?.responseType, invited?.responseType];
+  };
+  return { device, service, next, shown, own };
+}
+
+it('shows an answer at once, and takes it back when the server refuses', async () => {
+  const { device, service, next, shown, own } = await open('Noor Haddad');
+  const id = next(/./);
+  await service.getInviteData(id);
+  const place = shown(id).eventUserStatus;
+  if (!place) throw new Error('Noor is not invited');
+
+  device.trouble('respondToEvent', { delay: 1000, refuse: 'Too late' });
+  const refused = service.saveResponseToEvent({ ...place, responseType: 'Yes' });
+  expect(own(id)).toEqual(['Yes', 'Yes']);
+  await vi.advanceTimersByTimeAsync(1100);
+  expect(await refused).toBeNull();
+  expect(own(id)).toEqual([null, null]);
+  expect(device.toasts).toHaveBeenCalledWith('Too late');
+
+  expect(await service.saveResponseToEvent({ ...place, responseType: 'No' })).toMatchObject({
+    responseType: 'No',
+  });
+  expect(own(id)).toEqual(['No', 'No']);
+});
+
+it('shows answers that a closed app left waiting, and asks what became of them', async () => {
+  const { device, shown, next, own } = await open('Noor Haddad');
+  const id = next(/./);
+  const kept = TestBed.inject(WebsocketService).persistedQueue as BehaviorSubject<unknown[]>;
+  const fields = { eventFixtureId: id, targetUserAccountId: device.userAccountId, responseType: 'Maybe' };
+  const wsSendData = { method: 'respondToEvent', club: 'saltmarsh', metadata: { uuid: 'kept' }, ...fields };
+  kept.next([
+    { uuid: 'kept', time: 1, running: -1, runNumber: 1, userAccountId: device.userAccountId, wsSendData },
+  ]);
+  expect(own(id)[0]).toBe('Maybe');
+
+  // It has arrived, and was refused for all that this run of the app knows.
+  kept.next([]);
+  expect(own(id)[0]).toBeNull();
+  await vi.advanceTimersByTimeAsync(100);
+  expect(device.asked('getEventFixture')).toHaveLength(1);
+  expect(shown(id).eventUsersData?.data.length).toBeGreaterThan(5);
+});
+
+it('names on whose other teams a player is that day, as text', async () => {
+  const { device, service, next, shown } = await open('Maëlle Kowalczyk');
+  const id = next(/./);
+  const calendar = calendarOf(device.world, 'saltmarsh');
+  const event = calendar.events.get(id) as EventFixture;
+  const jo = device.world.personNamed('Jó Baptista').userAccountId;
+  const others = [...calendar.events.values()].filter(
+    (other) => other !== event && other.eventType === 'Fixture' && other.startDate === event.startDate,
+  );
+  const [drafted, selected] = others as [EventFixture, EventFixture];
+  for (const [other, place] of [
+    [drafted, { draftSelection: 5, selected: -1 }],
+    [selected, { draftSelection: -1, selected: 5 }],
+  ] as const) {
+    const places = calendar.placesOf(other);
+    const [known] = places.values();
+    places.set(jo, { ...known!, ...place, userAccountId: jo });
+  }
+  calendar.events.set(selected.eventFixtureId, { ...selected, opponent: '<b>Oxley Town' });
+  await service.getInviteData(id);
+  const { eventUsersData } = (await service.getPlayerSelectionData(shown(id), [])) || {};
+  expect(eventUsersData?.otherSelectionData?.[jo]).toEqual([
+    expect.stringMatching(/^&lt;b&gt;Oxley T v {2}@ \d:\d\d PM$/),
+    expect.stringMatching(/^<i>\u{1F4DD}<\/i> .{1,10} v {2}@ /u),
+  ]);
+});
+
+it('knows who has paid for a ticket', async () => {
+  const { service, next, shown } = await open('Gwenllian Prys-Abercrombie');
+  const [ball, match] = [next(/ball/, 'Social'), next(/./)];
+  await Promise.all([ball, match].map((id) => service.getInviteData(id)));
+  expect(await service.checkPaymentData(shown(ball))).toBe(true);
+  expect(await service.checkPaymentData(shown(ball))).toBe(false);
+  expect(await service.checkPaymentData(shown(match))).toBe(false);
+  const paid = shown(ball).eventUsersData?.data.filter((user) => user.paid);
+  expect(paid?.length).toBeGreaterThan(3);
+  expect(paid?.filter(({ responseType }) => responseType !== 'Yes')).toEqual([]);
+});
+
+it('keeps the competitions for a day, and says when a club has none', async () => {
+  const { device } = await open('Maëlle Kowalczyk');
+  const competitions = TestBed.inject(CompetitionsService);
+  await vi.advanceTimersByTimeAsync(100);
+  const [first] = await competitions.getAllComps();
+  expect(first && (await competitions.deleteCompetition(first.competitionId))).toBe(false);
+  expect(device.asked('allCompetitions')).toHaveLength(1);
+
+  device.enter('tern');
+  expect(competitions.getCompetitionById(first?.competitionId ?? 0)).toBe(false);
+  await vi.advanceTimersByTimeAsync(7000);
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(100);
+  expect((await competitions.allCompetitionsAsMap()).size).toBe(8);
+  expect(device.asked('allCompetitions').map(({ club }) => club)).toEqual(['saltmarsh', 'tern']);
+});

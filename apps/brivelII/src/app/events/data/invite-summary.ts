@@ -1,0 +1,134 @@
+import { isDrafted, isSelected } from '@common/events';
+import { ageOf, isLive, isWaiting, relativeIds } from '@common/members';
+import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
+import type { EventFixture, EventUser } from '@common/wire/events';
+
+/** An event's invited people by what they said, each with their member record and role. */
+export interface InviteSummary {
+  /** Players who are in the team, or on its draft (`selected` -1). */
+  teamSheetList: EventUser[];
+  selected: EventUser[];
+  /** Who came to what is no match. */
+  attendance: EventUser[];
+  invited: EventUser[];
+  available: EventUser[];
+  maybe: EventUser[];
+  notAvailable: EventUser[];
+  /** No answer yet. */
+  unknown: EventUser[];
+  /** The address book doesn't know them yet. */
+  missing: EventUser[];
+}
+
+export interface Annotating {
+  find: (userAccountId: number) => Contact | undefined;
+  /** Live labels of this season, or undefined while they are not known. */
+  labels: ReadonlyMap<number, ContactLabel> | undefined;
+  /** In words, for a part in the event such as "captain". */
+  partName: (userType: string) => string;
+  addressBookId: number;
+  withAges?: boolean;
+  /** Of the club; decides who is a junior. */
+  cutOffDate?: number;
+}
+
+/** Sorts annotated people. Parents who come only with their child are left out unless they are asked for. */
+export function summarise(users: EventUser[], showGuardians: boolean): InviteSummary {
+  const missing = users.filter(({ contact, isWaiting: waits }) => !contact && !waits);
+  const invited = users.filter(
+    (user) =>
+      user.contact &&
+      !user.deleted &&
+      (showGuardians || user.originalRoleInTeam !== 'Guardian' || !!user.userType || isSelected(user)),
+  );
+  const answered = (answer: EventUser['responseType']) =>
+    invited.filter(({ responseType }) => (responseType ?? null) === answer);
+  const selected = invited.filter(isSelected);
+  return {
+    teamSheetList: invited.filter((user) => plays(user) && (isSelected(user) || isDrafted(user))),
+    selected,
+    attendance: selected,
+    invited,
+    available: answered('Yes'),
+    maybe: answered('Maybe'),
+    notAvailable: answered('No'),
+    unknown: answered(null),
+    missing,
+  };
+}
+
+const plays = ({ player, roleInTeam = '' }: EventUser) => !!player || roleInTeam.includes('Player');
+
+/** Gives each invited person the member record and the role beside the name. */
+export function annotate(event: EventFixture, users: readonly EventUser[], how: Annotating): EventUser[] {
+  const viewed = new Map(users.map((user) => [user.userAccountId, user.lastViewedDate ?? -1]));
+  return users.map((user) => {
+    const contact = how.find(user.userAccountId);
+    if (!contact) return user;
+    if (isWaiting(contact)) return { ...user, isWaiting: true };
+    const guardians = relativeIds(contact.guardians, how.addressBookId);
+    const lastViewedDate = Math.max(
+      user.lastViewedDate ?? -1,
+      ...guardians.map((id) => viewed.get(id) ?? -1),
+    );
+    const originalRoleInTeam = roleOf(event, user, contact, how.labels);
+    const roleInTeam = user.userType ? how.partName(user.userType) : originalRoleInTeam;
+    const calculatedAge = how.withAges ? ageOf(contact.dob, how.cutOffDate) : contact.calculatedAge;
+    return {
+      ...user,
+      ...listing(event, user, contact, how.addressBookId),
+      lastViewedDate,
+      originalRoleInTeam,
+      roleInTeam,
+      contact: { ...contact, calculatedAge },
+    };
+  });
+}
+
+/** Whether the person is not to be listed. */
+function listing(event: EventFixture, user: EventUser, contact: Contact, addressBookId: number) {
+  const { eventType, matchTime, startDate, contactLabelIds } = event;
+  const left = contact.address.deleted;
+  if (left > -1 && (left < startDate || (matchTime > 0 && left < matchTime))) {
+    return { deleted: true, actuallyDeleted: true };
+  }
+  const isParent = relativeIds(contact.dependants, addressBookId).length > 0;
+  const takesPart = contact.addressLabels.some(
+    (place) => isLive(place) && contactLabelIds.includes(place.contactLabelId) && isActive(place),
+  );
+  const role = user.roleInTeam;
+  const isOnlyParent = isParent && !takesPart && eventType !== 'Social' && !user.userType;
+  if (isOnlyParent && role && !/Captain|Guest|Player|Guardian/.test(role)) {
+    return { deleted: true, deletedBecause: role };
+  }
+  return { deleted: false };
+}
+
+const isActive = ({ clubRole }: AddressLabel) => clubRole.isManager || clubRole.isPlayer;
+
+function roleOf(
+  { contactLabelIds }: EventFixture,
+  { userType, player }: EventUser,
+  { addressLabels }: Contact,
+  labels: ReadonlyMap<number, ContactLabel> | undefined,
+): string {
+  // With a space that keeps both words on one line.
+  const guest = player ? 'Guest\u00A0Player' : 'Guest';
+  if (!addressLabels.length) return guest;
+  const known = addressLabels.filter((place) => isLive(place) && labels?.has(place.contactLabelId));
+  const places = known.length ? known : addressLabels;
+  const here = addressLabels.filter(
+    (place) => isLive(place) && contactLabelIds.includes(place.contactLabelId),
+  );
+  const isPlayingParent = /player/i.test(userType ?? '');
+  if (here.length) {
+    const names = here.map(({ clubRole: { name } }) =>
+      name === 'Guardian' && isPlayingParent ? 'Guard.' : name,
+    );
+    return [...new Set(names)].join(', ');
+  }
+  const usual = places.some(({ clubRole }) => clubRole.name === 'Player')
+    ? 'Player'
+    : places[0]?.clubRole.name;
+  return usual === 'Guardian' ? usual : guest;
+}

@@ -1,0 +1,81 @@
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { HttpService } from '@app/platform/data/http.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { Task } from '@app/shared/task';
+import type { Competition } from '@common/wire/events';
+import {
+  IonButton,
+  IonButtons,
+  IonContent,
+  IonFooter,
+  IonHeader,
+  IonIcon,
+  IonLabel,
+  IonSegment,
+  IonSegmentButton,
+  IonSkeletonText,
+  IonTitle,
+  IonToolbar,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { calendarOutline, closeOutline, listOutline, openOutline } from 'ionicons/icons';
+import { firstValueFrom } from 'rxjs';
+import { fixturesAddress, readFixtures } from '../data/league-pages';
+
+/** A league's table, and what was and will be played there. */
+@Component({
+  selector: 'app-league-table',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonLabel,
+    IonSegment,
+    IonSegmentButton,
+    IonSkeletonText,
+    IonTitle,
+    IonToolbar,
+    SafePipe,
+    TranslatePipe,
+  ],
+  templateUrl: './league-table.page.html',
+  styleUrl: './league-table.page.css',
+})
+export class LeagueTableComponent extends ModalScreen<void> {
+  private readonly http = inject(HttpService);
+
+  readonly sourceUrl = input.required<string>();
+  readonly league = input.required<string>();
+  readonly results = input.required<string>();
+  readonly fixtures = input.required<string>();
+  readonly comp = input.required<Competition | undefined>();
+
+  protected readonly section = signal<'league' | 'fixtures'>('league');
+  protected readonly games = linkedSignal(this.fixtures);
+  protected readonly website = computed(() => {
+    const address = [this.sourceUrl(), this.comp()?.website].find((text) => text && URL.canParse(text));
+    return address && /^https?:/i.test(address) ? address : undefined;
+  });
+
+  protected readonly loadFixtures = new Task(async () => {
+    const address = fixturesAddress(this.sourceUrl());
+    if (!address) return;
+    const page = await firstValueFrom(this.http.absoluteGetText(address)).catch(() => '');
+    if (page) this.games.set(readFixtures(page, this.sourceUrl()));
+  });
+
+  constructor() {
+    super();
+    addIcons({ calendarOutline, closeOutline, listOutline, openOutline });
+  }
+
+  protected show(section: unknown): void {
+    this.section.set(section === 'fixtures' ? 'fixtures' : 'league');
+    if (section === 'fixtures' && !this.games()) void this.loadFixtures.run();
+  }
+}

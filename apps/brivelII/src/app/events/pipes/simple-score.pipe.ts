@@ -1,0 +1,13 @@
+import { inject, Pipe, type PipeTransform } from '@angular/core';
+import type { EventFixture } from '@common/wire/events';
+import { SimpleScoreService } from '../data/simple-score.service';
+
+/** A match's result in one short line. */
+@Pipe({ name: 'simpleScore', pure: false })
+export class SimpleScorePipe implements PipeTransform {
+  private readonly scores = inject(SimpleScoreService);
+
+  transform(event: EventFixture, sportCodeId: number, homeAway?: 'HOME' | 'AWAY', inWords = false): string {
+    return this.scores.text(event, sportCodeId, homeAway, inWords);
+  }
+}
