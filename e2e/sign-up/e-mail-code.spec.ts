@@ -26,11 +26,11 @@ test('a newcomer signs up and goes on to a club of their own', async ({ page, se
   await page.getByLabel('E-mail').fill(noor);
   await page.getByRole('button', { name: 'Sign Up' }).click();
   await expect(page.getByRole('alertdialog')).toContainText('Email already registered');
-  await page.getByRole('button', { name: 'Ok' }).click();
+  await page.getByRole('button', { name: 'Ok', exact: true }).click();
 
   await page.getByLabel('E-mail').fill('new+person@people.example');
   await page.getByRole('button', { name: 'Sign Up' }).click();
-  await page.getByRole('button', { name: 'Ok' }).click();
+  await page.getByRole('button', { name: 'Ok', exact: true }).click();
   await expect(page.getByText('new+person@people.example')).toBeVisible();
   await page.keyboard.type(codeTo(server, 'new+person@people.example'));
   await expect(page).toHaveURL(/\/welcome\/create$/);
@@ -73,7 +73,7 @@ test('a lost answer leaves the person where they are', async ({ page, server, an
     'There was no answer. Check your connection and try again.',
   );
   await page.getByRole('button', { name: 'Log in with email' }).click();
-  await page.getByRole('button', { name: 'Ok' }).click();
+  await page.getByRole('button', { name: 'Ok', exact: true }).click();
 
   await page.route('**/CheckOneTimeLogin.do*', (route) => route.abort(), { times: 1 });
   await page.keyboard.type(codeTo(server, noor));

@@ -3,8 +3,8 @@ import { expect, test } from '../journey';
 test('a visitor turns the slides, and the buttons stay within reach', async ({ page, isMobile }) => {
   await page.goto('/welcome');
   const logIn = page.getByRole('button', { name: 'Log in' });
-  const next = page.getByRole('button', { name: 'Next' });
-  await expect(page.getByRole('button', { name: 'Previous' })).toBeDisabled();
+  const next = page.getByRole('button', { name: 'Next slide' });
+  await expect(page.getByRole('button', { name: 'Previous slide' })).toBeDisabled();
   if (isMobile) {
     await expect(page.getByText('Swipe to discover more')).toBeVisible();
     await next.click();

@@ -13,16 +13,28 @@ export const accountPaths = (world: World): Paths => ({
     const account = byMobile ?? registered(world, email.trim().toLowerCase());
     if (!account) return { checked: true };
     const { userAccountId } = account;
-    const hasPassword = passwordsOf(world).has(userAccountId);
-    return { checked: true, userAccountId, by: byMobile ? 'mobile' : 'email', hasPassword };
+    return {
+      checked: true,
+      userAccountId,
+      by: byMobile ? 'mobile' : 'email',
+      hasPassword: hasPassword(world, userAccountId),
+    };
   },
   'POST /brivel/Login/CheckPassword.do': ({ fields }): Partial<CodeProof> => {
     const userAccountId = Number(fields['userAccountId']);
-    const kept = passwordsOf(world).get(userAccountId);
-    if (!kept || !timingSafeEqual(kept.hash, scryptSync(fields['password'] ?? '', kept.salt, 32))) return {};
+    if (!checkPassword(world, userAccountId, fields['password'] ?? '')) return {};
     return { userAccountId, userHash: world.userHash(userAccountId) };
   },
 });
+
+export function hasPassword(world: World, userAccountId: number): boolean {
+  return passwordsOf(world).has(userAccountId);
+}
+
+export function checkPassword(world: World, userAccountId: number, password: string): boolean {
+  const kept = passwordsOf(world).get(userAccountId);
+  return !!kept && timingSafeEqual(kept.hash, scryptSync(password, kept.salt, 32));
+}
 
 export function setPassword(world: World, userAccountId: number, password: string): void {
   const salt = randomBytes(16);

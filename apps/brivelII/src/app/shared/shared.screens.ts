@@ -1,3 +1,4 @@
+import type { Country } from '@common/countries';
 import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import type { SharedItem } from './data/share-to.service';
@@ -43,3 +44,7 @@ export const scanCode: Modal<object, string> = () =>
 /** Offers a club its free pack of drills. */
 export const freeFolder = undefined as
   Modal<{ freeFolderCode: string; currentClub: ClubRecord }, void> | undefined;
+
+/** Finds one country among all; `first` are the ids of those that stand on top. */
+export const chooseCountry: Modal<{ first: number[] }, Country> = () =>
+  import('./pages/choose-country.page').then((m) => m.ChooseCountryPage);

@@ -29,4 +29,13 @@ export class AnalyticsService {
   emitEvent(category: string, action: string, label = '', value: string | number = ''): void {
     this.tracker?.('send', 'event', category, action, label, value);
   }
+
+  trackPageView(path: string): void {
+    this.tracker?.('send', 'pageview', path);
+  }
+
+  /** Something that happened once, by its name. */
+  fireLogEvent(name: string): void {
+    this.emitEvent('log', name);
+  }
 }

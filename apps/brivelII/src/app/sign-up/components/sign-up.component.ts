@@ -1,6 +1,7 @@
 import {
   Component,
   computed,
+  effect,
   type ElementRef,
   inject,
   input,
@@ -15,11 +16,8 @@ import { PlatformService } from '@app/platform/data/platform.service';
 import type { Provider } from '@app/platform/data/provider-sign-in.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { TeamDataService } from '@app/shared/data/team-data.service';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { Environment } from '@common/environment';
-import type { FoundClub } from '@common/wire/sign-up';
 import {
   IonButton,
   IonButtons,
@@ -35,9 +33,12 @@ import {
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { chevronBack, logoApple, logoFacebook, logoGoogle, qrCodeOutline } from 'ionicons/icons';
+import { ClubCreation } from '../data/club-creation.service';
+import { JoinClubService } from '../data/join-club.service';
 import { type CodeFor, OneTimeCodeService } from '../data/one-time-code.service';
 import { SocialLoginService } from '../data/social-login.service';
 import { stays, validateSms } from '../sign-up.screens';
+import { CreateClubComponent } from './create-club.component';
 import { FindClubToJoinComponent } from './find-club-to-join.component';
 import { FreeFolderCardComponent } from './free-folder-card.component';
 import { QrLoginComponent } from './qr-login.component';
@@ -48,6 +49,7 @@ import { type PhoneValidation, VerifyNumberComponent } from './verify-number.com
 @Component({
   selector: 'app-sign-up',
   imports: [
+    CreateClubComponent,
     FindClubToJoinComponent,
     FormsModule,
     FreeFolderCardComponent,
@@ -67,14 +69,15 @@ import { type PhoneValidation, VerifyNumberComponent } from './verify-number.com
   ],
   templateUrl: './sign-up.component.html',
   styleUrl: './sign-up.component.css',
+  providers: [ClubCreation],
 })
 export class SignUpComponent {
   private readonly alerts = inject(AlertsService);
   private readonly codes = inject(OneTimeCodeService);
+  private readonly joining = inject(JoinClubService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly social = inject(SocialLoginService);
-  private readonly teams = inject(TeamDataService);
   private readonly session = inject(UserAccountService);
   private readonly resolution = inject(ResolutionService);
 
@@ -87,7 +90,8 @@ export class SignUpComponent {
   readonly toSignUp = output<true>();
   readonly loginState = output<boolean>();
 
-  readonly signUpStep = signal(0);
+  private readonly creation = inject(ClubCreation);
+  readonly signUpStep = this.creation.signUpStep;
   readonly isLogin = signal(false);
   readonly isFindClub = signal(false);
   /** Within the log-in view. */
@@ -98,13 +102,14 @@ export class SignUpComponent {
   protected readonly webshop = !!(globalThis as { webshopLogin?: boolean }).webshopLogin;
   protected readonly isMobile = toSignal(this.resolution.isMobileResolutionObs, { requireSync: true });
 
-  private readonly title = viewChild.required<ElementRef<HTMLElement>>('title');
+  private readonly title = viewChild<ElementRef<HTMLElement>>('title');
   private readonly emailField = viewChild<IonInput>('emailField');
 
   protected readonly view = computed(() => {
     if (this.isFindClub()) return 'find';
     if (this.isQR()) return 'qr';
-    return this.isLogin() || this.webshop ? 'login' : 'start';
+    if (this.isLogin() || this.webshop) return 'login';
+    return this.signUpStep() ? 'create' : 'start';
   });
 
   protected readonly email = signal(this.codes.sent()?.email ?? '');
@@ -140,13 +145,31 @@ export class SignUpComponent {
 
   constructor() {
     addIcons({ chevronBack, logoApple, logoFacebook, logoGoogle, qrCodeOutline });
+    effect(() => {
+      this.creation.freeFolderCode = this.freeFolderCode();
+      this.creation.sqpTypeRef = this.sqpTypeRef();
+      this.creation.referrer = this.referrer();
+    });
+    this.creation.remember = () => this.remember();
+    let isFirst = true;
+    effect(() => {
+      const step = this.signUpStep();
+      if (!isFirst) this.updateStep.emit(step);
+      isFirst = false;
+    });
+  }
+
+  /** Goes on with the club of a person who has none yet, or hasn't finished one. */
+  async resume(): Promise<void> {
+    await this.creation.resume();
+    this.updateStep.emit(this.signUpStep());
   }
 
   /** For who reads by ear or goes by keyboard. On a phone the field itself would call up the keyboard over the rest. */
   focus(): void {
     const field = this.isMobile() ? undefined : this.emailField();
     if (field) void field.setFocus();
-    else this.title().nativeElement.focus();
+    else this.title()?.nativeElement.focus();
   }
 
   toggleLogin(on: boolean): void {
@@ -224,7 +247,10 @@ export class SignUpComponent {
     if (this.view() === 'find') this.leaveFinder();
     else if (this.isQR()) this.isQR.set(false);
     else if (this.view() === 'login') this.toggleLogin(false);
-    else void this.back(0);
+    else if (this.view() === 'start' || this.signUpStep() === 1) void this.back(0);
+    else if (this.signUpStep() < 4 || this.creation.startStep() < this.signUpStep()) {
+      void this.back(this.signUpStep() - 1);
+    }
   }
 
   private leaveFinder(): void {
@@ -232,33 +258,9 @@ export class SignUpComponent {
     this.isFindClub.set(false);
   }
 
-  /** Goes to where people join an existing club. */
-  protected async selectClub(club: FoundClub): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'joinClub',
-      subHeader: club.title,
-      message: 'joinClubExplain',
-      cssClass: 'confirmation-popup grow',
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'continueButton', role: 'go' },
-      ],
-    });
-    await alert.present();
-    if ((await alert.onDidDismiss()).role !== 'go') return;
-    if (this.alwaysRemembered) {
-      this.teams.teamData = {
-        dravoVoucher: { ...club, groupIcon: club.branding.logo ?? '' },
-        members: [],
-        membersCount: 0,
-      };
-      await this.navigation.navigateRoot(`/welcome/joinTeam/${encodeURIComponent(club.club)}`);
-    } else {
-      location.assign(`${Environment.webHost}/club/register/${encodeURIComponent(club.club)}`);
-    }
-  }
+  protected readonly selectClub = this.joining.selectClub.bind(this.joining);
 
-  private remember(): boolean {
+  protected remember(): boolean {
     return this.alwaysRemembered || this.rememberMe();
   }
 

@@ -43,7 +43,8 @@ import { SqueezePageService } from '../data/squeeze-page.service';
   ],
   templateUrl: './welcome-slides.page.html',
   styleUrl: './welcome-slides.page.css',
-  host: { '(window:popstate)': 'wentBack($event)' },
+  // In the app's own colours, also while a new club has its first ones.
+  host: { class: 'club', '(window:popstate)': 'wentBack($event)' },
 })
 export class WelcomeSlidesComponent {
   private readonly search = inject(ClubSearchService);
@@ -96,7 +97,8 @@ export class WelcomeSlidesComponent {
     });
     // Who comes for an offer wants to sign up for it.
     afterNextRender(() => {
-      if (this.freeFolderCode() || this.sqpTypeRef()) this.changeStep(0);
+      if (/\/create/.test(this.path)) void this.flow().resume();
+      else if (this.freeFolderCode() || this.sqpTypeRef()) this.changeStep(0);
     });
     let left: Element | null = null;
     afterRenderEffect(() => {

@@ -1,0 +1,180 @@
+import { Component, computed, inject, output, signal } from '@angular/core';
+import { FormsModule } from '@angular/forms';
+import { newStripeSetup } from '@app/payments/accounts/accounts.screens';
+import { ClipboardService } from '@app/platform/data/clipboard.service';
+import { ShareService } from '@app/platform/data/share.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import { PhoneInputComponent } from '@app/shared/components/phone-input.component';
+import type { PhoneValue } from '@app/shared/data/phone-value';
+import { ModalService } from '@app/shared/modal.service';
+import { chooseCountry } from '@app/shared/shared.screens';
+import { countries } from '@common/countries';
+import { Environment } from '@common/environment';
+import {
+  IonButton,
+  IonIcon,
+  IonInput,
+  IonItem,
+  IonLabel,
+  IonList,
+  IonRadio,
+  IonRadioGroup,
+  IonToggle,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  checkmarkCircle,
+  closeCircleOutline,
+  copyOutline,
+  peopleOutline,
+  schoolOutline,
+  shareOutline,
+  shieldOutline,
+} from 'ionicons/icons';
+import { ClubCreation, type GroupType, shortestName } from '../data/club-creation.service';
+import { JoinClubService } from '../data/join-club.service';
+import { allSports } from '../data/new-club';
+import { CustomiseClubComponent } from './customise-club.component';
+import { NewClubStepComponent } from './new-club-step.component';
+
+/** The steps of making a club, one after the other. */
+@Component({
+  selector: 'app-create-club',
+  imports: [
+    ClubCrestComponent,
+    CustomiseClubComponent,
+    FormsModule,
+    IonButton,
+    IonIcon,
+    IonInput,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonRadio,
+    IonRadioGroup,
+    IonToggle,
+    NewClubStepComponent,
+    PhoneInputComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './create-club.component.html',
+  styleUrl: './create-club.component.css',
+})
+export class CreateClubComponent {
+  protected readonly creation = inject(ClubCreation);
+  private readonly clipboard = inject(ClipboardService);
+  private readonly joining = inject(JoinClubService);
+  private readonly modals = inject(ModalService);
+  private readonly sharing = inject(ShareService);
+  private readonly toast = inject(ToastService);
+
+  readonly back = output<number>();
+  readonly join = output<void>();
+
+  protected readonly mayGoBack = computed(() => this.creation.startStep() < this.creation.signUpStep());
+
+  // Step 1
+  protected readonly detailsMissing = computed(() => {
+    const { firstName, lastName, email, mobile, countryId } = this.creation;
+    const hasEmail = /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email().trim());
+    return !firstName().trim() || !lastName().trim() || !hasEmail || !mobile() || !countryId();
+  });
+  protected readonly country = computed(
+    () => countries.find(({ id }) => id === this.creation.countryId())?.name ?? '',
+  );
+
+  // Step 2
+  protected readonly groupTypes: { type: GroupType; icon: string }[] = [
+    { type: 'Club', icon: 'shield-outline' },
+    { type: 'Team', icon: 'people-outline' },
+    { type: 'School', icon: 'school-outline' },
+  ];
+
+  // Step 3
+  protected readonly showSports = signal(6);
+  protected readonly sports = computed(() => allSports.slice(0, this.showSports()));
+  protected readonly hasMoreSports = computed(() => this.showSports() < allSports.length);
+  protected readonly clubMissing = computed(() => {
+    const { clubName, selectedSports, selectedGroupType } = this.creation;
+    const isNamed = clubName().trim().length >= shortestName;
+    return !isNamed || (!selectedSports() && selectedGroupType() !== 'School');
+  });
+
+  // Step 4
+  protected readonly teamsMissing = computed(
+    () => !this.creation.listTeam()[0]?.teamName.trim() || this.creation.anyTeamLessThan5(),
+  );
+
+  // Step 5
+  protected readonly link = computed(
+    () =>
+      `${Environment.webHost}/club/register/${encodeURIComponent(this.creation.currentClub()?.club ?? '')}`,
+  );
+
+  // Step 7
+  protected readonly canConnect = !!newStripeSetup;
+
+  constructor() {
+    addIcons({
+      checkmarkCircle,
+      closeCircleOutline,
+      copyOutline,
+      peopleOutline,
+      schoolOutline,
+      shareOutline,
+      shieldOutline,
+    });
+  }
+
+  protected phoneChanged(value: PhoneValue | null): void {
+    this.creation.onPhoneChange(value);
+  }
+
+  protected async chooseCountry(): Promise<void> {
+    const country = await this.modals.open(chooseCountry, { first: [1000, 1015, 1002] });
+    if (country) this.creation.countryId.set(country.id);
+  }
+
+  protected selectSport(sportCodeId: number): void {
+    this.creation.selectedSports.set(allSports.find((sport) => sport.sportCodeId === sportCodeId));
+  }
+
+  protected showMoreSports(): void {
+    this.showSports.set(allSports.length);
+  }
+
+  protected selectClub = this.joining.selectClub.bind(this.joining);
+
+  /** The last row is always there for one more team. */
+  protected nameTeam(index: number, teamName: string): void {
+    const teams = this.creation.listTeam().map((team, at) => (at === index ? { ...team, teamName } : team));
+    if (teams.at(-1)?.teamName.trim()) teams.push({ teamName: '' });
+    this.creation.listTeam.set(teams);
+  }
+
+  protected removeTeam(index: number): void {
+    const teams = this.creation.listTeam().filter((_, at) => at !== index);
+    this.creation.listTeam.set(teams.length ? teams : [{ teamName: '' }]);
+  }
+
+  protected async copyLink(link: string, field: HTMLInputElement): Promise<void> {
+    try {
+      await this.clipboard.write({ string: link });
+    } catch {
+      field.select();
+      void this.toast.presentToast('signUp.club.copyYourself');
+      return;
+    }
+    void this.toast.presentToast('signUp.club.copied');
+    this.creation.clickedShare.set(true);
+  }
+
+  protected async shareLink(url: string): Promise<void> {
+    const title = this.creation.currentClub()?.title ?? '';
+    await this.sharing.shareWithOptions({ title, url }, undefined, () =>
+      this.creation.clickedShare.set(true),
+    );
+  }
+}

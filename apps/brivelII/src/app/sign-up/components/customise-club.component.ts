@@ -1,0 +1,136 @@
+import { Component, computed, inject, input, output } from '@angular/core';
+import { FormsModule } from '@angular/forms';
+import { brandingColours, colourScan } from '@app/club/club.screens';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ShirtComponent } from '@app/shared/components/shirt.component';
+import { ModalService } from '@app/shared/modal.service';
+import { IonButton, IonIcon, IonInput } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { cameraOutline, checkmark, globeOutline, logoInstagram, logoTwitter } from 'ionicons/icons';
+import { ClubCreation } from '../data/club-creation.service';
+import { palette } from '../data/new-club';
+import { NewClubStepComponent } from './new-club-step.component';
+
+const fromWebsite = 10;
+const fromKit = 11;
+
+/** Gives the new club its colours, and its names on other networks. */
+@Component({
+  selector: 'app-customise-club',
+  imports: [FormsModule, IonButton, IonIcon, IonInput, NewClubStepComponent, ShirtComponent, TranslatePipe],
+  templateUrl: './customise-club.component.html',
+  styleUrl: './customise-club.component.css',
+})
+export class CustomiseClubComponent {
+  protected readonly creation = inject(ClubCreation);
+  private readonly alerts = inject(AlertsService);
+  private readonly modals = inject(ModalService);
+  private readonly session = inject(UserAccountService);
+
+  readonly hasBack = input(false);
+  readonly back = output<void>();
+
+  protected readonly palette = palette;
+  protected readonly canScan = !!colourScan && 'mediaDevices' in navigator;
+  protected readonly canReadWebsite = !!brandingColours;
+  protected readonly isFromKit = computed(() => this.creation.selectedPalette() === fromKit);
+  protected readonly isFromWebsite = computed(() => this.creation.selectedPalette() === fromWebsite);
+
+  constructor() {
+    addIcons({ cameraOutline, checkmark, globeOutline, logoInstagram, logoTwitter });
+  }
+
+  protected choosePalette(index: number): void {
+    const colours = palette[index];
+    if (!colours) return;
+    const { primary, primaryContrast, secondary } = colours;
+    this.creation.setColours({ bgColor: primary, textColor: primaryContrast, highlight: secondary }, index);
+  }
+
+  protected async scanKit(): Promise<void> {
+    const club = this.creation.currentClub();
+    if (!club || !colourScan) return;
+    const branding = { ...club.branding, ...this.creation.branding() };
+    const colours = await this.modals.open(colourScan, { branding, whichColour: 'bgColor' });
+    if (colours) this.creation.setColours({ ...colours, tabBarLinks: colours.textColor }, fromKit);
+  }
+
+  protected async choosePaletteAdvanced(): Promise<void> {
+    const club = this.creation.currentClub();
+    if (!club || !brandingColours) return;
+    const alert = await this.alerts.create({
+      header: 'signUp.club.website',
+      message: 'signUp.club.websiteHelp',
+      cssClass: 'confirmation-popup grow',
+      inputs: [
+        {
+          name: 'website',
+          type: 'url',
+          value: this.creation.websiteDomain() || club.websiteDomain,
+          placeholder: 'https://www.saltmarsh.example',
+        },
+      ],
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'continueButton', role: 'go' },
+      ],
+    });
+    await alert.present();
+    const { data, role } = await alert.onDidDismiss<{ values?: { website?: string } }>();
+    if (role !== 'go') return;
+    const website = data?.values?.website?.trim();
+    if (website) this.creation.websiteDomain.set(website);
+    const currentClub = { ...club, websiteDomain: this.creation.websiteDomain() || club.websiteDomain };
+    const colours = await this.modals.open(brandingColours, { currentClub, onBoarding: true });
+    if (colours) this.creation.setColours(colours, fromWebsite);
+  }
+
+  /** Makes sure that the handle is one, and offers those like it when it isn't. */
+  protected async searchTwitter(): Promise<void> {
+    const handle = rmAt(this.creation.twitter().trim());
+    if (!handle) return;
+    const users = await this.session.searchTwitter(handle).catch(() => undefined);
+    if (!users) return;
+    if (!users.length) {
+      const buttons = [{ text: 'validate.okButton', role: 'ok' }];
+      const alert = await this.alerts.create({
+        header: 'twitter.tryAgain',
+        message: 'twitter.noUsers',
+        buttons,
+      });
+      return alert.present();
+    }
+    if (users.some(({ screenName }) => rmAt(screenName) === handle)) return;
+    const alert = await this.alerts.create({
+      header: 'twitter.handleNotRecognised',
+      message: 'twitter.isChooseOne',
+      inputs: users.map(({ screenName }) => ({
+        type: 'radio' as const,
+        label: screenName,
+        value: screenName,
+      })),
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'signUp.club.choose', role: 'choose' },
+      ],
+    });
+    await alert.present();
+    const { data, role } = await alert.onDidDismiss<{ values?: string }>();
+    if (role === 'choose' && data?.values) this.creation.twitter.set(data.values);
+  }
+
+  protected leave(): void {
+    void this.creation.next.run(7, true);
+  }
+
+  protected later(): void {
+    if (this.creation.freeFolderCode) void this.creation.finish();
+    else void this.creation.next.run(7, false);
+  }
+}
+
+function rmAt(handle: string): string {
+  return handle.replace('@', '');
+}

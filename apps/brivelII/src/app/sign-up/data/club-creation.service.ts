@@ -1,0 +1,524 @@
+import { Location } from '@angular/common';
+import { computed, effect, inject, Injectable, signal } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
+import { newStripeSetup } from '@app/payments/accounts/accounts.screens';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { AnalyticsService } from '@app/platform/data/analytics.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import { ClubFolderService } from '@app/shared/data/club-folder.service';
+import type { PhoneValue } from '@app/shared/data/phone-value';
+import { ModalService } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { isStockImage } from '@common/branding';
+import { countries, countryOf } from '@common/countries';
+import { firstKnown } from '@common/first-known';
+import type { Branding } from '@common/wire/club';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type { FoundClub, NewClub, NewClubAnswer } from '@common/wire/sign-up';
+import { NavController } from '@ionic/angular';
+import { catchError, filter, firstValueFrom, map, of, switchMap, timeout, timer } from 'rxjs';
+import { stays, validateSms } from '../sign-up.screens';
+import { ClubSearchService } from './club-search.service';
+import { MobileSignInService } from './mobile-sign-in.service';
+import { allSports, buildShortCode, doMissingSlideStuff, logoFor, schoolCode, type Sport } from './new-club';
+import { NewClubSetupService, SetupStep } from './new-club-setup.service';
+import { NewClubService } from './new-club.service';
+import { SqueezePageService } from './squeeze-page.service';
+
+export type GroupType = 'Club' | 'Team' | 'School';
+
+/** Shorter names say too little among thousands of clubs. */
+export const shortestName = 5;
+const wait = (milliseconds: number) => new Promise<void>((over) => setTimeout(over, milliseconds));
+
+/** What a person types before the club is there. It outlives a reload, but not the window. */
+const draftKey = 'newClub';
+interface Draft {
+  step: number;
+  firstName: string;
+  lastName: string;
+  email: string;
+  mobile: PhoneValue | null;
+  countryId: number;
+  groupType: GroupType | '';
+  clubName: string;
+  sportCodeId: number;
+}
+
+/** Making a club, from the person's details to the open app. One for each sign-up flow. */
+@Injectable()
+export class ClubCreation {
+  private readonly alerts = inject(AlertsService);
+  private readonly analytics = inject(AnalyticsService);
+  private readonly contactUtils = inject(ContactUtilsService);
+  private readonly folders = inject(ClubFolderService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
+  private readonly location = inject(Location);
+  private readonly mobiles = inject(MobileSignInService);
+  private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
+  private readonly ncos = inject(NewClubSetupService);
+  private readonly newClubs = inject(NewClubService);
+  private readonly platform = inject(PlatformService);
+  private readonly resolution = inject(ResolutionService);
+  private readonly search = inject(ClubSearchService);
+  private readonly session = inject(UserAccountService);
+  private readonly squeezePages = inject(SqueezePageService);
+  private readonly toast = inject(ToastService);
+
+  private readonly draft = readDraft();
+
+  readonly signUpStep = signal(0);
+  /** Where this visit began. Nobody goes back beyond it. */
+  readonly startStep = signal(0);
+
+  // Set by the flow: what the address offered, and the choice to stay signed in.
+  freeFolderCode = '';
+  sqpTypeRef = '';
+  referrer = '';
+  remember: () => boolean = () => true;
+
+  readonly firstName = signal(this.draft?.firstName ?? '');
+  readonly lastName = signal(this.draft?.lastName ?? '');
+  readonly email = signal(this.draft?.email ?? '');
+  readonly mobile = signal<PhoneValue | null>(this.draft?.mobile ?? null);
+  readonly countryId = signal(this.draft?.countryId ?? 0);
+
+  readonly selectedGroupType = signal<GroupType | ''>(this.draft?.groupType ?? '');
+
+  readonly clubName = signal(this.draft?.clubName ?? '');
+  readonly selectedSports = signal<Sport | undefined>(
+    allSports.find(({ sportCodeId }) => sportCodeId === this.draft?.sportCodeId),
+  );
+  /** Clubs of about that name that are here already. */
+  readonly clubData = toSignal(
+    toObservable(this.clubName).pipe(
+      switchMap((name) =>
+        name.trim().length < shortestName
+          ? of([])
+          : timer(400).pipe(
+              switchMap(() => this.search.named(name.trim())),
+              catchError(() => of([])),
+            ),
+      ),
+      map((clubs: FoundClub[]) => clubs.slice(0, 20)),
+    ),
+    { initialValue: [] },
+  );
+
+  readonly listTeam = signal<{ teamName: string; contactLabelId?: number }[]>([{ teamName: '' }]);
+  readonly anyTeamLessThan5 = computed(() =>
+    this.listTeam().some(({ teamName }) => !!teamName.trim() && teamName.trim().length < shortestName),
+  );
+
+  /** The link into the club was copied or handed on. */
+  readonly clickedShare = signal(false);
+
+  readonly currentClub = signal<ClubRecord | undefined>(undefined);
+  private user?: CurrentUser;
+  private smsWasSent = false;
+
+  /** Moves on once what the present step holds is saved. */
+  readonly next = new Task(async (step: number, save: boolean) => {
+    if (save && !(await this.save(step))) return;
+    this.signUpStep.set(step);
+  });
+
+  constructor() {
+    effect(() => {
+      const draft: Draft = {
+        step: this.signUpStep(),
+        firstName: this.firstName(),
+        lastName: this.lastName(),
+        email: this.email(),
+        mobile: this.mobile(),
+        countryId: this.countryId(),
+        groupType: this.selectedGroupType(),
+        clubName: this.clubName(),
+        sportCodeId: this.selectedSports()?.sportCodeId ?? 0,
+      };
+      if (draft.step > 0 && draft.step < 4) sessionStorage.setItem(draftKey, JSON.stringify(draft));
+      else if (draft.step) sessionStorage.removeItem(draftKey);
+    });
+  }
+
+  /** Takes up where the person left off: on this device with what was typed, or with a club that isn't finished. */
+  async resume(): Promise<void> {
+    this.user = this.session.pendingUser ?? (await this.signedIn());
+    if (!this.user) return;
+    this.firstName.update((name) => name || (this.user?.firstName ?? ''));
+    this.lastName.update((name) => name || (this.user?.lastName ?? ''));
+    this.email.update((email) => email || (this.user?.email ?? ''));
+    const pending = this.session.clubService.getClubs().length ? await this.ncos.pendingStep() : undefined;
+    if (pending === undefined) {
+      this.signUpStep.set(this.draft?.step || 1);
+      return;
+    }
+    await this.checkStepClubAttribute(pending);
+    const afterTeams = this.currentClub()?.singleTeam ? 5 : 4;
+    const step = pending === SetupStep.Customise ? 6 : afterTeams;
+    this.startStep.set(step);
+    this.signUpStep.set(step);
+  }
+
+  private signedIn(): Promise<CurrentUser | undefined> {
+    return firstValueFrom(
+      this.session.currentUser.pipe(
+        filter(({ userAccountId }) => !!userAccountId),
+        timeout({ first: 3000, with: () => of(undefined) }),
+      ),
+    );
+  }
+
+  private async save(step: number): Promise<boolean> {
+    switch (this.signUpStep()) {
+      case 3:
+        await this.create();
+        return false;
+      case 4:
+        return this.saveTeams();
+      case 6:
+        return step !== 7 || this.saveLook();
+      default:
+        return true;
+    }
+  }
+
+  private async create(): Promise<void> {
+    const answer = await this.loader.withLoader(() => this.ask());
+    const { newClubBean, activationCode, previousCodeRequest, errorMessage } = answer;
+    if (!newClubBean) {
+      throw new RequestError(errorMessage || answer.info || this.language.text('signUp.noAnswer'));
+    }
+    const { club } = newClubBean;
+    this.user = this.creator(answer);
+    this.session.setLastClub(club);
+    const [mobile] = this.user.mobiles;
+    if (activationCode) {
+      const code = `Your Brivel Activation Code is ${activationCode.activationCode}`;
+      void this.toast.presentToastWithOptions(code, 'Demo User');
+      await this.smsSent(club, false);
+    } else if (mobile?.mobileVerified) {
+      if (!this.session.getCurrentUser().userAccountId) await this.signIn(this.user, club, true);
+      await this.clubCreated(club);
+    } else if (previousCodeRequest) {
+      const displayNumber = this.contactUtils.notFutureDate(previousCodeRequest);
+      await this.tell(
+        'validate.EmailalreadySent',
+        this.language.text('validate.EmailalreadySentMessage', { displayNumber }),
+      );
+      await this.smsSent(club, false);
+    } else {
+      const sent = await this.mobiles.requestCode(mobile?.e164Number ?? mobile?.number ?? '');
+      if (sent) await this.smsSent(club, sent.clientShouldSMS, sent.codeLength);
+      else await this.giveUp();
+    }
+    if (errorMessage && this.smsWasSent) {
+      await this.tell('validate.SMSalreadySent', 'validate.SMSalreadySentMessageNoTime');
+      await this.smsSent(club, false);
+    }
+  }
+
+  private async ask(): Promise<NewClubAnswer> {
+    try {
+      return await this.newClubs.create(this.newClubObj(), this.user);
+    } catch {
+      throw new RequestError(this.language.text('signUp.noAnswer'));
+    }
+  }
+
+  private newClubObj(): NewClub {
+    const type = this.selectedGroupType();
+    const sportCodeId = this.selectedSports()?.sportCodeId ?? schoolCode;
+    const { branding, ...look } = doMissingSlideStuff(sportCodeId);
+    const title = this.clubName().trim();
+    return {
+      ...look,
+      branding: JSON.stringify(branding),
+      club: buildShortCode(title),
+      sportCodeId,
+      title,
+      singleTeam: type === 'Team',
+      teamName: '',
+      schoolVoucher: type === 'School' ? 'true' : '',
+      firstName: this.firstName().trim(),
+      lastName: this.lastName().trim(),
+      email: this.email().trim(),
+      countryId: this.countryId(),
+      countryCode: (countries.find(({ id }) => id === this.countryId())?.code ?? 'GB').toLowerCase(),
+      mobileNumber: this.mobile()?.e164Number ?? '',
+      ...(this.user && { userAccountId: this.user.userAccountId }),
+    };
+  }
+
+  /** The person as the server will know them: a number typed here is not proved yet. */
+  private creator({ newClubBean, userHash }: NewClubAnswer): CurrentUser {
+    const number = this.mobile()?.e164Number ?? '';
+    const known = this.user?.mobiles.find((mobile) => (mobile.e164Number ?? mobile.number) === number);
+    return {
+      ...(this.user ?? this.session.getCurrentUser()),
+      userAccountId: newClubBean?.currentUserAccountId ?? 0,
+      userHash: userHash ?? this.user?.userHash ?? '',
+      mobiles: [known ?? { number, e164Number: number, mobileVerified: false }],
+    };
+  }
+
+  private async signIn(
+    { userAccountId, userHash }: Pick<CurrentUser, 'userAccountId' | 'userHash'>,
+    lastClubCode: string,
+    remember: boolean,
+  ): Promise<void> {
+    const details = { userAccountId, userHash, lastClubCode, noPushTokens: false };
+    await this.session.login(details, remember, false);
+  }
+
+  /** Signs the creator in, once a code has proved the phone number. */
+  private async smsSent(clubCode: string, clientShouldSMS: boolean, codeLength?: number): Promise<void> {
+    this.smsWasSent = true;
+    const [mobile] = this.user?.mobiles ?? [];
+    const numberObj = mobile?.e164Number ?? mobile?.number ?? '';
+    const proof = await this.modals.open(
+      validateSms,
+      { numberObj, clientShouldSMS, codeLength, showBack: false, email: false },
+      stays,
+    );
+    if (!proof || 'result' in proof) return this.giveUp();
+    await this.signIn(proof, clubCode, this.remember());
+    this.user = (await this.signedIn()) ?? this.user;
+    await this.clubCreated(clubCode);
+  }
+
+  private async giveUp(): Promise<void> {
+    void this.toast.presentToast('signUp.mobileError');
+    await this.navigation.navigateRoot(this.platform.isNative ? '/welcome/app' : '/welcome');
+  }
+
+  /** Goes on with a club that the server has made, once it is among the person's clubs. */
+  private async clubCreated(clubCode: string): Promise<void> {
+    if (!this.freeFolderCode) this.signUpStep.set(4);
+    const club = await this.loader.withLoader(() => this.enter(clubCode), 30_000);
+    if (!club) {
+      await this.navigation.navigateRoot('/app/dashboard');
+      return;
+    }
+    this.currentClub.set(club);
+    this.user = this.session.getCurrentUser();
+    const { userAccountId } = this.user;
+    if (this.referrer) void this.session.updateClubWS({ info: this.referrer }, clubCode);
+    if (this.freeFolderCode) {
+      this.folders.setGotFoldersAttribute(this.freeFolderCode, club, userAccountId);
+      this.ncos.setAttribute(SetupStep.Customise, club, userAccountId);
+      this.signUpStep.set(6);
+    } else {
+      this.ncos.setAttribute(SetupStep.Teams, club, userAccountId);
+      await this.setUpTeams();
+    }
+    this.analytics.trackPageView(this.platform.isNative ? '/clubCreatedinApp' : '/clubCreated/Desktop');
+    this.analytics.fireLogEvent(this.platform.isNative ? 'clubCreatedinApp' : 'clubCreatedDesktop');
+  }
+
+  /** Makes the club the current one. Nothing after three looks for it in vain. */
+  private async enter(clubCode: string): Promise<ClubRecord | undefined> {
+    const clubs = this.session.clubService;
+    for (let notFound = 0; notFound < 3;) {
+      const current = clubs.getCurrentClub();
+      if (current.club === clubCode && current.dravoVoucherId) return current;
+      const known = clubs.getClubs().find(({ club }) => club === clubCode);
+      if (known) {
+        clubs.changeClub(known.addressBookId);
+      } else {
+        notFound++;
+        await this.session.getFreshUserDetails().catch(() => undefined);
+        await wait(1000);
+      }
+    }
+    return undefined;
+  }
+
+  /** A club of one team has no teams to set up. */
+  private async setUpTeams(): Promise<void> {
+    this.labels.getLatestContactLabels();
+    await firstKnown(this.labels.currentContactLabels);
+    if (!this.currentClub()?.singleTeam) return;
+    this.location.replaceState('/welcome/createdTeams');
+    this.startStep.set(5);
+    this.signUpStep.set(5);
+  }
+
+  private async saveTeams(): Promise<boolean> {
+    const teams = [...this.listTeam()];
+    for (const [index, { teamName, contactLabelId }] of teams.entries()) {
+      if (contactLabelId || !teamName.trim()) continue;
+      const label = await this.labels.updateContactLabel({
+        contactLabelId: -1,
+        name: teamName.trim(),
+        parentContactLabelId: 0,
+        displayTeam: true,
+        displayRegistration: true,
+        sportCodeId: this.currentClub()?.sportCodeId ?? 0,
+      });
+      if (!label) return false;
+      teams[index] = { teamName, contactLabelId: label.contactLabelId };
+      this.listTeam.set([...teams]);
+    }
+    return true;
+  }
+
+  // ---- Colours, and where the club is on other networks ----
+
+  readonly branding = signal<Branding>({});
+  /** Where the colours came from: a place in `palette`, the website, or the kit. */
+  readonly selectedPalette = signal(-1);
+  readonly brandingUpdated = signal(false);
+  readonly websiteDomain = signal('');
+  readonly twitter = signal('');
+  readonly instagram = signal('');
+
+  setColours({ bgColor, textColor, highlight, tabBarLinks }: Branding, selectedPalette: number): void {
+    this.branding.set({ bgColor, textColor, highlight, tabBarLinks: tabBarLinks ?? textColor });
+    this.selectedPalette.set(selectedPalette);
+    this.brandingUpdated.set(true);
+  }
+
+  private async saveLook(): Promise<boolean> {
+    const club = this.currentClub();
+    if (!club) return false;
+    const { socialHandles, sportCodeId } = club;
+    const isStock = isStockImage(club.branding.logo);
+    const logo = isStock ? logoFor(this.branding().bgColor ?? '', sportCodeId) : club.branding.logo;
+    const saved = await this.session.updateClubWS(
+      {
+        branding: { ...club.branding, ...this.branding(), logo },
+        socialHandles: {
+          ...socialHandles,
+          twitter: this.twitter().trim(),
+          instagram: this.instagram().trim(),
+        },
+        ...(this.websiteDomain() && { websiteDomain: this.websiteDomain() }),
+      },
+      club.club,
+    );
+    if (typeof saved !== 'string') this.currentClub.set(saved);
+    return typeof saved !== 'string';
+  }
+
+  // ---- The end ----
+
+  /** The account for card payments was looked at, so there is nothing left to put off. */
+  readonly stripeContinue = signal(false);
+
+  async connectStripe(): Promise<void> {
+    if (!newStripeSetup) return;
+    this.stripeContinue.set(true);
+    const cssClass = this.resolution.isMobileResolution ? 'swipeToClose' : 'show-stripe-modal';
+    const done = await this.modals.open(newStripeSetup, { onBoarding: true, inModal: true }, { cssClass });
+    if (done?.accountCreated) await this.finish();
+  }
+
+  readonly hasWaitingRoom = signal(true);
+
+  /** People who ask to join wait until somebody lets them in, or not. */
+  async saveWaitingRoomChange(hasWaitingRoom: boolean): Promise<void> {
+    const club = this.currentClub();
+    if (!club) return;
+    const before = this.hasWaitingRoom();
+    this.hasWaitingRoom.set(hasWaitingRoom);
+    const known = typeof club.registrationSettings === 'object' ? club.registrationSettings : {};
+    const registrationSettings = { ...known, waitingRoom: hasWaitingRoom };
+    const saved = await this.session.updateClubWS({ registrationSettings }, club.club);
+    if (typeof saved === 'string') this.hasWaitingRoom.set(before);
+    else this.currentClub.set(saved);
+  }
+
+  async finish(): Promise<void> {
+    const club = this.currentClub();
+    const user = this.user ?? this.session.getCurrentUser();
+    if (club) this.ncos.setAttribute(SetupStep.Finished, club, user.userAccountId);
+    if (club && this.sqpTypeRef) {
+      this.squeezePages.recordSqpSignUp(this.sqpTypeRef, club, user.userAccountId);
+    }
+    const [mobile] = user.mobiles;
+    if (this.platform.isNative && mobile && !mobile.mobileVerified) await this.doSMSValidation(mobile.number);
+    await this.navigation.navigateRoot('/app/dashboard');
+  }
+
+  private async doSMSValidation(numberObj: string): Promise<void> {
+    const sent = await this.mobiles.requestCode(numberObj).catch(() => undefined);
+    if (!sent) return;
+    const { clientShouldSMS, codeLength } = sent;
+    const check = { numberObj, clientShouldSMS, codeLength, showBack: true, email: false };
+    await this.modals.open(validateSms, check, stays);
+  }
+
+  // ---- Taking up a club that was left half way ----
+
+  /** Settles which of the clubs that stand at this step the person goes on with. */
+  private async checkStepClubAttribute(step: number): Promise<void> {
+    const clubs = this.session.clubService;
+    const pending = await this.ncos.checkStepClubAttribute(step);
+    const isPending = (club: ClubRecord) =>
+      !!pending?.some(({ dravoVoucherId }) => dravoVoucherId === club.dravoVoucherId);
+    if (pending && pending.length > 1) await this.chooseClub(clubs.getClubs().filter(isPending));
+    const club = clubs.getCurrentClub();
+    this.currentClub.set(club);
+    void this.toast.presentToast(`Setup - ${club.title}`);
+  }
+
+  private async chooseClub(pending: ClubRecord[]): Promise<void> {
+    const clubs = this.session.clubService;
+    const alert = await this.alerts.create({
+      header: 'signUp.severalClubs',
+      message: 'signUp.severalClubsHelp',
+      cssClass: 'doubleSetUp',
+      backdropDismiss: false,
+      buttons: [
+        ...pending.map(({ title, club }) => ({ text: title, role: club })),
+        { text: 'signUp.exitSetup', role: 'cancel' },
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    const chosen = pending.find(({ club }) => club === role);
+    if (chosen) return clubs.changeClub(chosen.addressBookId);
+    const other = clubs.getClubs().find((club) => !pending.includes(club));
+    if (other) {
+      await this.session.setCurrentClubByCode(other.club);
+      await this.navigation.navigateRoot('/app/dashboard');
+    } else {
+      await this.session.logout(true);
+      await this.navigation.navigateRoot('/welcome');
+    }
+  }
+
+  private async tell(header: string, message: string): Promise<void> {
+    const buttons = [{ text: 'validate.okButton', role: 'ok' }];
+    const alert = await this.alerts.create({ header, message, buttons, cssClass: 'confirmation-popup grow' });
+    await alert.present();
+    await alert.onDidDismiss();
+  }
+
+  /** The country follows the phone number until the person chooses one. */
+  onPhoneChange(value: PhoneValue | null): void {
+    this.mobile.set(value);
+    const country = value && countryOf(value.countryCode);
+    if (country) this.countryId.set(country.id);
+  }
+}
+
+function readDraft(): Draft | undefined {
+  try {
+    return JSON.parse(sessionStorage.getItem(draftKey) ?? 'null') ?? undefined;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,38 @@
+import { inject, Injectable } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { TeamDataService } from '@app/shared/data/team-data.service';
+import { Environment } from '@common/environment';
+import type { FoundClub } from '@common/wire/sign-up';
+import { NavController } from '@ionic/angular';
+
+/** Leads a person to the registration of a club that is there already. */
+@Injectable({ providedIn: 'root' })
+export class JoinClubService {
+  private readonly alerts = inject(AlertsService);
+  private readonly navigation = inject(NavController);
+  private readonly platform = inject(PlatformService);
+  private readonly teams = inject(TeamDataService);
+
+  async selectClub(club: FoundClub): Promise<void> {
+    const alert = await this.alerts.create({
+      header: 'joinClub',
+      subHeader: club.title,
+      message: 'joinClubExplain',
+      cssClass: 'confirmation-popup grow',
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'continueButton', role: 'go' },
+      ],
+    });
+    await alert.present();
+    if ((await alert.onDidDismiss()).role !== 'go') return;
+    if (this.platform.isNative) {
+      const dravoVoucher = { ...club, groupIcon: club.branding.logo ?? '' };
+      this.teams.teamData = { dravoVoucher, members: [], membersCount: 0 };
+      await this.navigation.navigateRoot(`/welcome/joinTeam/${encodeURIComponent(club.club)}`);
+    } else {
+      location.assign(`${Environment.webHost}/club/register/${encodeURIComponent(club.club)}`);
+    }
+  }
+}

@@ -1,0 +1,95 @@
+import { type BrandPreset, brandPresets, stockLogo } from '@common/branding';
+import { parseColour } from '@common/colours';
+
+export interface Sport {
+  name: string;
+  img: string;
+  sportCodeId: number;
+}
+
+const sport = (name: string, sportCodeId: number): Sport => ({
+  name,
+  img: `./assets/gfx/sports/${name}.svg`,
+  sportCodeId,
+});
+
+/** The sports of most clubs come first. */
+export const allSports: readonly Sport[] = [
+  sport('football', 1011),
+  sport('rugby', 1009),
+  sport('cricket', 1012),
+  sport('hockey', 1001),
+  sport('netball', 1002),
+  sport('basketball', 1008),
+  sport('tennis', 1010),
+  sport('volleyball', 1613),
+  sport('handball', 2128),
+  sport('rounders', 3762),
+  sport('multi', 4966),
+  sport('other', 3676),
+];
+export const schoolCode = 2902;
+
+/** How a club looks until somebody changes it. */
+export interface NewClubLook {
+  branding: Omit<BrandPreset, 'bannerImage'>;
+  bannerImage: string;
+  groupIcon: string;
+  timezone: string;
+  websiteDomain: string;
+  /** As text, only in the request that makes the club. */
+  socialHandles: string;
+}
+
+/** Sport 0 stands for any. */
+export function doMissingSlideStuff(sportCodeId: number): NewClubLook {
+  const [{ bannerImage, ...branding }] = brandPresets as [BrandPreset];
+  const logo = stockLogo(branding.logo, sportCodeId);
+  return {
+    branding: { ...branding, logo },
+    bannerImage,
+    groupIcon: logo,
+    timezone: Intl.DateTimeFormat().resolvedOptions().timeZone,
+    websiteDomain: '',
+    socialHandles: JSON.stringify({ twitter: '' }),
+  };
+}
+
+/** The stock logo that goes best with a colour. */
+export function logoFor(colour: string, sportCodeId: number): string {
+  const distance = (preset: BrandPreset) => {
+    const [one, other] = [parseColour(colour), parseColour(preset.bgColor)];
+    return one && other ? Math.hypot(...one.slice(0, 3).map((part, at) => part - (other[at] ?? 0))) : 0;
+  };
+  const [nearest] = [...brandPresets].sort((a, b) => distance(a) - distance(b)) as [BrandPreset];
+  return stockLogo(nearest.logo, sportCodeId);
+}
+
+/** A short code from a club's name: "St Brannoc’s School" gives "stbrannocsschool". */
+export function buildShortCode(title: string): string {
+  return decodeURIComponent(title)
+    .normalize('NFD')
+    .toLowerCase()
+    .replace(/[^a-z0-9]/g, '')
+    .slice(0, 20);
+}
+
+export interface Palette {
+  primary: string;
+  primaryContrast: string;
+  secondary: string;
+}
+
+/** Ready colours for a new club. */
+export const palette: readonly Palette[] = [
+  { primary: '#7b1e3e', primaryContrast: '#ffffff', secondary: '#8fcbec' },
+  { primary: '#14503f', primaryContrast: '#ffffff', secondary: '#ffc94d' },
+  { primary: '#0b234e', primaryContrast: '#ffffff', secondary: '#ffce00' },
+  { primary: '#b1002e', primaryContrast: '#ffffff', secondary: '#ffffff' },
+  { primary: '#2a4fb0', primaryContrast: '#ffffff', secondary: '#ffffff' },
+  { primary: '#f26a21', primaryContrast: '#000000', secondary: '#0b0c0f' },
+  { primary: '#ffe27a', primaryContrast: '#000000', secondary: '#0a6b70' },
+  { primary: '#8fcbec', primaryContrast: '#000000', secondary: '#7b1e3e' },
+  { primary: '#23282b', primaryContrast: '#ffffff', secondary: '#e9572b' },
+  { primary: '#5b2a86', primaryContrast: '#ffffff', secondary: '#f7f4ea' },
+];

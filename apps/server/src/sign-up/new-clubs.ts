@@ -1,0 +1,90 @@
+import { humanToken } from '@common/human-token';
+import type { NewClubAnswer } from '@common/wire/sign-up';
+import { insist, type Paths } from '../handlers';
+import type { Account, World } from '../world';
+import { checkPassword, hasPassword, ownerOf, register, registered, setPassword } from './accounts';
+
+const longestTitle = 80;
+
+/** A new club with its first administrator. */
+export const newClubPaths = (world: World): Paths => ({
+  'POST /brivel/Club/Create.do': ({ query, fields, userId }): NewClubAnswer => {
+    const field = (name: string) => (query.get(name) ?? '').trim();
+    insist(field('recaptchaToken') === humanToken('PushCreateClub'), 'This does not look like a person');
+    const title = field('title');
+    if (title.length < 5 || title.length > longestTitle) {
+      return { errorMessage: `The name of a club has 5 to ${longestTitle} letters` };
+    }
+
+    const email = field('email').toLowerCase();
+    const asked = world.accounts.get(userId);
+    const known = asked ?? registered(world, email);
+    const password = fields['password'];
+    if (!asked && known && !(password && checkPassword(world, known.userAccountId, password))) {
+      const hasOne = hasPassword(world, known.userAccountId);
+      const info = `Existing account found in ${hasOne ? 'Corvane' : 'brivel'}`;
+      return { requirePassword: true, info };
+    }
+    if (!known && !/^[^\s@]+@[^\s@]+$/.test(email)) return { errorMessage: 'This is no e-mail address' };
+    const mobileNumber = field('mobileNumber');
+    const owner = mobileNumber ? ownerOf(world, mobileNumber) : undefined;
+    if (owner && owner !== known) return { errorMessage: 'This phone number belongs to somebody else' };
+
+    const creator = known ?? register(world, email);
+    if (!known && password) setPassword(world, creator.userAccountId, password);
+    complete(creator, field, mobileNumber);
+    const club = freeCode(world, field('club') || 'club');
+    const dravoVoucherId = world.nextId('club');
+    world.clubs.set(club, {
+      dravoVoucherId,
+      club,
+      addressBookId: 100 + dravoVoucherId,
+      title,
+      branding: record(field('branding')),
+      currency: 'GBP',
+      countryCode: field('countryCode').toUpperCase(),
+      sportCodeId: Number(field('sportCodeId')),
+      timezone: field('timezone'),
+      groupIcon: field('groupIcon'),
+      bannerImage: field('bannerImage'),
+      websiteDomain: field('websiteDomain'),
+      socialHandles: record(field('socialHandles')),
+      singleTeam: field('singleTeam') === 'true',
+      registrationSettings: { waitingRoom: true },
+      createdDateTimestamp: Date.now(),
+      lastEditedTimestamp: Date.now(),
+    });
+    const member = world.join(club, creator.userAccountId, { administrator: true, treasurer: true });
+    const onlyTeam = field('singleTeam') === 'true' ? title : field('teamName');
+    if (onlyTeam) {
+      const team = world.addTeam({ club, name: onlyTeam, kind: 'team', parentId: 0 });
+      world.assign(member, team.teamId, 'Manager');
+    }
+    return {
+      newClubBean: { club, currentUserAccountId: creator.userAccountId },
+      // Whoever asked as somebody has the credential already.
+      ...(!asked && { userHash: world.userHash(creator.userAccountId) }),
+    };
+  },
+});
+
+function complete(creator: Account, field: (name: string) => string, mobileNumber: string): void {
+  creator.firstName ||= field('firstName');
+  creator.lastName ||= field('lastName');
+  const isKnown = creator.mobiles.some(({ number }) => number === mobileNumber);
+  if (mobileNumber && !isKnown) creator.mobiles.unshift({ number: mobileNumber, mobileVerified: false });
+}
+
+/** Two clubs may share a name, never a code. */
+function freeCode(world: World, wanted: string): string {
+  const plain = wanted.replace(/[^a-z0-9]/g, '') || 'club';
+  let code = plain;
+  for (let next = 2; world.clubs.has(code); next++) code = `${plain}${next}`;
+  return code;
+}
+
+function record(text: string): Record<string, string> {
+  const read: unknown = JSON.parse(text || '{}');
+  insist(read && typeof read === 'object' && !Array.isArray(read), 'Not a record');
+  return read as Record<string, string>;
+}

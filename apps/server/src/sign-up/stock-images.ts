@@ -1,0 +1,28 @@
+import { brandPresets } from '@common/branding';
+import { File, insist, type Paths } from '../handlers';
+
+const signs: Record<string, string> = {
+  Football: '<circle cx="60" cy="62" r="24" fill="#fff"/><path d="M60 50l12 9-5 14H53l-5-14z"/>',
+  Rugby:
+    '<ellipse cx="60" cy="62" rx="28" ry="18" fill="#fff" transform="rotate(-30 60 62)"/><path d="M48 69l24-14" stroke="#000" stroke-width="4"/>',
+  Hockey:
+    '<path d="M78 34L62 76q-6 14-18 6" fill="none" stroke="#fff" stroke-width="9" stroke-linecap="round"/><circle cx="80" cy="82" r="8" fill="#fff"/>',
+  Other: '<path d="M60 34l8 18 20 2-15 13 5 20-18-11-18 11 5-20-15-13 20-2z" fill="#fff"/>',
+};
+
+/** The logos and covers of clubs that have none of their own yet, such as "greyLogoFootballActual.png". */
+export const stockImagePaths: Paths = {
+  'GET /brivel/brandGFX/': ({ rest }) => {
+    const [, name, kind, sport = ''] = /^([a-zA-Z]+?)(Logo|BG)([A-Z][a-z]+)?Actual\.png$/.exec(rest) ?? [];
+    const preset = brandPresets.find(({ logo }) => logo.endsWith(`/${name}LogoActual.png`));
+    insist(preset, 'There is no such picture');
+    const { bgColor, highlight } = preset;
+    const cover = `<rect width="800" height="300" fill="${bgColor}"/><path d="M0 300L300 0h120L120 300zM480 300L780 0h40L520 300z" fill="${highlight}" opacity=".35"/>`;
+    const logo = `<path d="M60 4l48 14v44c0 30-22 46-48 56-26-10-48-26-48-56V18z" fill="${bgColor}" stroke="${highlight}" stroke-width="5"/>${signs[sport] ?? signs['Other']}`;
+    const [size, content] = kind === 'BG' ? ['800 300', cover] : ['120 120', logo];
+    return new File(
+      'image/svg+xml',
+      `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${size}">${content}</svg>`,
+    );
+  },
+};

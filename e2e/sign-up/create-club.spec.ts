@@ -1,0 +1,96 @@
+import type { Page } from '@playwright/test';
+import type { World } from '../../apps/server/src/world';
+import { expect, test } from '../journey';
+
+test('a newcomer makes a club, and it opens', async ({ page, server }) => {
+  await signUp(page, server.world);
+  await fillDetails(page, '+44 7700 900777');
+  await page.getByRole('radio', { name: 'Several teams under one roof' }).click();
+  await next(page);
+
+  await expect(page.getByRole('button', { name: 'Create it' })).toBeDisabled();
+  await page.getByLabel('Name', { exact: true }).fill('Saltmarsh');
+  await expect(page.getByRole('button', { name: 'Saltmarsh Athletic' })).toBeVisible();
+  await page.getByLabel('Name', { exact: true }).fill('Riverside Rovers');
+  await page.getByRole('radio', { name: 'Rugby' }).click();
+  await page.getByRole('button', { name: 'Create it' }).click();
+  await proveNumber(page, server.world);
+
+  await page.getByLabel('TEAM NAME').first().fill('First fifteen');
+  await next(page);
+  await page.getByRole('button', { name: 'Invite Members Later' }).click();
+  await page.getByRole('radio', { name: 'Colours 3' }).click();
+  await next(page);
+  await page.getByRole('button', { name: 'Finish' }).click();
+  await expect(page).toHaveURL(/\/app\/dashboard/);
+
+  const club = server.world.clubs.get('riversiderovers');
+  expect(club).toMatchObject({
+    title: 'Riverside Rovers',
+    sportCodeId: 1009,
+    branding: { bgColor: '#0b234e' },
+  });
+  expect(server.world.teamsOf('riversiderovers').map(({ name }) => name)).toEqual(['First fifteen']);
+});
+
+test('a lost answer and a reload leave the person on the same step with what was typed', async ({
+  page,
+  server,
+  announced,
+}) => {
+  announced.push(/Failed to load resource/);
+  await signUp(page, server.world);
+  await fillDetails(page, '+44 7700 900778');
+  await page.getByRole('radio', { name: 'Just the one' }).click();
+  await next(page);
+  await page.getByLabel('Name', { exact: true }).fill('Riverside Rovers');
+  await page.getByRole('radio', { name: 'Cricket' }).click();
+  await page.route('**/Club/Create.do*', (route) => route.abort(), { times: 1 });
+  await page.getByRole('button', { name: 'Create it' }).click();
+  await expect(page.getByText('There was no answer.')).toBeVisible();
+
+  await page.reload();
+  await expect(page.getByLabel('Name', { exact: true })).toHaveValue('Riverside Rovers');
+  await page.getByRole('button', { name: 'Create it' }).click();
+  await proveNumber(page, server.world);
+  // A single team has no teams to set up, and nothing to go back to.
+  await expect(page.getByRole('heading', { name: 'Invite members' })).toBeVisible();
+  await expect(page.getByRole('button', { name: 'Back' })).toBeHidden();
+
+  await page.goto('/app/dashboard');
+  await expect(page.getByRole('alertdialog')).toContainText('Finish setting up Riverside Rovers?');
+  await page.getByRole('button', { name: 'Continue' }).click();
+  await expect(page.getByRole('heading', { name: 'Invite members' })).toBeVisible();
+});
+
+async function signUp(page: Page, world: World) {
+  await page.goto('/welcome');
+  await page.getByRole('button', { name: 'Create a club' }).first().click();
+  await page.getByLabel('E-mail').fill('ana@people.example');
+  await page.getByRole('button', { name: 'Sign Up' }).click();
+  await page.getByRole('button', { name: 'Ok', exact: true }).click();
+  await expect(page.getByLabel('Character 1')).toBeFocused();
+  await page.keyboard.type(lastCode(world));
+  await expect(page.getByRole('heading', { name: 'Your details' })).toBeVisible();
+}
+
+async function fillDetails(page: Page, phone: string) {
+  await page.getByLabel('First name').fill('Ana');
+  await page.getByLabel('Last name').fill('Ruiz de la Vega');
+  await page.getByLabel('Phone').fill(phone);
+  await expect(page.getByRole('button', { name: 'Country England' })).toBeVisible();
+  await next(page);
+}
+
+async function proveNumber(page: Page, world: World) {
+  await expect(page.getByLabel('Character 1')).toBeFocused();
+  await page.keyboard.type(lastCode(world));
+}
+
+async function next(page: Page) {
+  await page.getByRole('button', { name: 'Next', exact: true }).click();
+}
+
+function lastCode({ outbox }: World): string {
+  return /\d{5}/.exec(outbox.letters.at(-1)?.text ?? '')?.[0] ?? 'no code';
+}
