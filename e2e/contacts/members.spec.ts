@@ -63,13 +63,16 @@ test('the list is there at once after a restart, with what changed meanwhile', a
   await expect(row(page, 'Ade Abara')).toBeVisible();
 
   Object.assign(server.world.personNamed('Ade Abara'), { lastName: 'Abara-Quist', edited: Date.now() });
-  // The store saves what is new every two seconds.
+  // The store saves what is new every two seconds, so a quick reload may find nothing yet.
   await expect
-    .poll(async () => {
-      await page.reload();
-      await expect(row(page, 'Ade Zieliński')).toBeVisible();
-      return server.received('syncAddressBook').at(-1)?.fields['syncTimestamp'];
-    })
+    .poll(
+      async () => {
+        await page.reload();
+        await expect(row(page, 'Ade Zieliński')).toBeVisible();
+        return server.received('syncAddressBook').at(-1)?.fields['syncTimestamp'];
+      },
+      { intervals: [0, 3000], timeout: 25_000 },
+    )
     .toBeGreaterThan(0);
   await expect(row(page, 'Ade Abara-Quist')).toBeVisible();
 });
