@@ -58,6 +58,23 @@ export interface RegistrationDesk {
   openRegistrationForm(): Promise<void>;
 }
 
+/** What the club's own page shows of other areas. */
+export interface ClubSlots {
+  /** The club's events day by day. Takes the ids of teams as `contactLabelIds`; none stands for all. */
+  calendar?: Panel;
+  /** Whether the person takes part in the club's shopping rewards. */
+  hasRewards?: Job<boolean>;
+}
+
+/** An explanation that the search finds. */
+export interface HelpEntry {
+  key: string;
+  heading: string;
+  description: string;
+  /** Markup of its icon. */
+  icon: string;
+}
+
 /**
  * What an area adds to the shell around the pages. Name it as `slots` in `<area>.routes.ts`;
  * the shell reads all of them with `inject(AREA_SLOTS)`.
@@ -81,6 +98,13 @@ export interface AreaSlots {
   notifications?: Panel;
   /** What the area shows on the first page. */
   home?: HomeSlots;
+  club?: ClubSlots;
+  /**
+   * Lists what is found for a text, in the headers of the pages. Takes `text`, `currentTab`, and the functions
+   * `setTerm`, for a text that was chosen, and `close`.
+   */
+  search?: Panel;
+  help?: Job<Observable<readonly HelpEntry[]>>;
   progress?: ProgressSlots;
   registration?: Job<RegistrationDesk>;
   /** Opens the chat with the product's support. */

@@ -78,6 +78,9 @@ export const Environment = {
     imageUrl: '',
   },
 
+  /** The code of the club in which the product is shown: there also an administrator's own searches are kept. */
+  demoClub: '',
+
   /** Hides the ids of members and clubs in published pages: 16 bytes as Base64. */
   contactEmailKey: '',
 

@@ -67,7 +67,7 @@ export class GotoPageService {
 
   private pathOf({ appPath = '', desktopPath = '' }: PageLink): string | undefined {
     const path = inAppPath((!this.resolution.isMobileResolution && desktopPath) || appPath);
-    const page = /^\/app\/([^/?#]+)/.exec(path ?? '')?.[1];
+    const page = /^\/app\/([^?#]+)/.exec(path ?? '')?.[1];
     return path && (!page || hasPage(page, this.router.config)) ? path : undefined;
   }
 }

@@ -50,13 +50,22 @@ it('finds out whether an area brings a page', () => {
   const page = { path: '', loadComponent: () => Promise.reject() };
   const app = [
     { path: 'events', loadComponent: page.loadComponent },
-    { path: 'club', children: [] },
+    { path: 'club', children: [{ path: 'team/:id', loadComponent: page.loadComponent }] },
     { path: 'manage', children: [page] },
+    { path: ':tab/s', children: [{ path: 'contacts', loadComponent: page.loadComponent }] },
   ];
-  const there = ['events', 'club', 'manage', 'chats'].filter((name) =>
-    hasPage(name, [{ path: 'app', children: app }]),
-  );
-  expect(there).toEqual(['events', 'manage']);
+  const asked = [
+    'events',
+    'club',
+    'club/team/7',
+    'club/team',
+    'manage',
+    'manage/roles',
+    'chats',
+    'club/s/contacts',
+  ];
+  const there = asked.filter((name) => hasPage(name, [{ path: 'app', children: app }]));
+  expect(there).toEqual(['events', 'club/team/7', 'manage', 'club/s/contacts']);
 });
 
 function names(tabs: { name: string }[]): string {

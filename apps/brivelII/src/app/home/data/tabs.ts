@@ -1,4 +1,4 @@
-import type { Route, Routes } from '@angular/router';
+import type { Routes } from '@angular/router';
 import type { ClubRecord } from '@common/wire/session';
 import type { MemberRights } from './member-rights.service';
 
@@ -54,17 +54,22 @@ export function phoneTabs(
   ];
 }
 
-/** Whether an area brings a page for an address right under /app. */
+/** Whether an area brings a page for an address under /app, such as "events" or "club/documents". */
 export function hasPage(name: string, routes: Routes): boolean {
-  const pages = routes.find(({ path }) => path === 'app')?.children ?? [];
-  return pages.some((route) => route.path === name && leadsSomewhere(route));
+  return leadsTo(name.split('/'), routes.find(({ path }) => path === 'app')?.children ?? []);
 }
 
-function leadsSomewhere({ component, loadComponent, loadChildren, redirectTo, children }: Route): boolean {
-  return (
-    !!(component ?? loadComponent ?? loadChildren ?? redirectTo) ||
-    !!children?.some((child) => child.path === '' && leadsSomewhere(child))
-  );
+function leadsTo(segments: string[], routes: Routes): boolean {
+  return routes.some((route) => {
+    const own = route.path?.split('/').filter(Boolean) ?? [];
+    if (!own.every((part, at) => part === segments[at] || (part.startsWith(':') && segments[at])))
+      return false;
+    const rest = segments.slice(own.length);
+    return rest.length
+      ? !!route.loadChildren || leadsTo(rest, route.children ?? [])
+      : !!(route.component ?? route.loadComponent ?? route.loadChildren ?? route.redirectTo) ||
+          !!route.children?.some((child) => child.path === '' && leadsTo([], [child]));
+  });
 }
 
 const everywhere = ['dashboard', 'events', 'chats', 'notifications', 'club', 'team'];

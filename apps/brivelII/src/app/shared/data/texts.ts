@@ -34,6 +34,11 @@ export function highlightSearch(text: string, term: string, { length, secondary 
     .replace(hits, (part, hit?: string) => (hit ? `<span class='highlight'>${hit}</span>` : part));
 }
 
+/** For the search: each word after the first has to be there. */
+export function everyWord(text: string): string {
+  return text.trim().replace(/\s+/g, ' +');
+}
+
 /** "Club News" becomes "clubNews". */
 export function toAnchorText(value: unknown): string {
   return String(value)

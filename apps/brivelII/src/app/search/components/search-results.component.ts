@@ -1,0 +1,195 @@
+import { NgTemplateOutlet } from '@angular/common';
+import { Component, computed, effect, inject, input, linkedSignal, untracked } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { Router } from '@angular/router';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
+import { GotoPageService, type PageLink } from '@app/home/data/goto-page.service';
+import { hasPage } from '@app/home/data/tabs';
+import { escapeMarkup } from '@app/platform/data/markup';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { ContactRowComponent } from '@app/shared/components/contact-row.component';
+import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { highlightSearch } from '@app/shared/data/texts';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import type { Conversation } from '@common/wire/chats';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import { IonIcon, IonItem, IonLabel, IonList, IonSkeletonText, NavController } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import * as icons from '../data/icons';
+import { type Found, OmniSearchService } from '../data/omni-search.service';
+import type { PageRecord } from '../data/search-pages';
+
+type Kind = Found['type'];
+type Of<Type extends Kind> = Extract<Found, { type: Type }>;
+
+/** Shown of a section until more is asked for. */
+const first: Record<Kind, number> = { page: 4, contact: 5, chat: 4, helpCenter: 4 };
+const MOST_TEAMS = 8;
+/** All of a long section come in parts, each before the screen is drawn again. */
+const PART = 40;
+
+/** What the search found, by what it is; before anything is typed, what the person may want again. */
+@Component({
+  selector: 'app-search-results',
+  imports: [
+    ContactLabelIconComponent,
+    ContactRowComponent,
+    DependantInEventComponent,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSkeletonText,
+    NgTemplateOutlet,
+    SafePipe,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './search-results.component.html',
+  styleUrl: './search-results.component.css',
+})
+export class SearchResultsComponent {
+  private readonly account = inject(UserAccountService);
+  private readonly goto = inject(GotoPageService);
+  private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
+  private readonly navigation = inject(NavController);
+  private readonly resolution = inject(ResolutionService);
+  private readonly router = inject(Router);
+  private readonly search = inject(OmniSearchService);
+  private readonly utils = inject(ContactUtilsService);
+
+  /** What stands in the search bar. */
+  readonly text = input('');
+  /** Pages that stand beside a tab open there. */
+  readonly currentTab = input('dashboard');
+  /** Puts a text into the search bar. */
+  readonly setTerm = input<(text: string) => void>();
+  /** Something was opened. */
+  readonly close = input<() => void>();
+
+  protected readonly suggestions = toSignal(this.search.suggestions, { requireSync: true });
+  protected readonly results = toSignal(this.search.results, { requireSync: true });
+  protected readonly isSupportUser = this.account.isSupportUser();
+
+  /** What is marked in the finds. */
+  protected readonly term = computed(() => this.results().searchTerm.replaceAll('+', '').trim());
+  private readonly sections = computed(() => {
+    const { autoComplete } = this.results();
+    const of = <Type extends Kind>(kind: Type) =>
+      autoComplete.filter((found): found is Of<Type> => found.type === kind);
+    return { page: of('page'), contact: of('contact'), chat: of('chat'), helpCenter: of('helpCenter') };
+  });
+  private readonly limits = linkedSignal({ source: this.results, computation: () => first });
+
+  protected readonly pages = computed(() => this.sections().page.slice(0, this.limits().page));
+  protected readonly contacts = computed(() => {
+    const labels = this.labels() ?? [];
+    const { addressBookId } = this.account.clubService.getCurrentClub();
+    const shown = this.sections().contact.slice(0, this.limits().contact);
+    const named = this.utils.calcAllTeams(
+      shown.map(({ data }) => data),
+      labels,
+      addressBookId,
+    );
+    return shown.map(({ ref }, at) => {
+      const data = named[at] as Contact;
+      return { ref, data: { ...data, body2: data.voucherAdministrator ? 'Club Admin.' : '' } };
+    });
+  });
+  protected readonly chats = computed(() => this.sections().chat.slice(0, this.limits().chat));
+  protected readonly help = computed(() => this.sections().helpCenter.slice(0, this.limits().helpCenter));
+  protected readonly hidden = computed(() => {
+    const limits = this.limits();
+    const more = (kind: Kind) => Math.max(0, this.sections()[kind].length - limits[kind]);
+    return {
+      page: more('page'),
+      contact: more('contact'),
+      chat: more('chat'),
+      helpCenter: more('helpCenter'),
+    };
+  });
+
+  constructor() {
+    addIcons(icons);
+    this.search.buildIndex('');
+    effect(() => {
+      const text = this.text();
+      untracked(() => this.search.autoComplete(text));
+    });
+  }
+
+  /** Up to the club's own list: the person's teams and groups, and those of their children. */
+  protected readonly ownTeams = computed(() => {
+    const { teams } = this.suggestions();
+    const all = teams.findIndex((entry) => 'label' in entry && entry.label === 'teamsPage.allTeams');
+    const own = all > 0 ? teams.slice(0, all) : teams;
+    return own.filter((entry) => 'contactLabel' in entry).slice(0, MOST_TEAMS);
+  });
+
+  protected showAll(kind: Kind): void {
+    const all = this.sections()[kind].length + 1;
+    const next = Math.min(all, this.limits()[kind] + PART);
+    this.limits.update((limits) => ({ ...limits, [kind]: next }));
+    const { autoComplete } = this.results();
+    if (next < all) {
+      requestAnimationFrame(() => {
+        if (this.results().autoComplete === autoComplete) this.showAll(kind);
+      });
+    }
+  }
+
+  protected heading(page: PageRecord): string {
+    return this.search.heading(page);
+  }
+
+  /** As markup, with what was searched for marked. */
+  protected marked(text: string): string {
+    return highlightSearch(escapeMarkup(text), escapeMarkup(this.term()), { length: 60 });
+  }
+
+  /** A chat's last message may hold markup. */
+  protected plain(message = ''): string {
+    return message.replace(/<[^>]*>/g, ' ');
+  }
+
+  protected async gotoPage(record: PageLink, ref?: string): Promise<void> {
+    this.leave(ref);
+    const beside = (path = '') => (path.startsWith('/s/') ? `/app/${this.currentTab()}${path}` : path);
+    await this.goto.open({
+      ...record,
+      appPath: beside(record.appPath),
+      desktopPath: beside(record.desktopPath),
+    });
+  }
+
+  protected async gotoContact({ userAccountId }: Contact, ref: string): Promise<void> {
+    this.leave(ref);
+    const open = this.resolution.isMobileResolution ? 'open' : 'open-md';
+    const page = `contacts/${open}/${userAccountId}`;
+    await this.navigation.navigateForward(
+      hasPage(page, this.router.config) ? `/app/${page}` : '/app/contacts',
+    );
+  }
+
+  protected async gotoChat({ conversationId }: Conversation, ref: string): Promise<void> {
+    this.leave(ref);
+    const open = this.resolution.isMobileResolution ? 'open' : 'open-md';
+    const page = `chats/${open}/${conversationId}`;
+    await this.navigation.navigateForward(hasPage(page, this.router.config) ? `/app/${page}` : '/app/chats');
+  }
+
+  protected async openTeam({ contactLabelId }: ContactLabel): Promise<void> {
+    this.leave();
+    await this.goto.open({ funcName: 'openTeam', funcData: contactLabelId });
+  }
+
+  private leave(ref?: string): void {
+    if (ref) this.search.insertToRecentSearches(ref);
+    this.close()?.();
+  }
+}

@@ -1,0 +1,94 @@
+import { Component, inject, signal, viewChild } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { NavigationEnd, Router } from '@angular/router';
+import { tabOf } from '@app/home/data/tabs';
+import { everyWord } from '@app/shared/data/texts';
+import { IonButton, IonIcon, IonPopover, IonSearchbar } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { searchOutline } from 'ionicons/icons';
+import { filter, map } from 'rxjs';
+import { SearchResultsComponent } from './search-results.component';
+
+/** The search in the strip on top of a wide window. */
+@Component({
+  selector: 'app-search-tool',
+  imports: [IonButton, IonIcon, IonPopover, IonSearchbar, SearchResultsComponent, TranslatePipe],
+  template: `
+    <ion-button fill="clear" [attr.aria-label]="'search.label' | translate" (click)="open($event)">
+      <ion-icon slot="icon-only" name="search-outline" />
+    </ion-button>
+    <ion-popover
+      class="searchPopover"
+      [isOpen]="isOpen()"
+      [event]="anchor()"
+      [showBackdrop]="false"
+      (didPresent)="bar()?.setFocus()"
+      (didDismiss)="isOpen.set(false)"
+    >
+      <ng-template>
+        <div class="panel">
+          <ion-searchbar
+            [debounce]="0"
+            [placeholder]="'search.placeholder' | translate"
+            [value]="text()"
+            (ionInput)="type($event.detail.value ?? '')"
+            (keydown.enter)="searched.set(everyWord(text()))"
+          />
+          <app-search-results [text]="searched()" [currentTab]="tab()" [setTerm]="setTerm" [close]="close" />
+        </div>
+      </ng-template>
+    </ion-popover>
+  `,
+  styles: `
+    ion-popover {
+      --width: min(480px, 96vw);
+      --max-height: 80vh;
+      --background: var(--page);
+    }
+    .panel {
+      display: grid;
+      grid-template-columns: minmax(0, 1fr);
+      gap: var(--space-4);
+      padding: var(--space-4);
+    }
+    ion-searchbar {
+      position: sticky;
+      inset-block-start: 0;
+      z-index: 1;
+    }
+  `,
+})
+export class SearchToolComponent {
+  protected readonly bar = viewChild(IonSearchbar);
+  protected readonly isOpen = signal(false);
+  protected readonly anchor = signal<Event | undefined>(undefined);
+  protected readonly text = signal('');
+  protected readonly searched = signal('');
+  protected readonly everyWord = everyWord;
+  protected readonly tab = toSignal(
+    inject(Router).events.pipe(
+      filter((event) => event instanceof NavigationEnd),
+      map(({ urlAfterRedirects }) => tabOf(urlAfterRedirects, false) ?? 'dashboard'),
+    ),
+    { initialValue: tabOf(inject(Router).url, false) ?? 'dashboard' },
+  );
+
+  protected readonly setTerm = (text: string) => this.type(text);
+  protected readonly close = () => this.isOpen.set(false);
+
+  constructor() {
+    addIcons({ searchOutline });
+  }
+
+  protected open(event: Event): void {
+    this.type('');
+    this.anchor.set(event);
+    this.isOpen.set(true);
+  }
+
+  protected type(text: string): void {
+    this.text.set(text);
+    this.searched.set(text);
+  }
+}

@@ -1,0 +1,48 @@
+import { expect, it } from 'vitest';
+import { similarity, withKey, withoutOld, withTerm } from './recent-searches';
+
+const hour = 3_600_000;
+const now = 1_000 * hour;
+
+it('keeps nine finds, each once and the newest first', () => {
+  const keys = Array.from({ length: 9 }, (_, at) => `page_${at}`);
+  expect(withKey(keys, 'page_4')).toEqual([
+    'page_4',
+    'page_0',
+    'page_1',
+    'page_2',
+    'page_3',
+    ...keys.slice(5),
+  ]);
+  expect(withKey(keys, 'vc_1')).toEqual(['vc_1', ...keys.slice(0, 8)]);
+});
+
+it('forgets the first text after 96 hours and the eighth after 12', () => {
+  const terms = Array.from({ length: 8 }, (_, at) => ({
+    term: `search ${at}`,
+    time: now - (at === 0 ? 95 : at === 7 ? 13 : 1) * hour,
+  }));
+  expect(
+    withoutOld(terms, now)
+      .map(({ term }) => term.slice(-1))
+      .join(''),
+  ).toBe('0123456');
+  expect(withoutOld([{ term: 'old', time: now - 97 * hour }], now)).toEqual([]);
+});
+
+it('lets a text take the place of one that is nearly the same', () => {
+  const terms = [
+    { term: 'floodlig', time: now - hour },
+    { term: 'committee', time: now - hour },
+  ];
+  expect(withTerm(terms, 'floodligh', now).map(({ term }) => term)).toEqual(['floodligh', 'committee']);
+});
+
+it.each([
+  ['night', 'nacht', 0.25],
+  ['ann lee', 'annlee', 1],
+  ['a', 'ab', 0],
+  ['aaaa', 'aa', 0.5],
+])('compares %s with %s', (one, other, expected) => {
+  expect(similarity(one, other)).toBe(expected);
+});

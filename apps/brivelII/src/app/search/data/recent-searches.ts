@@ -1,0 +1,44 @@
+import type { RecentSearches } from '@common/wire/contacts';
+
+const HOUR = 3_600_000;
+const MOST_KEYS = 9;
+const MOST_TERMS = 8;
+/** Two texts that are so alike are the same search. */
+const ALIKE = 0.6;
+
+type Term = RecentSearches['terms'][number];
+
+/** The further back a text stands, the sooner it is forgotten. */
+export function withoutOld(terms: readonly Term[], now = Date.now()): Term[] {
+  return terms.filter(({ time }, place) => time && now - time < 12 * HOUR * (MOST_TERMS - place));
+}
+
+export function withKey(keys: readonly string[], key: string): string[] {
+  return [key, ...keys.filter((other) => other !== key)].slice(0, MOST_KEYS);
+}
+
+export function withTerm(terms: readonly Term[], term: string, now = Date.now()): Term[] {
+  const others = withoutOld(terms, now).filter((known) => similarity(known.term, term) < ALIKE);
+  return [{ term, time: now }, ...others.slice(0, MOST_TERMS - 1)];
+}
+
+/** How many pairs of neighbouring letters two texts share: from 0 to 1. */
+export function similarity(one: string, other: string): number {
+  const [first, second] = [one, other].map((text) => text.replace(/\s/g, '')) as [string, string];
+  if (first === second) return 1;
+  if (first.length < 2 || second.length < 2) return 0;
+  const pairs = new Map<string, number>();
+  for (let at = 0; at < first.length - 1; at++) {
+    const pair = first.slice(at, at + 2);
+    pairs.set(pair, (pairs.get(pair) ?? 0) + 1);
+  }
+  let shared = 0;
+  for (let at = 0; at < second.length - 1; at++) {
+    const pair = second.slice(at, at + 2);
+    const left = pairs.get(pair) ?? 0;
+    if (left <= 0) continue;
+    shared++;
+    pairs.set(pair, left - 1);
+  }
+  return (2 * shared) / (first.length + second.length - 2);
+}

@@ -1,0 +1,49 @@
+import { expect, it } from 'vitest';
+import { QueryError, SearchIndex } from './search-index';
+
+const people = [
+  ['vc_1', 'Ann Lee', 'Women’s 2nds'],
+  ['vc_2', 'Joanna Leek', 'Under 12 Otters'],
+  ['vc_3', 'Oluwaseun Adébáyò-Fairweather', 'Men’s 1sts'],
+  ['vc_4', 'Mateusz Łuczak', 'Veterans'],
+  ['vc_5', 'Lee Anderson', 'Veterans', 'Club Admin.'],
+] as const;
+const index = new SearchIndex();
+for (const [repoId, title, body, body2 = ''] of people) index.add({ repoId, title, body, body2 });
+const refs = (found: { ref: string }[]) => found.map(({ ref }) => ref.replace('vc_', ''));
+
+it.each([
+  // Inside a word; where it begins one comes first.
+  ['*ann*', ['1', '2']],
+  ['*nn*', ['1', '2']],
+  // Every word, the last as the start of one; in any order.
+  ['+ann +le*', ['1']],
+  ['+lee +an*', ['1', '5']],
+  ['ann +lee', ['1', '5']],
+  // One of the words is enough without a "+".
+  ['ann veterans', ['1', '4', '5']],
+  ['admin', ['5']],
+  ['*adebayo*', ['3']],
+  ['*luczak*', ['4']],
+  ['*womens*', ['1']],
+  ['title:lee', ['1', '5']],
+  ['   ', []],
+  ['*', []],
+])('finds for %s', (query, expected) => {
+  expect(refs(index.search(query))).toEqual(expected);
+});
+
+it.each([
+  ['oluwasuen', 'two letters swapped'],
+  ['oluwaseum', 'a wrong letter'],
+  ['oluaseun', 'a missing letter'],
+  ['oluwasseu', 'a letter too many, while the name is still typed'],
+  ['fairwether adebayo', 'in one of two words'],
+])('finds %s: %s', (text) => {
+  expect(refs(index.searchNearly(text))).toEqual(['3']);
+});
+
+it('doesn’t guess at short words, and says what it can’t read', () => {
+  expect(index.searchNearly('xee')).toEqual([]);
+  expect(() => index.search('colour:red')).toThrow(QueryError);
+});

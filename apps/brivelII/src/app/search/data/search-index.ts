@@ -1,0 +1,201 @@
+/** What can be found: a key, and three texts of falling weight. */
+export interface SearchDocument {
+  repoId: string;
+  title: string;
+  body: string;
+  body2: string;
+}
+
+export interface Match {
+  ref: string;
+  score: number;
+}
+
+const fields = ['title', 'body', 'body2'] as const;
+/** How much a field counts, when the whole word is in it and when only its start is. */
+const wholeWord = [120, 50, 30];
+const startOfWord = [110, 40, 20];
+const INSIDE = 0.2;
+const NEARLY = 0.1;
+/** Shorter words are one edit away from too many others. */
+const SHORTEST_GUESS = 4;
+
+/** The search can't read this text, such as "colour:red", since documents have no colour. */
+export class QueryError extends Error {}
+
+/** A word of a query, and how it may lie within a word of a document. */
+interface Term {
+  word: string;
+  required: boolean;
+  openStart: boolean;
+  openEnd: boolean;
+  field?: number;
+}
+
+/**
+ * A full-text index over a few thousand short documents. Every word is kept once, so each keystroke looks through the
+ * words and not the documents. Accents and capitals don't matter.
+ */
+export class SearchIndex {
+  private readonly refs: string[] = [];
+  /** Each word with the places that hold it: the document's number times three, and its field. */
+  private readonly places = new Map<string, number[]>();
+  private words?: [string, number[]][];
+
+  get size(): number {
+    return this.refs.length;
+  }
+
+  add(document: SearchDocument): void {
+    const number = this.refs.push(document.repoId) - 1;
+    fields.forEach((name, field) => {
+      const place = number * fields.length + field;
+      for (const word of wordsOf(document[name])) {
+        const places = this.places.get(word);
+        if (!places) this.places.set(word, [place]);
+        else if (places[places.length - 1] !== place) places.push(place);
+      }
+    });
+    this.words = undefined;
+  }
+
+  /**
+   * The best first. A "+" before a word asks for it; of the words without one, one has to be there. A "*" stands for
+   * any letters at that end of the word.
+   */
+  search(query: string): Match[] {
+    const terms = query.split(/\s+/).flatMap(readTerm);
+    return this.rank(
+      terms.map((term) => ({ required: term.required, scores: this.scores(term) })),
+      terms.some(({ required }) => !required) && !terms.some(({ required }) => required),
+    );
+  }
+
+  /** Holds all the words, whole, at the start of a longer one, or with a letter wrong, missing, added or swapped. */
+  searchNearly(text: string): Match[] {
+    return this.rank(
+      wordsOf(text).map((word) => ({ required: true, scores: this.nearScores(word) })),
+      false,
+    );
+  }
+
+  private scores({ word, openStart, openEnd, field }: Term): Map<number, number> {
+    const scores = new Map<number, number>();
+    for (const [known, places] of this.vocabulary()) {
+      const at = openStart ? known.indexOf(word) : known.startsWith(word) ? 0 : -1;
+      if (at < 0) continue;
+      const whole = known.length === word.length;
+      const ends = at + word.length === known.length || known.endsWith(word);
+      if (!openEnd && !ends) continue;
+      const weights = whole ? wholeWord : startOfWord;
+      this.collect(scores, places, weights, at === 0 ? 1 : INSIDE, field);
+    }
+    return scores;
+  }
+
+  private nearScores(word: string): Map<number, number> {
+    const scores = new Map<number, number>();
+    for (const [known, places] of this.vocabulary()) {
+      if (known === word) this.collect(scores, places, wholeWord, 1);
+      else if (known.startsWith(word)) this.collect(scores, places, startOfWord, 1);
+      else if (word.length >= SHORTEST_GUESS && beginsNearly(known, word)) {
+        this.collect(scores, places, startOfWord, NEARLY);
+      }
+    }
+    return scores;
+  }
+
+  private collect(
+    scores: Map<number, number>,
+    places: number[],
+    weights: number[],
+    share: number,
+    only?: number,
+  ): void {
+    for (const place of places) {
+      const field = place % fields.length;
+      if (only !== undefined && only !== field) continue;
+      const document = (place - field) / fields.length;
+      const score = (weights[field] ?? 0) * share;
+      if (score > (scores.get(document) ?? 0)) scores.set(document, score);
+    }
+  }
+
+  private rank(terms: { required: boolean; scores: Map<number, number> }[], any: boolean): Match[] {
+    if (!terms.length) return [];
+    const needed = any ? [] : terms.filter(({ required }) => required);
+    const smallest = needed.reduce<Map<number, number> | undefined>(
+      (least, { scores }) => (!least || scores.size < least.size ? scores : least),
+      undefined,
+    );
+    const candidates = smallest?.keys() ?? new Set(terms.flatMap(({ scores }) => [...scores.keys()]));
+    const matches: (Match & { at: number })[] = [];
+    for (const at of candidates) {
+      if (needed.some(({ scores }) => !scores.has(at))) continue;
+      const score = terms.reduce((sum, { scores }) => sum + (scores.get(at) ?? 0), 0);
+      matches.push({ ref: this.refs[at] as string, score, at });
+    }
+    return matches
+      .sort((one, other) => other.score - one.score || one.at - other.at)
+      .map(({ ref, score }) => ({ ref, score }));
+  }
+
+  private vocabulary(): [string, number[]][] {
+    return (this.words ??= [...this.places]);
+  }
+}
+
+/** Letters that don't fall apart into a plain one and its accent. */
+const plain: Record<string, string> = {
+  ł: 'l',
+  ø: 'o',
+  đ: 'd',
+  ß: 'ss',
+  æ: 'ae',
+  œ: 'oe',
+  ı: 'i',
+  ð: 'd',
+  þ: 'th',
+};
+
+/** In small letters without accents. An apostrophe doesn't part a word: "Women's" is found by "womens". */
+export function wordsOf(text: string): string[] {
+  // Most texts need none of this, and it is the dearest part.
+  const isPlain = /^[\x20-\x7e]*$/.test(text);
+  const small = text.toLowerCase();
+  const letters = isPlain
+    ? small.replaceAll("'", '')
+    : small
+        .normalize('NFD')
+        .replace(/[\u0300-\u036f'’]/g, '')
+        .replace(/[łøđßæœıðþ]/g, (letter) => plain[letter] ?? letter);
+  return letters.match(isPlain ? /[a-z0-9]+/g : /[\p{L}\p{N}]+/gu) ?? [];
+}
+
+function readTerm(part: string): Term[] {
+  const [, sign, name, text = ''] = /^(\+?)(?:([^:]*):)?(.*)$/s.exec(part) ?? [];
+  const field = name === undefined ? undefined : fields.findIndex((known) => known === name);
+  if (field === -1) throw new QueryError(`Nothing has a ${name}`);
+  const words = wordsOf(text);
+  return words.map((word, at) => ({
+    word,
+    field,
+    // "Adébáyò-Fairweather" is two words, and both have to be there.
+    required: sign === '+' || words.length > 1,
+    openStart: at === 0 && text.startsWith('*'),
+    openEnd: at === words.length - 1 && text.endsWith('*'),
+  }));
+}
+
+/** Whether the word, or its start, is the other but for one letter that is wrong, missing, too many, or swapped. */
+function beginsNearly(known: string, word: string): boolean {
+  let at = 0;
+  while (at < word.length && known[at] === word[at]) at++;
+  const left = word.slice(at + 1);
+  return (
+    known.startsWith(left, at + 1) ||
+    known.startsWith(word.slice(at), at + 1) ||
+    known.startsWith(left, at) ||
+    (known[at] === word[at + 1] && known[at + 1] === word[at] && known.startsWith(word.slice(at + 2), at + 2))
+  );
+}

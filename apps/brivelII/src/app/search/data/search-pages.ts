@@ -1,0 +1,109 @@
+import type { PageLink } from '@app/home/data/goto-page.service';
+import type { ContactLabel } from '@common/wire/contacts';
+
+/** A page or an action that the search offers. */
+export interface PageRecord extends PageLink {
+  /** Key of its heading, or else the heading itself. */
+  headingTranslateString: string;
+  otherHeading?: string;
+  /** More words under which it is found. */
+  altNames: string;
+  managerOnly?: boolean;
+  /** Name of an Ionicon. */
+  icon: string;
+  /** A team's page wears the team's icon, and `icon` as a small second one. */
+  contactLabel?: ContactLabel;
+}
+
+export interface HelpRecord extends PageLink {
+  id: string | number;
+  heading: string;
+  des: string;
+  /** The description is only searched. */
+  hideDes?: boolean;
+  /** Markup, or else the name of an Ionicon. */
+  icon: string;
+}
+
+const page = (
+  headingTranslateString: string,
+  appPath: string,
+  icon: string,
+  altNames: string,
+  more: Partial<PageRecord> = {},
+): PageRecord => ({ headingTranslateString, appPath, icon, altNames, ...more });
+
+/** What the app offers to everybody and to managers. What isn't there yet is left out. */
+export const appPages: readonly PageRecord[] = [
+  page('tabs.home', '/app/dashboard', 'home-outline', 'dashboard start news inicio'),
+  page('tabs.notifications', '/app/notifications', 'notifications-outline', 'alerts bell avisos'),
+  page('tabs.club', '/app/club', 'shield-outline', 'news results fixtures teams noticias'),
+  page('tabs.chats', '/app/chats', 'chatbubbles-outline', 'messages talk write mensajes'),
+  page('tabs.calendar', '/app/events', 'calendar-outline', 'events fixtures training matches partidos'),
+  page('tabs.contacts', '/app/contacts', 'people-outline', 'address book members people miembros', {
+    managerOnly: true,
+  }),
+  page('search.documents', '/app/club/documents', 'folder-outline', 'files folders drills archivos'),
+  page('search.waitingRoom', '/club/waiting', 'hourglass-outline', 'join requests new members', {
+    managerOnly: true,
+  }),
+  page('tabs.funds', '/app/fundraising', 'gift-outline', 'fundraising lottery rewards gift aid'),
+  page('tabs.manage', '/app/manage', 'construct-outline', 'admin tools administration', {
+    managerOnly: true,
+  }),
+  page('search.payments', '/app/payments', 'card-outline', 'pay owe invoice fees card pagar'),
+  page('search.teamPayments', '/app/teamPayments', 'card-outline', 'money fees owed match', {
+    managerOnly: true,
+  }),
+  page('search.settings', '/app/settings', 'settings-outline', 'preferences notifications email ajustes'),
+  page('search.desktopLogin', '/app/desktopLogin', 'desktop-outline', 'computer browser qr code sign in'),
+  page('search.changeClub', '', 'swap-horizontal-outline', 'switch other clubs', { funcName: 'switchClub' }),
+  page('search.myProfile', '', 'person-outline', 'me photo address details perfil', {
+    funcName: 'myProfile',
+  }),
+  page('achievements.title', '', 'trophy-outline', 'badges done', {
+    funcName: 'achievements',
+    managerOnly: true,
+  }),
+];
+
+/** What a manager does most, offered before anything is typed. */
+export const managerShortcuts: readonly PageRecord[] = [
+  page('Contacts', '/app/contacts', 'people-outline', 'Address Book'),
+  page('adminMenu.addMembers', '', 'person-add-outline', '', {
+    otherHeading: 'invite contacts',
+    funcName: 'addContact',
+  }),
+  page('adminMenu.startChat', '', 'chatbox-ellipses-outline', '', { funcName: 'startChat' }),
+  page('adminMenu.addEvents', '', 'calendar-number-outline', '', { funcName: 'addEvent' }),
+];
+
+/** The pages of a team or group: who is in it, and when they meet. */
+export function teamPages(contactLabel: ContactLabel, info: string, calendar: string): PageRecord[] {
+  const { contactLabelId, name, initials = '', displayTeam } = contactLabel;
+  const own = { headingTranslateString: '', contactLabel };
+  const pages: PageRecord[] = [
+    {
+      ...own,
+      otherHeading: `${name} ${info}`,
+      altNames: `${name} team info ${name} page ${initials}`,
+      icon: 'shirt',
+      funcName: 'openTeam',
+      funcData: contactLabelId,
+    },
+  ];
+  if (displayTeam) {
+    pages.push({
+      ...own,
+      otherHeading: `${name} ${calendar}`,
+      altNames: `${name} calendar team ${name} fixtures events ${initials}`,
+      icon: 'calendar',
+      appPath: `/app/events/section/${contactLabelId}`,
+    });
+  }
+  return pages;
+}
+
+export function pageKey({ funcName, funcData = '', appPath = '' }: PageRecord): string {
+  return `page_${funcName ? `${funcName}${String(funcData)}` : appPath}`;
+}
