@@ -36,6 +36,8 @@ export const Environment = {
   mediaHost: origin,
   /** Where the media that people upload lie. */
   mediaStorage: `${origin}/storage`,
+  /** Where clubs keep their documents. */
+  clubFiles: `${origin}/storage`,
   staticDir: `${origin}/static`,
   tarnikHost: `${origin}/tarnik`,
   testInstanceHost: `${origin}/test-instance`,

@@ -87,7 +87,7 @@ export function seedFolders(world: World, folders: Folders): void {
   for (const [club, outline] of Object.entries(documents)) new Cabinet(world, folders, club).fill(outline);
   for (const { count, ...pack } of packs) {
     // It lies in a folder of the product's own, which nobody sees.
-    const folder = folders.add({ ...pack, dravoVoucherId: 0, parentSessionFolderId: 1 });
+    const folder = folders.add({ ...pack, dravoVoucherId: 0, parentSessionFolderId: 13000000 });
     const cabinet = new Cabinet(world, folders, '');
     for (let drill = 1; drill <= count; drill++) cabinet.file(folder, `Drill ${drill}.pdf`);
   }

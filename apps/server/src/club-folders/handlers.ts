@@ -6,8 +6,9 @@ import { FolderDesk, type KeptFolder } from './folders';
 export default (): Handlers<ClubFoldersMethods> => ({
   getFolder: ({ sessionFolderId }, session) => {
     const desk = new FolderDesk(session);
-    const { folders, ...files } = desk.all.contents(desk.open(sessionFolderId));
-    return { docs: { folders: folders.map(shown), ...files } };
+    const folder = desk.open(sessionFolderId);
+    const { folders, ...files } = desk.all.contents(folder);
+    return { sessionFolderId: folder.sessionFolderId, docs: { folders: folders.map(shown), ...files } };
   },
 
   findFolder: ({ sessionFolderId }, session) => {

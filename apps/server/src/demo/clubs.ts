@@ -12,6 +12,8 @@ export function seedClubs(world: World): void {
   const brannocs = addClub(world, 'brannocs', 'St Brannoc’s School', ['#2d4a7c', '#ffffff']);
 
   saltmarsh.registrationSettings = { waitingRoom: true };
+  for (const club of [saltmarsh, tern, brannocs])
+    club.clientSettings = { customise: { clubDocuments: true } };
   const cast = addCast(world, saltmarsh.club);
   const filler = new Filler(world);
   filler.fill(saltmarsh.club, world.size === 'big' ? 5000 : 130);

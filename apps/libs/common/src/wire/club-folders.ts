@@ -74,7 +74,7 @@ type FolderKey = Pick<SessionFolder, 'sessionFolderId'>;
 /** The server refuses what the person may not open or change: see `opensTo`. */
 export interface ClubFoldersMethods {
   /** 0 asks for the club's top folder, here and in the next one. */
-  getFolder: { request: FolderKey; reply: { docs: FolderContents } };
+  getFolder: { request: FolderKey; reply: FolderKey & { docs: FolderContents } };
   /** Of another club's folder only that club's id comes, and nothing at all when there is no such folder. */
   findFolder: { request: FolderKey; reply: { folder?: SessionFolder; expectedDravoVoucherId?: number } };
   addFolder: {

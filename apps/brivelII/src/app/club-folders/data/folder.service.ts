@@ -4,7 +4,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
-import { WebsocketService } from '@app/session/data/websocket.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import type {
   CustomPractice,
   FolderContents,
@@ -43,11 +43,16 @@ export class FolderService {
     );
   }
 
-  /** Fails when the server refuses, as for who may not open the folder. */
-  async getFoldersGetFresh(folderId: number): Promise<{ docs: FolderContents }> {
-    const answer = await this.wss.request('getFolder', { sessionFolderId: folderId });
-    this.keep(folderId, answer.docs);
-    return answer;
+  /** 0 asks for the club's top folder. Fails when the server refuses, as for who may not open the folder. */
+  async getFoldersGetFresh(folderId: number): Promise<Reply<'getFolder'>> {
+    try {
+      const answer = await this.wss.request('getFolder', { sessionFolderId: folderId });
+      this.keep(answer.sessionFolderId, answer.docs);
+      return answer;
+    } catch (error) {
+      if (error instanceof RequestError && error.reason === 'refused') this.forget(folderId);
+      throw error;
+    }
   }
 
   /** 0 finds the club's top folder. */
@@ -179,6 +184,12 @@ export class FolderService {
 
   private keep(folderId: number, contents: FolderContents): void {
     this.folderData.next(new Map(this.folderData.value).set(folderId, contents));
+  }
+
+  /** It was locked, or is gone. */
+  private forget(folderId: number): void {
+    const known = new Map(this.folderData.value);
+    if (known.delete(folderId)) this.folderData.next(known);
   }
 
   private change(folderId: number | string, change: (contents: FolderContents) => FolderContents): void {

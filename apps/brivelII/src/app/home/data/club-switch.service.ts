@@ -8,7 +8,7 @@ import { ChangeClubService } from '@app/shared/data/change-club.service';
 import type { ClubRecord } from '@common/wire/session';
 import { NavController } from '@ionic/angular';
 
-export type ClubTarget = 'chats' | 'alerts' | 'home' | { eventFixtureId: number };
+export type ClubTarget = 'chats' | 'alerts' | 'home' | { eventFixtureId: number } | { path: string };
 
 /** Leaves one club for another. The pages of the first are gone before the second is there. */
 @Injectable({ providedIn: 'root' })
@@ -23,7 +23,8 @@ export class ClubSwitchService {
 
   async switchTo(club: ClubRecord, target: ClubTarget): Promise<void> {
     this.handOver.clubSwitchName = club.club;
-    this.handOver.switchClubEventID = typeof target === 'object' ? target.eventFixtureId : 0;
+    this.handOver.switchClubEventID =
+      typeof target === 'object' && 'eventFixtureId' in target ? target.eventFixtureId : 0;
     await this.navigation.navigateRoot('/resume', { replaceUrl: true, animated: false });
     try {
       const changed = await this.loader.withLoader(
@@ -46,6 +47,7 @@ export class ClubSwitchService {
   }
 
   private address(target: ClubTarget): string {
+    if (typeof target === 'object' && 'path' in target) return target.path;
     if (target === 'chats') return '/app/chats';
     return target === 'alerts' && !this.isLarge.value ? '/app/notifications' : '/app/dashboard';
   }

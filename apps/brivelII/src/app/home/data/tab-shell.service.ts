@@ -24,7 +24,16 @@ import { MemberRightsService } from './member-rights.service';
 import { hasPage, phoneTabs, tabOf, wideTabs } from './tabs';
 
 /** Where the administrators' button would cover what people type or tap. */
-const withoutAdminButton = ['/s/', '/open', '/chats', '/notifications', '/settings', '/manage', '/register'];
+const withoutAdminButton = [
+  '/s/',
+  '/open',
+  '/chats',
+  '/notifications',
+  '/settings',
+  '/manage',
+  '/register',
+  '/club/documents',
+];
 
 /** The state of the frame around the signed-in app. It lives and goes with that frame. */
 @Injectable()

@@ -114,6 +114,10 @@ export class PiecesPage {
         { imageSource: this.user().portraitSource, description: 'Noor' },
         { cssClass: 'image-preview-modal' },
       ),
+    'documents-picker': async () => {
+      const { documentsPicker, documentsPickerLook } = await import('@app/club-folders/club-folders.screens');
+      await this.modals.open(documentsPicker, { inModal: true }, documentsPickerLook);
+    },
     'share-to': async () => {
       const [gold, silver, bronze] = [this.user(), ...this.people.slice(1)] as unknown as Contact[];
       const results = { contactLabel: { name: "Men's 1sts" }, dates: '3 Jun - 9 Jun 24' };

@@ -1,0 +1,109 @@
+import { Component, computed, inject, input, linkedSignal, output } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import type { FreeFolderPack } from '@app/shared/data/club-folder.service';
+import { IonButton, IonIcon } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  documentOutline,
+  ellipsisHorizontal,
+  folder,
+  imageOutline,
+  lockClosed,
+  lockOpenOutline,
+  personOutline,
+  play,
+  videocamOutline,
+} from 'ionicons/icons';
+import { isDocument, isFolder } from '../data/folder.service';
+import { type FolderItem, nameOf } from '../data/folder-view';
+
+/** A folder, a document, a picture or a video: in a row of a list, or as a tile. */
+@Component({
+  selector: 'app-folder-entry',
+  imports: [IonButton, IonIcon, TranslatePipe, UserImageComponent],
+  templateUrl: './folder-entry.component.html',
+  styleUrl: './folder-entry.component.css',
+  host: { '[class.tile]': 'tile()' },
+})
+export class FolderEntryComponent {
+  private readonly book = inject(AddressBookService);
+
+  readonly item = input.required<FolderItem>();
+  readonly tile = input(false);
+  readonly canAccess = input(true);
+  readonly isAdmin = input(false);
+  readonly isManager = input(false);
+  readonly inModal = input(false);
+  /** It lies in a pack that the product gives away. */
+  readonly isBonus = input(false);
+  /** It is such a pack. */
+  readonly pack = input<FreeFolderPack>();
+  readonly opened = output();
+  readonly menu = output<Event>();
+
+  private readonly known = toSignal(this.book.viewAddressBook);
+  protected readonly contact = computed(() => {
+    const { authorId } = this.item();
+    return this.known() && authorId > 0 ? this.book.getContactSync(authorId) : undefined;
+  });
+  protected readonly author = computed(() => {
+    const { firstName, lastName } = this.contact() ?? {};
+    return firstName && lastName ? `${firstName} ${lastName}` : '';
+  });
+
+  protected readonly name = computed(() => nameOf(this.item()));
+  protected readonly isFolder = computed(() => isFolder(this.item()));
+  protected readonly date = computed(() => {
+    const item = this.item();
+    return isFolder(item) ? undefined : item.madeDateDisplay;
+  });
+  protected readonly opens = computed(() => this.canAccess() || this.isAdmin());
+  /** What locks say depends on who looks: an open one stands for "locked, but you may". */
+  protected readonly lock = computed(() => {
+    const item = this.item();
+    if (!isFolder(item) || !item.contactLabelIds.length || (this.inModal() && !this.tile())) return undefined;
+    return this.canAccess() && !this.isAdmin() ? 'lock-open-outline' : 'lock-closed';
+  });
+  protected readonly hasMenu = computed(() => {
+    if (this.pack() || this.isBonus() || (this.inModal() && !(this.tile() && this.isFolder()))) return false;
+    return this.isAdmin() || (this.isManager() && this.canAccess());
+  });
+
+  protected readonly picture = linkedSignal(() => {
+    const item = this.item();
+    if (isFolder(item)) return this.pack()?.imageSrc;
+    return isDocument(item) ? undefined : item.imageSource;
+  });
+  /** Shown as a sheet of paper. */
+  protected readonly isSheet = computed(() => {
+    const item = this.item();
+    return isDocument(item) && !!item.resourceLocation;
+  });
+  protected readonly isVideo = computed(() => {
+    const item = this.item();
+    return 'mimeType' in item && item.mimeType.startsWith('video');
+  });
+  protected readonly icon = computed(() => {
+    const item = this.item();
+    if (isFolder(item)) return 'folder';
+    if (isDocument(item)) return 'document-outline';
+    return this.isVideo() ? 'videocam-outline' : 'image-outline';
+  });
+
+  constructor() {
+    addIcons({
+      documentOutline,
+      ellipsisHorizontal,
+      folder,
+      imageOutline,
+      lockClosed,
+      lockOpenOutline,
+      personOutline,
+      play,
+      videocamOutline,
+    });
+  }
+}

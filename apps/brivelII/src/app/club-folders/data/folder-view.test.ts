@@ -1,0 +1,38 @@
+import type { ContactLabel } from '@common/wire/contacts';
+import { expect, it } from 'vitest';
+import { columnCount, inRows, lockLabels, nameOf, sortFolders } from './folder-view';
+
+const folder = (folderName: string, contactLabelIds: number[] = []) =>
+  ({ folderName, contactLabelIds, parentSessionFolderId: 1 }) as never;
+const file = (title: string, madeTimeStamp: number) =>
+  ({ title, madeTimeStamp, sessionEntityId: 1 }) as never;
+
+it('sorts by name whatever the case, and by date only the files', () => {
+  const folders = [folder('Beta'), folder('alpha')];
+  const files = [file('b', 1), file('A', 3), file('c', 2)];
+  const order = (by?: 'name' | 'date') => sortFolders(folders, files, by).map(nameOf).join(' ');
+  expect(order()).toBe('Beta alpha b A c');
+  expect(order('name')).toBe('alpha Beta A b c');
+  expect(order('date')).toBe('Beta alpha A c b');
+});
+
+it('fills rows of tiles, however narrow the page', () => {
+  expect([100, 345, 346, 520].map(columnCount)).toEqual([1, 1, 2, 3]);
+  expect(inRows([1, 2, 3, 4, 5, 6, 7, 8, 9], 3).map((row) => row.length)).toEqual([3, 3, 3]);
+  expect(inRows([1, 2, 3, 4], 3)).toEqual([[1, 2, 3], [4]]);
+});
+
+it('names whom a folder is locked to, sections in place of their teams and nobody who is gone', () => {
+  const label = (contactLabelId: number, name: string, fields: Partial<ContactLabel> = {}) =>
+    ({ contactLabelId, name, parentContactLabelId: 0, deletedDate: -1, ...fields }) as ContactLabel;
+  const labels = [
+    label(1, 'Old team', { displayTeam: true, deletedDate: 5 }),
+    label(2, 'First team', { displayTeam: true, parentContactLabelId: 4 }),
+    label(3, 'Second team', { displayTeam: true }),
+    label(4, 'Seniors', { displayAddressBook: true }),
+    label(5, 'Committee'),
+  ];
+  const names = (...ids: number[]) => lockLabels(folder('', ids), labels).map(({ name }) => name);
+  expect(names(1, 2)).toEqual(['First team']);
+  expect(names(5, 4, 3, 2, 1)).toEqual(['Seniors', 'Committee', 'Second team']);
+});

@@ -1,0 +1,52 @@
+import { isLive } from '@common/members';
+import type { FolderContents, SessionFolder } from '@common/wire/club-folders';
+import type { ContactLabel } from '@common/wire/contacts';
+import { type Dated, type FolderFile, isFolder } from './folder.service';
+
+export type SortKey = 'name' | 'date';
+
+/** What stands in a row or a tile. */
+export type FolderItem = SessionFolder | (FolderFile & Dated);
+
+export const nameOf = (item: FolderItem): string => (isFolder(item) ? item.folderName : item.title);
+
+/** Folders always stand first. By date only the files change places, the newest first. */
+export function sortFolders(
+  folders: SessionFolder[],
+  files: (FolderFile & Dated)[],
+  by?: SortKey,
+): FolderItem[] {
+  if (by === 'name') return [...[...folders].sort(byName), ...[...files].sort(byName)];
+  if (!by) return [...folders, ...files];
+  const time = ({ madeTimeStamp }: Dated) => madeTimeStamp ?? 0;
+  return [...folders, ...[...files].sort((one, other) => time(other) - time(one))];
+}
+
+function byName(one: FolderItem, other: FolderItem): number {
+  const [a, b] = [nameOf(one).toLowerCase(), nameOf(other).toLowerCase()];
+  return a < b ? -1 : Number(a > b);
+}
+
+/** How many tiles stand side by side. */
+export const columnCount = (width: number): number => Math.max(1, Math.floor(width / 173));
+
+export function inRows<Item>(items: Item[], columns: number): Item[][] {
+  const rows: Item[][] = [];
+  for (let start = 0; start < items.length; start += columns) rows.push(items.slice(start, start + columns));
+  return rows;
+}
+
+/** The live labels that a folder is locked to, without those that stand under another of them. */
+export function lockLabels({ contactLabelIds }: SessionFolder, labels: ContactLabel[]): ContactLabel[] {
+  const ids = new Set(contactLabelIds);
+  return labels
+    .filter((label) => ids.has(label.contactLabelId) && !ids.has(label.parentContactLabelId) && isLive(label))
+    .sort((one, other) => kind(one) - kind(other));
+}
+
+/** Sections first, then groups, and teams that the address book leaves out last. */
+const kind = ({ displayAddressBook, displayTeam }: ContactLabel) =>
+  displayAddressBook ? 0 : displayTeam ? 2 : 1;
+
+export const isEmpty = ({ folders, sessions, media }: FolderContents) =>
+  !folders.length && !sessions.length && !media.length;

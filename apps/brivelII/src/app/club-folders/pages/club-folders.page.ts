@@ -1,0 +1,379 @@
+import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
+import {
+  afterNextRender,
+  Component,
+  computed,
+  DestroyRef,
+  type ElementRef,
+  inject,
+  input,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { Router } from '@angular/router';
+import { AREA_SLOTS } from '@app/area-slots';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { ClubSwitchService } from '@app/home/data/club-switch.service';
+import { GotoPageService } from '@app/home/data/goto-page.service';
+import { mediaAddress } from '@app/platform/data/addresses';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { escapeMarkup } from '@app/platform/data/markup';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { noClub } from '@app/session/data/club.service';
+import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { ClubFolderService } from '@app/shared/data/club-folder.service';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { imagePreview, videoPlayer } from '@app/shared/shared.screens';
+import { Task } from '@app/shared/task';
+import { Environment } from '@common/environment';
+import { memberLabelIds, opensTo } from '@common/folders';
+import { labelsById, managerLabelIds } from '@common/members';
+import type { CustomPractice, SessionEntity, SessionFolder } from '@common/wire/club-folders';
+import type { ClubRecord } from '@common/wire/session';
+import {
+  IonButton,
+  IonContent,
+  IonFooter,
+  IonHeader,
+  IonIcon,
+  IonNav,
+  IonPopover,
+  IonSkeletonText,
+  IonToolbar,
+  NavController,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  chevronForward,
+  close,
+  gridOutline,
+  listOutline,
+  lockClosed,
+  swapVerticalOutline,
+} from 'ionicons/icons';
+import { filter, of, switchMap } from 'rxjs';
+import { FolderEntryComponent } from '../components/folder-entry.component';
+import { InviteHolderPopComponent } from '../components/invite-holder-pop.component';
+import { LockedTeamsListComponent } from '../components/locked-teams-list.component';
+import { SortPopoverComponent } from '../components/sort-popover.component';
+import { type FolderFile, FolderService, isDocument, isFolder } from '../data/folder.service';
+import {
+  columnCount,
+  type FolderItem,
+  inRows,
+  isEmpty,
+  lockLabels,
+  sortFolders,
+  type SortKey,
+} from '../data/folder-view';
+
+/** The name of a club's top folder, which nobody chose. */
+const clubHome = 'club home';
+const aboutBrivel = { appPath: '/app/features' };
+/** Below this width, the club's top folder has a way back on a wide window, too. */
+const narrow = 706;
+
+/** One folder of the club's documents. */
+@Component({
+  selector: 'app-club-folders',
+  imports: [
+    CdkFixedSizeVirtualScroll,
+    CdkVirtualForOf,
+    CdkVirtualScrollViewport,
+    FolderEntryComponent,
+    InviteHolderPopComponent,
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonPopover,
+    IonSkeletonText,
+    IonToolbar,
+    LockedTeamsListComponent,
+    SortPopoverComponent,
+    StandardHeaderComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './club-folders.page.html',
+  styleUrl: './club-folders.page.css',
+})
+export class ClubFoldersComponent extends ModalScreen<FolderFile> {
+  private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
+  private readonly browser = inject(SafariViewControllerService);
+  private readonly clubFolders = inject(ClubFolderService);
+  private readonly clubSwitch = inject(ClubSwitchService);
+  private readonly folders = inject(FolderService);
+  private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
+  private readonly pages = inject(GotoPageService);
+  private readonly router = inject(Router);
+  private readonly stack = inject(IonNav, { optional: true });
+  private readonly toasts = inject(ToastService);
+
+  /** It was opened to pick a file. */
+  readonly inModal = input(false);
+  /** 0 for the club's top folder. */
+  readonly folderId = input(0);
+
+  protected readonly currentUser = toSignal(this.account.currentUser, { initialValue: noUser });
+  private readonly club = toSignal(this.account.clubService.currentClub, { initialValue: noClub });
+  protected readonly isAdmin = toSignal(inject(IsVoucherAdminService).currentUserIsAdmin, {
+    initialValue: false,
+  });
+  private readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
+  protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
+    requireSync: true,
+  });
+
+  /** Undefined until the address book knows the person's places. */
+  private readonly userContactLabelIds = computed(() => {
+    const { addressLabels } = this.currentUser();
+    const labels = this.labels();
+    return addressLabels && labels && memberLabelIds(addressLabels, labelsById(labels));
+  });
+  protected readonly isManager = computed(() => managerLabelIds(this.currentUser().addressLabels).size > 0);
+
+  /** As the server last gave it; undefined before, and for who may not know of it. */
+  protected readonly currentFolder = signal<SessionFolder | undefined>(undefined);
+  private readonly currentFolderId = computed(() => this.currentFolder()?.sessionFolderId ?? this.folderId());
+  protected readonly clubFolder = computed(() => !this.folderId());
+  protected readonly isBonusFolder = computed(() => this.clubFolders.checkIfBonus(this.currentFolderId()));
+  /** The server refused to say what is in it. */
+  protected readonly refused = signal(false);
+
+  private readonly attributes = toSignal(inject(UserAttributesService).hasAttribute('freeFolderAccess'));
+  protected readonly freeFolderInfo = computed(() => {
+    const rows = this.attributes();
+    const { dravoVoucherId } = this.club();
+    const code = rows && rows.find((row) => row.dravoVoucherId === dravoVoucherId)?.value;
+    return code && this.clubFolder() ? this.clubFolders.getFreeFolderInfo(code) : undefined;
+  });
+
+  private readonly contents = toSignal(
+    toObservable(this.currentFolderId).pipe(
+      switchMap((id) => (id ? this.folders.contents(id) : of(undefined))),
+    ),
+  );
+  /** What is in it; undefined while it loads. */
+  protected readonly folderDisplay = computed(() => {
+    const contents = this.contents();
+    const pack = this.freeFolderInfo();
+    if (!contents || !pack) return contents;
+    return { ...contents, folders: [...contents.folders, placeOf(pack.folderTitle, pack.sessionFolderId)] };
+  });
+  protected readonly folderEmpty = computed(() => {
+    const contents = this.folderDisplay();
+    return !!contents && isEmpty(contents);
+  });
+  protected readonly hasFiles = computed(() => {
+    const { sessions = [], media = [] } = this.folderDisplay() ?? {};
+    return sessions.length + media.length > 0;
+  });
+
+  protected readonly sortedBy = signal<SortKey | undefined>(undefined);
+  protected readonly viewType = signal(this.clubFolders.getDisplayType());
+  private readonly column = viewChild.required<ElementRef<HTMLElement>>('column');
+  /** In pixels. */
+  private readonly width = signal(0);
+  protected readonly columns = computed(() => columnCount(this.width()));
+  private readonly items = computed(() => {
+    const { folders = [], sessions = [], media = [] } = this.folderDisplay() ?? {};
+    const files = this.folders.sortDates<FolderFile>([...sessions, ...media.map(withPicture)]);
+    return sortFolders(folders, this.clubFolder() ? files : files.map(withoutExtension), this.sortedBy());
+  });
+  protected readonly viewData = computed(() =>
+    this.viewType() === 'GRIDVIEW'
+      ? inRows(this.items(), this.columns())
+      : this.items().map((item) => [item]),
+  );
+
+  protected readonly rowHeight = computed(() => (this.viewType() === 'LISTVIEW' ? 73 : 188));
+
+  /** The teams that it is locked to. */
+  protected readonly lockedTo = computed(() => {
+    const folder = this.currentFolder();
+    return folder?.contactLabelIds.length ? lockLabels(folder, this.labels() ?? []) : undefined;
+  });
+  protected readonly lockedSentence = computed(() => {
+    const [first, second, third] = this.lockedTo()?.map(({ name }) => name) ?? [];
+    const count = third ? 'more' : second ? 'two' : 'one';
+    return first ? this.language.text(`clubFolders.lockedTo.${count}`, { first, second }) : '';
+  });
+
+  protected readonly title = computed(() => {
+    const { folderName } = this.currentFolder() ?? {};
+    const named = !!folderName && folderName !== clubHome;
+    return named ? escapeMarkup(folderName) : this.language.text('clubFolders.title');
+  });
+  protected readonly hasBack = computed(() => {
+    if (this.inModal() || !this.clubFolder()) return !this.clubFolder();
+    return this.isMobile() || this.width() < narrow;
+  });
+
+  protected readonly leadsOn = this.pages.leads(aboutBrivel);
+  protected readonly canInvite = inject(AREA_SLOTS).some(({ home }) => home?.invite);
+  protected readonly popover = signal<{ kind: 'sort' | 'locks' | 'invite'; event: Event } | undefined>(
+    undefined,
+  );
+
+  protected readonly search = new Task(async () => {
+    const asked = this.folderId();
+    const [found, contents] = await Promise.all([
+      this.folders.findFolder(asked),
+      this.folders.getFoldersGetFresh(asked).catch((error: unknown) => {
+        if (error instanceof RequestError && error.reason === 'refused') return undefined;
+        throw error;
+      }),
+    ]);
+    this.currentFolder.set(found.folder);
+    this.refused.set(!contents);
+    if (found.expectedDravoVoucherId) await this.belongsElsewhere(found.expectedDravoVoucherId);
+  });
+
+  constructor() {
+    super();
+    addIcons({ chevronForward, close, gridOutline, listOutline, lockClosed, swapVerticalOutline });
+    this.clubFolders.canUpdate
+      .pipe(
+        filter((id) => id > 0 && id === this.currentFolderId()),
+        takeUntilDestroyed(),
+      )
+      .subscribe(() => void this.search.run());
+
+    const observer = new ResizeObserver(([entry]) => {
+      const width = entry?.contentRect.width ?? 0;
+      // A page that lies under another one has no size, so here it is shown again.
+      if (width && !this.width()) this.enter();
+      this.width.set(width);
+    });
+    afterNextRender(() => observer.observe(this.column().nativeElement));
+    inject(DestroyRef).onDestroy(() => observer.disconnect());
+  }
+
+  protected readonly byIndex = (index: number) => index;
+
+  protected canAccess(item: FolderItem): boolean {
+    const ids = this.userContactLabelIds();
+    return !isFolder(item) || !ids || opensTo(item, ids);
+  }
+
+  protected packOf(item: FolderItem) {
+    const pack = this.freeFolderInfo();
+    return isFolder(item) && item.sessionFolderId === pack?.sessionFolderId ? pack : undefined;
+  }
+
+  protected async open(item: FolderItem): Promise<void> {
+    if (!isFolder(item)) {
+      if (this.inModal()) await this.close(item);
+      else if (isDocument(item)) await this.openViewer(item);
+      else await this.play(item);
+    } else if (this.inModal()) {
+      await this.stack?.push(ClubFoldersComponent, { inModal: true, folderId: item.sessionFolderId });
+    } else {
+      await this.navigation.navigateForward(`/app/club/documents/${item.sessionFolderId}`);
+    }
+  }
+
+  protected learnMore(): Promise<void> {
+    return this.pages.open(aboutBrivel);
+  }
+
+  protected changeView(): void {
+    this.viewType.update((type) => (type === 'LISTVIEW' ? 'GRIDVIEW' : 'LISTVIEW'));
+    this.clubFolders.setDisplayType(this.viewType());
+  }
+
+  protected sortBy(key: SortKey): void {
+    this.sortedBy.set(key);
+    this.popover.set(undefined);
+  }
+
+  private enter(): void {
+    this.viewType.set(this.clubFolders.getDisplayType());
+    void this.search.run();
+  }
+
+  private async openViewer({ pdfUrl, resourceLocation, title }: SessionEntity): Promise<void> {
+    const key = pdfUrl || resourceLocation;
+    if (key) return this.browser.openUrl(`${Environment.clubFiles}/${key}`, title);
+    const alert = await this.alerts.create({
+      message: 'clubFolders.cannotEnlarge',
+      buttons: [{ text: 'validate.okButton', role: 'answer' }],
+      backdropDismiss: false,
+    });
+    await alert.present();
+  }
+
+  private async play({ mimeType, externalFilePath, imageSource, title }: CustomPractice): Promise<void> {
+    const source = `${Environment.mediaStorage}/${externalFilePath}`;
+    if (mimeType.startsWith('video')) {
+      await this.modals.open(videoPlayer, { source, poster: imageSource, title });
+    } else {
+      await this.modals.open(imagePreview, { imageSource: source, description: title });
+    }
+  }
+
+  private async belongsElsewhere(dravoVoucherId: number): Promise<void> {
+    const clubs = this.account.clubService.getClubs();
+    const club = clubs.find((known) => known.dravoVoucherId === dravoVoucherId);
+    if (club) {
+      const change = await this.alerts.confirm(
+        'clubFolders.otherClub',
+        'clubFolders.changeClub',
+        'clubFolders.change',
+      );
+      if (change) return this.changeClub(club);
+    } else {
+      void this.toasts.presentToast('clubFolders.otherClub');
+    }
+    await this.navigation.navigateRoot('/app/dashboard');
+  }
+
+  private changeClub(club: ClubRecord): Promise<void> {
+    return this.clubSwitch.switchTo(club, { path: this.router.url });
+  }
+}
+
+/** Where a pack that the product gives away stands among the club's own folders. */
+function placeOf(folderName: string, sessionFolderId: number): SessionFolder {
+  return {
+    sessionFolderId,
+    parentSessionFolderId: 0,
+    folderName,
+    contactLabelIds: [],
+    isEncrypted: false,
+    authorId: 0,
+    description: '',
+    icon: '',
+    live: false,
+    boughtCount: -1,
+    pricingTier: -1,
+    receivedFrom: null,
+    sharedFolder: false,
+    shareSubFolders: false,
+    sharedUsers: [],
+    subFolders: [],
+  };
+}
+
+const withPicture = (media: CustomPractice): CustomPractice => ({
+  ...media,
+  imageSource: media.externalFilePath && mediaAddress(media.imageSource),
+});
+
+const withoutExtension = <File extends FolderFile>(file: File): File => ({
+  ...file,
+  title: file.title.replace('.mp4', ''),
+});

@@ -1,0 +1,23 @@
+import { Component, computed, input } from '@angular/core';
+import { ModalScreen } from '@app/shared/modal.service';
+import { IonNav } from '@ionic/angular';
+import type { FolderFile } from '../data/folder.service';
+import { ClubFoldersComponent } from './club-folders.page';
+
+/** The club's documents, as a page or in a modal to pick one from. There folders open on its own stack. */
+@Component({
+  selector: 'app-folders-nav',
+  imports: [IonNav],
+  template: `<ion-nav id="foldersPage" [root]="page" [rootParams]="inputs()" />`,
+})
+export class FoldersNavComponent extends ModalScreen<FolderFile> {
+  readonly inModal = input(false);
+  /** Of the address. */
+  readonly folderId = input<string>();
+
+  protected readonly page = ClubFoldersComponent;
+  protected readonly inputs = computed(() => ({
+    inModal: !!this.inModal(),
+    folderId: Number(this.folderId()) || 0,
+  }));
+}

@@ -1,0 +1,53 @@
+import { Component, input } from '@angular/core';
+import { IonButton, IonContent, IonIcon } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close } from 'ionicons/icons';
+import { ModalScreen } from '../modal.service';
+
+@Component({
+  selector: 'app-video-player',
+  imports: [IonButton, IonContent, IonIcon, TranslatePipe],
+  template: `
+    <ion-content [scrollY]="false">
+      <video controls autoplay playsinline [src]="source()" [poster]="poster()" [title]="title()"></video>
+      <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="close()">
+        <ion-icon slot="icon-only" name="close" />
+      </ion-button>
+    </ion-content>
+  `,
+  styles: `
+    ion-content {
+      --background: black;
+      --padding-start: 0;
+      --padding-end: 0;
+      --padding-top: 0;
+      --padding-bottom: 0;
+    }
+    video {
+      position: absolute;
+      inset: 0;
+      inline-size: 100%;
+      block-size: 100%;
+      object-fit: contain;
+    }
+    ion-button {
+      --color: white;
+      position: absolute;
+      inset: calc(var(--ion-safe-area-top, 0px) + var(--space-2)) var(--space-2) auto auto;
+      margin: 0;
+      border-radius: 50%;
+      background: rgb(0 0 0 / 0.5);
+    }
+  `,
+})
+export class VideoPlayerPage extends ModalScreen<void> {
+  readonly source = input.required<string>();
+  readonly poster = input.required<string>();
+  readonly title = input.required<string>();
+
+  constructor() {
+    super();
+    addIcons({ close });
+  }
+}

@@ -1,0 +1,75 @@
+import type { Page } from '@playwright/test';
+import { expect, test } from '../journey';
+
+test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
+
+const entry = (page: Page, name: string) =>
+  page.locator('app-folder-entry:visible', { has: page.getByText(name, { exact: true }) });
+const open = (page: Page, name: string) => entry(page, name).getByRole('button').first().click();
+const title = (page: Page) => page.locator('app-club-folders:visible h1');
+const names = (page: Page) => page.locator('app-folder-entry:visible strong').allInnerTexts();
+
+test('a member finds a document in its folders, and reads it', async ({ page }) => {
+  await page.goto('/app/club/documents');
+  await open(page, 'Coaching');
+  await open(page, 'Session plans');
+  await open(page, 'Under 12s');
+  await open(page, 'Autumn');
+  await expect(title(page)).toHaveText('Autumn');
+
+  const [document] = await Promise.all([
+    page.context().waitForEvent('request', (request) => request.url().endsWith('.pdf')),
+    open(page, 'Week 1 – First touch'),
+  ]);
+  const answer = await document.response();
+  expect(answer?.headers()['content-type']).toBe('application/pdf');
+
+  await open(page, 'The drill on the board');
+  const picture = page.locator('app-image-preview img');
+  await expect.poll(() => picture.evaluate((img: HTMLImageElement) => img.naturalWidth)).toBeGreaterThan(0);
+  await page.getByRole('button', { name: 'Close' }).click();
+  await page.getByRole('button', { name: 'Back', exact: true }).click();
+  await expect(title(page)).toHaveText('Under 12s');
+});
+
+test('folders and files are sorted, and shown as tiles on every page', async ({ page }) => {
+  await page.goto('/app/club/documents');
+  await open(page, 'Policies');
+  const before = await names(page);
+  await page.getByRole('button', { name: 'Sort by' }).click();
+  await page.locator('app-sort-popover').getByText('Name').click();
+  await expect.poll(() => names(page)).toEqual([...before].sort());
+  await page.getByRole('button', { name: 'Show as tiles' }).click();
+  await expect(page.locator('app-folder-entry.tile').first()).toBeVisible();
+  await page.getByRole('button', { name: 'Back', exact: true }).click();
+  await expect(title(page)).toHaveText('Club Documents');
+  await expect(entry(page, 'Coaching')).toHaveClass(/tile/);
+});
+
+test('a locked folder opens to its teams only, also by its address', async ({ page, pageOf }) => {
+  await page.goto('/app/club/documents');
+  await open(page, 'Under 12 Otters');
+  await expect(page.locator('.locks')).toContainText('Under 12 Otters');
+  const { pathname } = new URL(page.url());
+
+  const player = await pageOf('Wren Ito', 'saltmarsh');
+  await player.goto('/app/club/documents');
+  await expect(entry(player, 'Under 12 Otters').getByRole('button')).toBeDisabled();
+  await player.goto(pathname);
+  await expect(player.getByText('This folder is locked')).toBeVisible();
+  await expect(player.getByText('Kit list')).toBeHidden();
+  await player.locator('.locks').click();
+  await expect(player.locator('app-locked-teams-list')).toContainText('Visible to:');
+});
+
+test('a link to a folder of another club offers to go there', async ({ page, pageOf }) => {
+  await page.goto('/app/club/documents');
+  await open(page, 'Policies');
+  const { pathname } = new URL(page.url());
+
+  const elsewhere = await pageOf('Noor Haddad', 'brannocs');
+  await elsewhere.goto(pathname);
+  await elsewhere.locator('ion-alert').getByRole('button', { name: 'Change' }).click();
+  await expect(title(elsewhere)).toHaveText('Policies');
+  await expect(entry(elsewhere, 'Safeguarding policy')).toBeVisible();
+});
