@@ -18,7 +18,7 @@ import { ClubCrestComponent } from '@app/shared/components/club-crest.component'
 import { Environment } from '@common/environment';
 import { IonButton, IonContent, IonIcon } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
-import { catchError, of, switchMap } from 'rxjs';
+import { catchError, filter, firstValueFrom, of, switchMap } from 'rxjs';
 import { addIcons } from 'ionicons';
 import { arrowForward, checkmarkCircle, chevronBack, chevronForward, logInOutline } from 'ionicons/icons';
 import { DressingRoomComponent } from '../components/dressing-room.component';
@@ -65,7 +65,10 @@ export class WelcomeSlidesComponent {
   );
   protected readonly isAppDev = Environment.devApp;
 
-  private readonly flow = viewChild.required(SignUpComponent);
+  /** The way in is large, so it comes after the first picture. */
+  private readonly flow = viewChild<SignUpComponent>('flow');
+  private readonly loaded = toObservable(this.flow);
+  protected readonly wantsFlow = signal(false);
   private readonly slides = viewChild.required<ElementRef<HTMLElement>>('slides');
 
   private readonly isMobile = toSignal(this.resolution.isMobileResolutionObs, { requireSync: true });
@@ -85,8 +88,10 @@ export class WelcomeSlidesComponent {
   protected readonly isLogin = signal(false);
   protected readonly showSignUp = signal(false);
   protected readonly signUpStep = signal(0);
+  /** Somebody waits for the flow to be loaded. */
+  private readonly opening = signal(false);
   protected readonly flowInFront = computed(
-    () => this.isLogin() || this.showSignUp() || this.flow().alreadyOnBrivel(),
+    () => this.opening() || this.isLogin() || this.showSignUp() || !!this.flow()?.alreadyOnBrivel(),
   );
 
   constructor() {
@@ -97,17 +102,19 @@ export class WelcomeSlidesComponent {
     });
     // Who comes for an offer wants to sign up for it.
     afterNextRender(() => {
-      if (/\/create/.test(this.path)) void this.flow().resume();
+      if (/\/create/.test(this.path)) void this.open((flow) => flow.resume());
       else if (this.freeFolderCode() || this.sqpTypeRef()) this.changeStep(0);
     });
     let left: Element | null = null;
     afterRenderEffect(() => {
       if (this.flowInFront()) {
-        left = document.activeElement;
-        untracked(() => this.flow().focus());
-        history.pushState({ ...history.state, inFlow: true }, '');
+        left ??= document.activeElement;
+        const flow = this.flow();
+        untracked(() => flow?.focus());
+        if (!history.state?.inFlow) history.pushState({ ...history.state, inFlow: true }, '');
       } else if (left instanceof HTMLElement) {
         left.focus();
+        left = null;
         if (history.state?.inFlow) history.back();
       }
     });
@@ -116,20 +123,32 @@ export class WelcomeSlidesComponent {
   /** The device's own way back leaves the flow before it leaves the page. */
   protected wentBack({ state }: PopStateEvent): void {
     if (!this.flowInFront() || state?.inFlow || !this.isHere()) return;
-    this.flow().leave();
+    this.flow()?.leave();
     if (this.flowInFront()) history.pushState({ ...history.state, inFlow: true }, '');
   }
 
+  private async open(work: (flow: SignUpComponent) => void | Promise<void>): Promise<void> {
+    this.wantsFlow.set(true);
+    this.opening.set(true);
+    const flow = await firstValueFrom(this.loaded.pipe(filter((flow) => flow !== undefined)));
+    await work(flow);
+    this.opening.set(false);
+  }
+
+  protected reload(): void {
+    location.reload();
+  }
+
   protected toggleLogin(on: boolean): void {
-    this.flow().toggleLogin(on);
+    void this.open((flow) => flow.toggleLogin(on));
   }
 
   protected changeStep(step: number): void {
-    this.flow().changeStep(step);
+    void this.open((flow) => flow.changeStep(step));
   }
 
   protected goToFind(): void {
-    this.flow().jointTeam();
+    void this.open((flow) => flow.jointTeam());
   }
 
   protected setLoginState(on: boolean): void {
