@@ -2,6 +2,7 @@ import type { Country } from '@common/countries';
 import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import type { SharedItem } from './data/share-to.service';
+import type { CropResult, Orientation, Whose } from './data/images/crop-delivery.service';
 import type { SiteTutorialView } from './data/site-tutorial';
 import type { Modal } from './modal.service';
 
@@ -52,3 +53,25 @@ export const freeFolder = undefined as
 /** Finds one country among all; `first` are the ids of those that stand on top. */
 export const chooseCountry: Modal<{ first: number[] }, Country> = () =>
   import('./pages/choose-country.page').then((m) => m.ChooseCountryPage);
+
+/** Cuts a picture. Open it with `CropperService.getImage`, which lets the person choose one first. */
+export const imageCrop: Modal<
+  {
+    whose: Whose;
+    updateId: number;
+    width: number;
+    height: number;
+    title: string;
+    myImage: string;
+    fileName: string;
+    orientation: Orientation | undefined;
+    roundCrop: boolean;
+  },
+  CropResult
+> = () => import('./pages/image-crop.page').then((m) => m.ImageCropPageComponent);
+
+/** The same for a picture that is at hand already, such as a club's logo. */
+export const cropper: Modal<
+  { inputImage: string; width: number; height: number; whose: Whose; title: string },
+  CropResult
+> = () => import('./components/cropper.component').then((m) => m.CropperComponent);

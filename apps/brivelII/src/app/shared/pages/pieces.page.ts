@@ -16,12 +16,13 @@ import { StandardHeaderComponent } from '../components/standard-header.component
 import { UserImageComponent } from '../components/user-image.component';
 import { VimblyHeaderComponent } from '../components/vimbly-header.component';
 import type { Person } from '../data/person';
+import { CropperService } from '../data/images/cropper.service';
 import { GeneralModalService } from '../data/general-modal.service';
 import { MoreInfoService } from '../data/more-info.service';
 import { ProgressService } from '../data/progress.service';
 import { ShareToService } from '../data/share-to.service';
 import { ModalService, panel } from '../modal.service';
-import { imagePreview, selectContact, shareReceived } from '../shared.screens';
+import { cropper, imageCrop, imagePreview, selectContact, shareReceived } from '../shared.screens';
 
 const person = (userAccountId: number, name: string, more: Partial<Person> = {}): Person => {
   const [firstName = '', ...rest] = name.split(' ');
@@ -54,6 +55,7 @@ export class PiecesPage {
   private readonly modals = inject(ModalService);
   private readonly progress = inject(ProgressService);
   private readonly application = inject(ApplicationRef);
+  private readonly cropper = inject(CropperService);
   private readonly general = inject(GeneralModalService);
   private readonly info = inject(MoreInfoService);
   private readonly shareTo = inject(ShareToService);
@@ -118,6 +120,26 @@ export class PiecesPage {
       const { documentsPicker, documentsPickerLook } = await import('@app/club-folders/club-folders.screens');
       await this.modals.open(documentsPicker, { inModal: true }, documentsPickerLook);
     },
+    'image-crop': () =>
+      this.modals.open(
+        imageCrop,
+        {
+          ...{ whose: 'teamPic', updateId: -1, title: 'New Team Photo', fileName: 'team.jpg' },
+          ...{ width: 500, height: 300, orientation: undefined, roundCrop: false },
+          myImage: '/media/scenes/lineUp-2-saltmarsh.svg',
+        },
+        { cssClass: 'image-crop-modal' },
+      ),
+    'profile-image': () =>
+      this.cropper.getImage(
+        ...([undefined, this.user().userAccountId, 'New Profile image', 300, 300, 'profile', true] as const),
+        ...([false, undefined, undefined, 'brivel', this.user().hasProfileImage] as const),
+      ),
+    cropper: () =>
+      this.modals.open(cropper, {
+        ...{ whose: 'logo', title: 'Logo', width: 300, height: 300 },
+        inputImage: '/media/crests/saltmarsh.svg',
+      }),
     'share-to': async () => {
       const [gold, silver, bronze] = [this.user(), ...this.people.slice(1)] as unknown as Contact[];
       const results = { contactLabel: { name: "Men's 1sts" }, dates: '3 Jun - 9 Jun 24' };

@@ -1,0 +1,35 @@
+export interface Compression {
+  picture: Blob;
+  type: 'image/png' | 'image/jpeg';
+  /** From 0 to 1. */
+  quality: number;
+  /** Of the longer side, in pixels. */
+  longest?: number;
+  /** In bytes: the picture gets smaller until it fits, or until it would lose too much. */
+  target: number;
+}
+
+const steps = 10;
+
+/** Draws a picture again, with less and less quality and size. Runs in a worker. */
+export async function compress({ picture, type, quality, longest, target }: Compression): Promise<Blob> {
+  const source = await createImageBitmap(picture);
+  let scale = Math.min(1, (longest ?? Infinity) / Math.max(source.width, source.height));
+  let best: Blob | undefined;
+  for (let step = 0; step < steps && (!best || best.size > target); step++) {
+    const canvas = new OffscreenCanvas(
+      Math.max(1, Math.round(source.width * scale)),
+      Math.max(1, Math.round(source.height * scale)),
+    );
+    const context = canvas.getContext('2d');
+    if (!context) throw new Error('!context');
+    context.imageSmoothingQuality = 'high';
+    context.drawImage(source, 0, 0, canvas.width, canvas.height);
+    best = await canvas.convertToBlob({ type, quality });
+    // A PNG has no quality to give up.
+    quality = Math.max(0.5, quality - 0.08);
+    if (type === 'image/png' || quality === 0.5) scale *= 0.85;
+  }
+  source.close();
+  return best as Blob;
+}

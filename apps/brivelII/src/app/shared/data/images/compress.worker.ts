@@ -1,0 +1,9 @@
+import { compress, type Compression } from './compress';
+
+onmessage = async ({ data }: MessageEvent<Compression>) => {
+  try {
+    postMessage(await compress(data));
+  } catch {
+    postMessage(undefined);
+  }
+};

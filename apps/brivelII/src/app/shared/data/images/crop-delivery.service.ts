@@ -1,0 +1,187 @@
+import { inject, Injectable } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { base64 } from '@app/platform/data/device-files.service';
+import { HttpService } from '@app/platform/data/http.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { cleanFileName } from '@common/uploads';
+import { firstValueFrom } from 'rxjs';
+import type { Size } from './crop-view';
+import { ImageCompressionService } from './image-compression.service';
+
+/** What a picture is for, which decides where it goes. */
+export type Whose =
+  | 'profile'
+  | 'chat'
+  | 'event'
+  | 'newGroupImage'
+  | 'editNewEvent'
+  | 'teamPic'
+  | 'logo'
+  | 'cover'
+  | 'voucherImage'
+  | 'qsiteCoverImage'
+  | 'qsiteSponsorLogo';
+
+export type Orientation = 'landscape' | 'portrait';
+
+/** What becomes of a crop. Which fields there are depends on what it is for. */
+export interface CropResult {
+  /** The server's answer to the upload. */
+  data?: string;
+  /** In bytes. */
+  compressedSize?: number;
+  orientation?: Orientation;
+  /** A PNG as base64, for what has no id yet. */
+  imageData?: string;
+  canvas?: HTMLCanvasElement;
+}
+
+export interface CropPurpose extends Size {
+  whose: Whose;
+  /** Of the member, chat, event or club that it belongs to. */
+  updateId: number;
+  fileName: string;
+  roundCrop: boolean;
+  orientation?: Orientation;
+}
+
+/** Draws what lies in the frame. */
+export type Cut = (wish: { exact?: Size; most?: number; fill?: string }) => HTMLCanvasElement;
+
+const largest = 720;
+
+/** Logos and covers may be smaller than their frame. */
+export const isLoose = (whose: Whose): boolean => whose === 'qsiteSponsorLogo' || whose === 'qsiteCoverImage';
+
+/** Brings a cropped picture to where it belongs. */
+@Injectable({ providedIn: 'root' })
+export class CropDeliveryService {
+  private readonly alerts = inject(AlertsService);
+  private readonly compression = inject(ImageCompressionService);
+  private readonly http = inject(HttpService);
+  private readonly loader = inject(LoaderService);
+  private readonly user = inject(UserAccountService);
+
+  /** Nothing when an upload failed, which the person was told. */
+  async deliver(cut: Cut, purpose: CropPurpose): Promise<CropResult | undefined> {
+    const { whose, width, height, updateId, fileName, roundCrop } = purpose;
+    const wish = isLoose(whose)
+      ? { exact: { width, height }, fill: typeOf(fileName) === 'image/png' ? undefined : '#ffffff' }
+      : { most: largest };
+    const canvas = roundCrop ? circle(cut(wish)) : cut(wish);
+    if (whose === 'logo') return { canvas };
+    if (isLoose(whose)) return this.makeWebsiteImage(canvas, purpose);
+
+    const imageData = await base64(await toFile(canvas, 'image/png'));
+    const image = encodeURIComponent(imageData);
+    if (whose === 'profile') {
+      return this.upload('brivel/UserProfile/S3SetProfileImage.do', {
+        userAccountId: updateId,
+        imageDataString: image,
+      });
+    }
+    if (whose === 'chat') {
+      return this.upload('brivel/Conversation/UpdateConversationImage.do', {
+        conversationId: updateId,
+        imageData: image,
+      });
+    }
+    if (whose === 'event') {
+      return this.upload('brivel/EventFixture/UpdateImage.do', {
+        eventFixtureId: updateId,
+        imageData: image,
+      });
+    }
+    return { imageData };
+  }
+
+  /** The picture itself, and a small one for lists. */
+  private async makeWebsiteImage(
+    canvas: HTMLCanvasElement,
+    { whose, fileName, updateId, orientation }: CropPurpose,
+  ): Promise<CropResult | undefined> {
+    const clean = cleanFileName(fileName);
+    const name = clean.replace(/\.[^.]*$/, '');
+    const type = typeOf(fileName);
+    const source = await toFile(canvas, type);
+    const [main, thumb] = await this.loader.withLoader(
+      () =>
+        Promise.all([
+          this.compression.compress({ picture: source, type, quality: 0.8, target: 150_000 }),
+          this.compression.compress({
+            picture: source,
+            // A logo keeps what shines through it.
+            type: whose === 'qsiteSponsorLogo' ? type : 'image/jpeg',
+            quality: 1,
+            longest: 240,
+            target: 15_000,
+          }),
+        ]),
+      20_000,
+      { spinner: 'bubbles' },
+    );
+    if (!main || !thumb) {
+      console.error('cover Optimization failed');
+      return this.failed();
+    }
+    const result = await this.upload('/brivel/Websites/Upload.do', {
+      directoryFromId: updateId,
+      fileName: encodeURIComponent(name),
+      fileExtension: type === 'image/png' ? '.png' : '.jpeg',
+      mainName: encodeURIComponent(name),
+      thumbName: encodeURIComponent(`${name}-thumb`),
+      imageDataString: encodeURIComponent(await base64(main)),
+      thumbImageDataString: encodeURIComponent(await base64(thumb)),
+    });
+    return result && { ...result, compressedSize: main.size, orientation };
+  }
+
+  private async upload(
+    address: string,
+    fields: Record<string, string | number>,
+  ): Promise<CropResult | undefined> {
+    // Proves who asks; what the picture belongs to may be another's.
+    const { userHash } = this.user.getCurrentUser();
+    try {
+      const post = () => firstValueFrom(this.http.brivelPost(address, { ...fields, userHash }));
+      const data = (await this.loader.withLoader(post, 40_000, { spinner: 'bubbles' })).trim();
+      return data && data !== 'error' ? { data } : await this.failed();
+    } catch (error) {
+      console.warn('A picture could not be saved', error);
+      return this.failed();
+    }
+  }
+
+  private async failed(): Promise<undefined> {
+    const alert = await this.alerts.create({
+      header: 'crop.failed',
+      message: 'crop.failedMessage',
+      buttons: ['Ok'],
+    });
+    await alert.present();
+  }
+}
+
+/** A name with more dots than one says nothing for sure. */
+const typeOf = (fileName: string) =>
+  /^[^.]+\.png$/i.test(cleanFileName(fileName)) ? 'image/png' : 'image/jpeg';
+
+/** Keeps what lies in the largest circle. */
+function circle(canvas: HTMLCanvasElement): HTMLCanvasElement {
+  const { width, height } = canvas;
+  const context = canvas.getContext('2d');
+  if (!context) throw new Error('!context');
+  context.resetTransform();
+  context.globalCompositeOperation = 'destination-in';
+  context.beginPath();
+  context.arc(width / 2, height / 2, Math.min(width, height) / 2, 0, Math.PI * 2);
+  context.fill();
+  return canvas;
+}
+
+function toFile(canvas: HTMLCanvasElement, type: string): Promise<Blob> {
+  return new Promise((resolve, reject) => {
+    canvas.toBlob((blob) => (blob ? resolve(blob) : reject(new Error('No picture'))), type, 1);
+  });
+}

@@ -1,0 +1,34 @@
+import { expect, it } from 'vitest';
+import { Crop, startView } from './crop-view';
+
+const crop = new Crop({ width: 2000, height: 1000 }, { width: 300, height: 300 });
+
+it('never leaves a gap in the frame, however the picture is moved, turned and enlarged', () => {
+  let view = crop.move(startView, 1000, 1000);
+  expect(view).toMatchObject({ x: 150, y: 0 });
+  view = crop.rotate(view, 1);
+  expect(view).toMatchObject({ x: expect.closeTo(0), y: 150, turns: 1 });
+  view = crop.zoomTo(crop.zoomTo(view, 3), 0.1);
+  expect(view).toMatchObject({ zoom: 1, x: expect.closeTo(0), y: 150 });
+});
+
+it('enlarges around the fingers', () => {
+  const view = crop.zoomTo(crop.zoomTo(startView, 2), 4, 50, -20);
+  // The point under them was 50 right of the middle, and is so still.
+  expect([(50 - view.x) / 4, (-20 - view.y) / 4]).toEqual([50 / 2, -20 / 2]);
+});
+
+it('mirrors what is seen, also of a turned picture, and comes back after four turns', () => {
+  const flipped = crop.flip(crop.rotate(startView, 1), 'X');
+  expect(crop.rotate(flipped, -1)).toMatchObject({ turns: 0, flipX: 1, flipY: -1 });
+  let view = crop.move(crop.flip(startView, 'Y'), 40, 0);
+  const before = view;
+  for (let turn = 0; turn < 4; turn++) view = crop.rotate(view, 1);
+  expect(view).toEqual({ ...before, x: expect.closeTo(before.x), y: expect.closeTo(0) });
+});
+
+it('shows a logo whole at first, and lets it be smaller than its frame', () => {
+  const loose = new Crop({ width: 2000, height: 1000 }, { width: 300, height: 300 }, true);
+  expect(loose.start().zoom).toBe(0.5);
+  expect(loose.zoomTo(loose.start(), 0.01).zoom).toBe(0.2);
+});

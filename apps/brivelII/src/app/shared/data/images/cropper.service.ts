@@ -1,0 +1,96 @@
+import { ElementRef, inject, Injectable } from '@angular/core';
+import { CameraService } from '@app/platform/data/camera.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { uploadFault, uploadKind } from '@common/uploads';
+import { ActionSheetController } from '@ionic/angular';
+import { ModalService } from '../../modal.service';
+import { imageCrop } from '../../shared.screens';
+import type { CropResult, Orientation, Whose } from './crop-delivery.service';
+
+/** Lets a person choose a picture, cut it to the shape that its place needs, and brings it there. */
+@Injectable({ providedIn: 'root' })
+export class CropperService {
+  private readonly camera = inject(CameraService);
+  private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
+  private readonly sheets = inject(ActionSheetController);
+  private readonly toast = inject(ToastService);
+
+  /**
+   * Answers what came of it (`whose` decides), "removeImage" when the person wants none any more, or nothing when they
+   * turned back. `fileSelect` is a file field of the screen; without one the device asks by itself.
+   */
+  async getImage(
+    fileSelect: HTMLInputElement | ElementRef<HTMLInputElement> | undefined,
+    id: number,
+    title: string,
+    width: number,
+    height: number,
+    whose: Whose,
+    roundCrop = false,
+    hasFileName = false,
+    fileName?: string,
+    orientation?: Orientation,
+    _appName?: string,
+    canRemove = false,
+  ): Promise<CropResult | 'removeImage' | undefined> {
+    const choice = await this.ask(title, canRemove);
+    if (!choice || choice === 'removeImage') return choice;
+    const file = choice === 'take' ? (await this.camera.takePhoto())[0] : await this.choose(fileSelect);
+    if (!file) return undefined;
+    if (uploadKind(file.type) !== 'image' || uploadFault(file.type, file.size)) {
+      void this.toast.presentToastWithOptions('crop.unreadable');
+      return undefined;
+    }
+    const myImage = URL.createObjectURL(file);
+    try {
+      return await this.modals.open(
+        imageCrop,
+        {
+          ...{ whose, updateId: id, width, height, title, myImage, roundCrop, orientation },
+          fileName: (hasFileName && fileName) || file.name,
+        },
+        { cssClass: 'image-crop-modal' },
+      );
+    } finally {
+      URL.revokeObjectURL(myImage);
+    }
+  }
+
+  /** Only where there is a choice. */
+  private async ask(
+    title: string,
+    canRemove: boolean,
+  ): Promise<'choose' | 'take' | 'removeImage' | undefined> {
+    const hasCamera = matchMedia('(pointer: coarse)').matches;
+    if (!canRemove && !hasCamera) return 'choose';
+    const text = (key: string) => this.language.text(key);
+    const sheet = await this.sheets.create({
+      header: text(title),
+      buttons: [
+        { text: text('crop.choose'), data: 'choose' },
+        ...(hasCamera ? [{ text: text('crop.take'), data: 'take' }] : []),
+        ...(canRemove ? [{ text: text('crop.remove'), role: 'destructive', data: 'removeImage' }] : []),
+        { text: text('Cancel'), role: 'cancel' },
+      ],
+    });
+    await sheet.present();
+    return (await sheet.onDidDismiss()).data;
+  }
+
+  private async choose(
+    fileSelect: HTMLInputElement | ElementRef<HTMLInputElement> | undefined,
+  ): Promise<File | undefined> {
+    const field = fileSelect instanceof ElementRef ? fileSelect.nativeElement : fileSelect;
+    if (!field) return (await this.camera.chooseFiles())[0];
+    // Otherwise the same file again would be no change.
+    field.value = '';
+    const chosen = new Promise<File | undefined>((resolve) => {
+      field.addEventListener('change', () => resolve(field.files?.[0]), { once: true });
+      field.addEventListener('cancel', () => resolve(undefined), { once: true });
+    });
+    field.click();
+    return chosen;
+  }
+}

@@ -1,0 +1,27 @@
+import { expect, it, onTestFinished } from 'vitest';
+import { serve } from '../serve';
+
+const png = Buffer.from('\x89PNG picture', 'latin1').toString('base64');
+
+it('takes the picture of a member from them, their family and those who look after them', async () => {
+  const server = await serve();
+  onTestFinished(() => server.close());
+  const id = (name: string) => server.world.personNamed(name).userAccountId;
+  const post = async (who: string, whose: string, imageDataString = png) => {
+    const userHash = who && server.world.userHash(id(who));
+    const body = new URLSearchParams({ userAccountId: String(id(whose)), imageDataString, userHash });
+    const answer = await fetch(`${server.url}/brivel/UserProfile/S3SetProfileImage.do`, {
+      method: 'POST',
+      body,
+    });
+    return answer.text();
+  };
+  expect(await post('', 'Sami Haddad')).toBe('error');
+  expect(await post('Bo Li', 'Sami Haddad')).toBe('error');
+  expect(await post('Noor Haddad', 'Sami Haddad', btoa('<script>'))).toBe('error');
+  for (const who of ['Noor Haddad', 'Oluwaseun Adébáyò-Fairweather', 'Gwenllian Prys-Abercrombie']) {
+    const address = await post(who, 'Sami Haddad');
+    expect(server.world.personNamed('Sami Haddad').portraitSource).toBe(address);
+    expect((await fetch(server.url + address)).headers.get('content-type')).toBe('image/png');
+  }
+});

@@ -1,0 +1,81 @@
+import { randomUUID } from 'node:crypto';
+import { cleanFileName, uploadFault } from '@common/uploads';
+import { now } from '../events/events';
+import { calendarOf } from '../events/state';
+import { EventView } from '../events/view';
+import { insist, type Paths, Session } from '../handlers';
+import type { World } from '../world';
+import { storageOf } from './storage';
+
+/** Cropped pictures of people, events and websites: base64, escaped once more by the app. */
+export const picturePaths = (world: World): Paths => {
+  const keep = (path: string, text = '') => {
+    const content = Buffer.from(decodeURIComponent(text), 'base64');
+    const start = content.subarray(0, 4).toString('latin1');
+    const type = start === '\x89PNG' ? 'image/png' : start.startsWith('\xff\xd8\xff') ? 'image/jpeg' : '';
+    insist(!uploadFault(type, content.length), 'This is no picture');
+    storageOf(world).save(path, type, content);
+    return `/storage/${path}`;
+  };
+  return {
+    'POST /brivel/UserProfile/S3SetProfileImage.do': ({ fields, userId }) => {
+      const target = world.accounts.get(Number(fields['userAccountId']));
+      insist(target && mayPicture(world, userId, target.userAccountId), 'You can’t change this picture');
+      const path = `users/${target.userAccountId}/${randomUUID()}.png`;
+      const portraitSource = keep(path, fields['imageDataString']);
+      Object.assign(target, { portraitSource, hasProfileImage: true, edited: Date.now() });
+      return portraitSource;
+    },
+
+    'POST /brivel/EventFixture/UpdateImage.do': ({ fields, userId }) => {
+      const eventFixtureId = Number(fields['eventFixtureId']);
+      const club = world
+        .clubsOf(userId)
+        .find((one) => calendarOf(world, one.club).events.has(eventFixtureId));
+      insist(club, 'There is no such event');
+      const view = new EventView(new Session(world, userId, club.club));
+      const event = view.managed(eventFixtureId);
+      const imageUrl = keep(`events/${eventFixtureId}/${randomUUID()}.png`, fields['imageData']);
+      view.calendar.events.set(eventFixtureId, { ...event, imageUrl, editedDate: now(view) });
+      return { eventFixtureImageUrl: imageUrl };
+    },
+
+    /** Answers where each of the pictures lies, by its name. */
+    'POST /brivel/Websites/Upload.do': ({ fields, userId }) => {
+      const club = world
+        .clubsOf(userId)
+        .find((one) => one.dravoVoucherId === Number(fields['directoryFromId']));
+      insist(club && new Session(world, userId, club.club).administrator, 'Only administrators can do this');
+      const stored: Record<string, string> = {};
+      for (const [named, picture] of [
+        ['mainName', 'imageDataString'],
+        ['thumbName', 'thumbImageDataString'],
+      ] as const) {
+        const name = fields[named];
+        if (!name || !fields[picture]) continue;
+        const extension = fields['fileExtension'] === '.png' ? '.png' : '.jpeg';
+        const file = `${cleanFileName(name)}-${Date.now()}${extension}`;
+        stored[name] = keep(`websites/${club.dravoVoucherId}/${file}`, fields[picture]);
+      }
+      return stored;
+    },
+  };
+};
+
+/** One's own, one's child's, and those of members whom one looks after. */
+function mayPicture(world: World, userId: number, targetId: number): boolean {
+  if (!userId) return false;
+  return (
+    userId === targetId ||
+    world.clubsOf(userId).some(({ club }) => {
+      const target = world.membership(club, targetId);
+      const session = new Session(world, userId, club);
+      if (!target || session.member.waiting) return false;
+      return (
+        session.speaksFor(targetId) ||
+        session.administrator ||
+        target.roles.some(({ teamId }) => session.manages(teamId))
+      );
+    })
+  );
+}
