@@ -89,6 +89,13 @@ export const Environment = {
   /** The product's public site, for visitors. */
   publicSite: '',
 
+  /** Where people may review the app in public. */
+  reviewPages: {
+    android: 'https://play.google.com/store/apps',
+    ios: 'https://apps.apple.com',
+    web: 'https://www.trustpilot.com',
+  },
+
   /** Who reads what `FeedbackService` sends. */
   supportAddress: 'support@brivel.test',
   /** Stands as the sender there. */

@@ -1,0 +1,115 @@
+import { Component, computed, inject, input, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { FormControl, ReactiveFormsModule, Validators } from '@angular/forms';
+import { ChatService } from '@app/chats/data/chat.service';
+import { AnalyticsService } from '@app/platform/data/analytics.service';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { Environment } from '@common/environment';
+import type { Conversation } from '@common/wire/chats';
+import { IonButton, IonButtons, IonHeader, IonIcon, IonTextarea, IonTitle, IonToolbar } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close, star, starOutline } from 'ionicons/icons';
+
+const stores = { android: 'the Play Store', ios: 'the App Store', web: 'Trustpilot' };
+
+/** One to five stars. Five lead to a public review, fewer to a word with the product's support. */
+@Component({
+  selector: 'app-rating-modal',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonHeader,
+    IonIcon,
+    IonTextarea,
+    IonTitle,
+    IonToolbar,
+    ReactiveFormsModule,
+    TranslatePipe,
+  ],
+  templateUrl: './rating-modal.component.html',
+  styleUrl: './rating-modal.component.css',
+})
+export class RatingModalComponent extends ModalScreen<void> {
+  private readonly analytics = inject(AnalyticsService);
+  private readonly browser = inject(SafariViewControllerService);
+  private readonly chats = inject(ChatService);
+  private readonly platform = inject(PlatformService);
+  private readonly smallScreen = innerWidth <= 560;
+
+  readonly conversation = input.required<Conversation>();
+
+  protected readonly onApp = this.platform.isNative;
+  protected readonly store = this.platform.name;
+  protected readonly stars = [1, 2, 3, 4, 5];
+  protected readonly rating = signal(0);
+  protected readonly giveReview = signal(false);
+  protected readonly leaveOtherReview = signal(false);
+  protected readonly titleString = signal<'feedback' | 'none' | 'noProblem'>('feedback');
+  private storeLink = '';
+
+  protected readonly commentText = new FormControl('', {
+    nonNullable: true,
+    validators: [Validators.required, Validators.minLength(5), Validators.maxLength(2000)],
+  });
+  private readonly formState = toSignal(this.commentText.statusChanges, {
+    initialValue: this.commentText.status,
+  });
+  protected readonly canGoOn = computed(() =>
+    this.giveReview() ? this.formState() === 'VALID' : this.rating() > 0,
+  );
+
+  protected readonly sendFeedback = new Task(async (text?: string) => {
+    const { conversationId, conversationHash } = this.conversation();
+    const words = text ?? `${this.rating()} Star Review <br><br>${this.commentText.value}`;
+    const message = { ...this.chats.newMessage(words), conversationId, conversationHash };
+    await this.chats.sendMessageMkII(message, this.conversation(), true, false);
+    await this.close();
+  });
+
+  constructor() {
+    super();
+    addIcons({ close, star, starOutline });
+    this.analytics.emitEvent('rating', 'seenRatingModal');
+  }
+
+  protected rate(stars: number): void {
+    if (!this.giveReview() && !this.leaveOtherReview()) this.rating.set(stars);
+  }
+
+  protected async done(): Promise<void> {
+    if (this.giveReview()) return void (await this.sendFeedback.run());
+    this.analytics.emitEvent('rating', `feedbackRating_${this.rating()}`);
+    if (this.rating() < 5) return this.askForFeedback();
+    this.leaveOtherReview.set(true);
+    this.titleString.set('none');
+    this.storeLink = Environment.reviewPages[this.store];
+    if (!this.onApp && !this.smallScreen) this.goFullHeight();
+  }
+
+  /** No public review, but perhaps a word to us. */
+  protected skip(): void {
+    this.leaveOtherReview.set(false);
+    this.titleString.set('noProblem');
+    this.giveReview.set(true);
+    if (this.onApp || this.smallScreen) this.goFullHeight();
+  }
+
+  protected async leaveReview(): Promise<void> {
+    // Browsers open a window only right after the tap.
+    this.browser.sysOpenUrl(this.storeLink);
+    await this.sendFeedback.run(`${this.rating()} star review on ${stores[this.store]}`);
+  }
+
+  private askForFeedback(): void {
+    this.goFullHeight();
+    this.giveReview.set(true);
+  }
+
+  private goFullHeight(): void {
+    document.getElementById('rating-modal')?.classList.add('rating-modal--full-height');
+  }
+}

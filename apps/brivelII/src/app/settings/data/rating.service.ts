@@ -1,0 +1,39 @@
+import { inject, Injectable } from '@angular/core';
+import { ChatService } from '@app/chats/data/chat.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { SUPPORT_CLUB } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { type Look, ModalService, sheet } from '@app/shared/modal.service';
+import type { Conversation } from '@common/wire/chats';
+import { rating } from '../settings.screens';
+
+/** Lets people say how they like the app. */
+@Injectable({ providedIn: 'root' })
+export class RatingService {
+  private readonly chats = inject(ChatService);
+  private readonly modals = inject(ModalService);
+  private readonly toast = inject(ToastService);
+  private readonly user = inject(UserAccountService);
+  private readonly wss = inject(WebsocketService);
+
+  /** What they say goes to the conversation. */
+  async open(conversation: Conversation): Promise<void> {
+    const look: Look = { ...sheet, id: 'rating-modal', cssClass: 'bottom-sheet rating-modal auto-height' };
+    await this.modals.open(rating, { conversation }, look);
+  }
+
+  /** The product's support reads it. */
+  async openWithSupport(): Promise<void> {
+    const { userAccountId } = this.user.getCurrentUser();
+    const wish = { localId: Date.now(), userAccountIds: [userAccountId], title: '', image: '', labels: null };
+    try {
+      const { conversationId } = await this.wss.request('createConversation', wish, { club: SUPPORT_CLUB });
+      const { chat } = await this.chats.getConversation(conversationId);
+      if (chat) await this.open(chat);
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      void this.toast.presentToast(error.message);
+    }
+  }
+}
