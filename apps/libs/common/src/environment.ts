@@ -96,6 +96,23 @@ export const Environment = {
     web: 'https://www.trustpilot.com',
   },
 
+  /** The free guide for volunteers, and where else the product can be met. */
+  handbook: {
+    file: `${origin}/bweb/handbook/BrivelHandbook.pdf`,
+    privacyPolicy: `${origin}/bweb/privacy`,
+    follow: [
+      { network: 'facebook', handle: 'Brivel', address: 'https://www.facebook.com' },
+      { network: 'twitter', handle: '@brivel', address: 'https://twitter.com' },
+      { network: 'linkedin', handle: 'Brivel', address: 'https://www.linkedin.com' },
+    ],
+  },
+  /** Keeps the addresses of who wants news by e-mail. The token names our list there. */
+  mailingList: {
+    host: `${origin}/outside/mailing-list`,
+    token:
+      '8A4122F346647512A2EBAE8D146777AC95AA2FFA6C9A913A5F8A77250B90F917E811D40F39161B2C493545E2139B7E3E368C88946C6E5C86F67D68F0ACA7DD7F',
+  },
+
   /** Who reads what `FeedbackService` sends. */
   supportAddress: 'support@brivel.test',
   /** Stands as the sender there. */

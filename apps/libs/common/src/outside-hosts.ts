@@ -21,6 +21,10 @@ const services = (): [setting: unknown, hosts: Hosts][] => [
       frames: ['https://www.google.com'],
     },
   ],
+  [
+    !Environment.mailingList.host.startsWith(Environment.webHost),
+    { requests: [new URL(Environment.mailingList.host).origin] },
+  ],
   [Environment.vimeoPlayer, { frames: ['https://player.vimeo.com'] }],
   [Environment.youtubePlayer, { frames: ['https://www.youtube-nocookie.com'] }],
   [Environment.signIn.apple.clientId, { scripts: ['https://appleid.cdn-apple.com'] }],

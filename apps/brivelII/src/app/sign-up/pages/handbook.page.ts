@@ -1,0 +1,106 @@
+import { NgTemplateOutlet } from '@angular/common';
+import { Component, inject, signal, viewChild } from '@angular/core';
+import { FormControl, FormGroup, ReactiveFormsModule, Validators } from '@angular/forms';
+import { ClipboardService } from '@app/platform/data/clipboard.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
+import { SeoService } from '@app/platform/data/seo.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { Environment } from '@common/environment';
+import { IonButton, IonContent, IonIcon, IonInput, type ViewWillEnter } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { checkmarkCircle, logoFacebook, logoLinkedin, logoTwitter } from 'ionicons/icons';
+import { DressingRoomComponent } from '../components/dressing-room.component';
+import { type HandbookReader, HandbookService } from '../data/handbook.service';
+
+const needed = (...more: (typeof Validators)['email'][]) =>
+  new FormControl('', { nonNullable: true, validators: [Validators.required, ...more] });
+
+const title = 'Be confident running your club';
+const description =
+  'Free Club Management Handbook. This guide has been created to support and assist sport clubs and their hardworking volunteers.';
+const address = `${Environment.webHost}/bweb/handbook`;
+
+/** Offers visitors the free guide for volunteers. */
+@Component({
+  selector: 'app-handbook',
+  imports: [
+    DressingRoomComponent,
+    IonButton,
+    IonContent,
+    IonIcon,
+    IonInput,
+    NgTemplateOutlet,
+    ReactiveFormsModule,
+    TranslatePipe,
+  ],
+  templateUrl: './handbook.page.html',
+  styleUrl: './handbook.page.css',
+})
+export class HandbookPage implements ViewWillEnter {
+  private readonly browser = inject(SafariViewControllerService);
+  private readonly clipboard = inject(ClipboardService);
+  private readonly handbook = inject(HandbookService);
+  private readonly loader = inject(LoaderService);
+  private readonly seo = inject(SeoService);
+  private readonly toast = inject(ToastService);
+
+  private readonly content = viewChild.required<IonContent>('content');
+
+  protected readonly settings = Environment.handbook;
+  protected readonly site = Environment.publicSite || Environment.webHost;
+  protected readonly points = ['challenges', 'advice', 'practices', 'templates'];
+  protected readonly fields = [
+    { name: 'email', type: 'email', autocomplete: 'email' },
+    { name: 'firstName', type: 'text', autocomplete: 'given-name' },
+    { name: 'lastName', type: 'text', autocomplete: 'family-name' },
+    { name: 'teamName', type: 'text', autocomplete: 'organization' },
+  ] as const;
+  protected readonly success = signal(false);
+  protected readonly form = new FormGroup({
+    email: needed(Validators.minLength(5), Validators.email),
+    firstName: needed(),
+    lastName: needed(),
+    teamName: needed(Validators.minLength(5)),
+  });
+
+  constructor() {
+    addIcons({ checkmarkCircle, logoFacebook, logoLinkedin, logoTwitter });
+  }
+
+  ionViewWillEnter(): void {
+    this.seo
+      .setAllFrom(title, description, `${address}/images/BrivelHandbookFacebook.png`, address)
+      .setTitle([title])
+      .setDescription(description);
+  }
+
+  protected async submitForm(): Promise<void> {
+    if (this.form.invalid) return;
+    const reader = this.form.getRawValue();
+    try {
+      await this.loader.withLoader(() => this.signUp(reader), 5000);
+    } catch (error) {
+      // The form stays filled in, to be sent again.
+      console.warn('No answer of the mailing list', error);
+    }
+  }
+
+  protected openHandbook(): void {
+    this.browser.sysOpenUrl(this.settings.file);
+  }
+
+  protected async copyLink(): Promise<void> {
+    const link = `${address}/`;
+    await this.clipboard.write({ string: link }, link.slice(0, 15));
+    await this.toast.presentToast('handbook.copied');
+  }
+
+  private async signUp(reader: HandbookReader): Promise<void> {
+    if (!(await this.handbook.signUp(reader))) return;
+    this.success.set(true);
+    void this.content().scrollToTop();
+    setTimeout(() => this.openHandbook(), 2000);
+  }
+}

@@ -1,0 +1,51 @@
+import { randomUUID } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { Environment } from '@common/environment';
+import sharp from 'sharp';
+import { pdf } from '../demo/pdf';
+import { File, insist, type Paths } from '../handlers';
+import type { World } from '../world';
+
+const guide = [
+  'Plan the season before the season plans you. Write down who opens the gate, who washes the shirts and who keeps the money, and give each of them a second.',
+  'Say things once, in one place. If the kick-off time stands in the calendar, nobody has to ask for it in three chats.',
+  'Collect fees early and in small parts. Most people who owe the club money have simply forgotten.',
+  'Show the neighbourhood that you are there: a photo after each match does more than a leaflet.',
+  'Ask for an hour, not for a volunteer. Many people have an hour.',
+];
+
+/** The guide for volunteers, and the outside service that keeps the list of its readers. */
+export function handbookPaths(world: World): Paths {
+  const links = new Set<string>();
+  return {
+    'GET /bweb/handbook/BrivelHandbook.pdf': () =>
+      new File('application/pdf', pdf('The Club Management Handbook', guide)),
+    'GET /bweb/privacy': () =>
+      'This is a local copy of Brivel. What you type here never leaves this computer.',
+    'GET /bweb/handbook/images/BrivelHandbookFacebook.png': async () => {
+      const cover = await readFile('apps/brivelII/src/assets/gfx/handbook.svg');
+      const options = { fit: 'contain', background: '#14503f' } as const;
+      return new File(
+        'image/png',
+        await sharp(cover, { density: 200 }).resize(1200, 630, options).png().toBuffer(),
+      );
+    },
+    'POST /outside/mailing-list/t/getsecuresubscribelink': ({ fields, origin }) => {
+      insist(fields['data'] === Environment.mailingList.token, 'There is no such list');
+      const link = randomUUID();
+      links.add(link);
+      return `${origin}/outside/mailing-list/t/subscribe/${link}`;
+    },
+    'POST /outside/mailing-list/t/subscribe/': ({ fields, rest, origin }) => {
+      insist(links.delete(rest), 'This link was used already');
+      const { 'cm-name': name = '', 'cm-yhciul-yhciul': email = '' } = fields;
+      const file = `${origin}/bweb/handbook/BrivelHandbook.pdf`;
+      world.outbox.mail(
+        email,
+        'Your club handbook',
+        `Hello ${name}, here is the guide that you asked for: ${file}`,
+      );
+      return 'You have successfully subscribed.';
+    },
+  };
+}

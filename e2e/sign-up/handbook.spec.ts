@@ -1,0 +1,35 @@
+import { expect, test } from '../journey';
+
+test('a visitor gets the handbook for an address, also after a failure', async ({
+  page,
+  context,
+  server,
+  announced,
+}) => {
+  await context.grantPermissions(['clipboard-read', 'clipboard-write']);
+  await page.goto('/bweb/handbook');
+  const download = page.getByRole('button', { name: 'Download' });
+  await page.getByLabel('Email Address').fill('zoe@club.example');
+  await page.getByLabel('First Name').fill('Zoé');
+  await page.getByLabel('Last Name').fill('Łuczak');
+  await page.getByLabel('Club/Team Name').fill('Oxl');
+  await expect(download).toBeDisabled();
+  await page.getByLabel('Club/Team Name').fill('Oxley & Sons');
+
+  announced.push(/Failed to load/);
+  await context.route('**/getsecuresubscribelink', (route) => route.abort(), { times: 1 });
+  await download.click();
+  await expect(page.locator('ion-loading')).toHaveCount(0);
+  await expect(page.getByLabel('Club/Team Name')).toHaveValue('Oxley & Sons');
+
+  const handbook = context.waitForEvent('page');
+  await download.click();
+  await expect(page.getByRole('heading', { name: 'Thank you for downloading...' })).toBeVisible();
+  const letter = server.world.outbox.letters.at(-1);
+  expect([letter?.to, letter?.text]).toEqual(['zoe@club.example', expect.stringContaining('Zoé Łuczak')]);
+  await expect(await handbook).toHaveURL(/BrivelHandbook\.pdf/);
+
+  await page.getByRole('button', { name: 'EMAIL TO A FRIEND' }).first().click();
+  await expect(page.getByText('Link copied to clipboard')).toBeVisible();
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(`${server.url}/bweb/handbook/`);
+});
