@@ -1,4 +1,5 @@
 import { InjectionToken, type Injector, type Type } from '@angular/core';
+import type { ClubMedia } from '@common/wire/media';
 import type { ClubRecord } from '@common/wire/session';
 import type { Observable } from 'rxjs';
 
@@ -47,6 +48,13 @@ export interface ProgressSlots {
   mediaUpload?: Job<Observable<string>>;
   /** How many graphics are being made. */
   renders?: Job<Observable<number>>;
+}
+
+/** A graphic or a video, and where its picture is. */
+export interface GeneratedPost {
+  generatedClubMedia?: ClubMedia;
+  directory: string;
+  thumbnailFileName: string;
 }
 
 /** What home asks of the club's registration when a person enters. */
@@ -107,6 +115,8 @@ export interface AreaSlots {
   help?: Job<Observable<readonly HelpEntry[]>>;
   progress?: ProgressSlots;
   registration?: Job<RegistrationDesk>;
+  /** Posts that were made of the club's pictures and videos; the media library shows them too. */
+  generatedMedia?: Job<GeneratedPost[]>;
   /** Opens the chat with the product's support. */
   support?: Job;
   /** What a text or a menu may ask for by name: "addEvent", "startChat", "addContact", "openTeam". */

@@ -40,6 +40,16 @@ export const picturePaths = (world: World): Paths => {
       return { eventFixtureImageUrl: imageUrl };
     },
 
+    /** Which parts of a picture show in a social post. */
+    'POST /brivel/Vimbly/UploadMask.do': ({ fields, userId }) => {
+      const { addressBookId, fileName = '', replaces = '', imageData } = fields;
+      const club = world.clubsOf(userId).find((one) => one.addressBookId === Number(addressBookId));
+      insist(club && !new Session(world, userId, club.club).member.waiting, 'You are not in this club');
+      const folder = `masks/${addressBookId}`;
+      if (replaces) storageOf(world).remove(`${folder}/${cleanFileName(replaces)}`);
+      return { fullUrl: keep(`${folder}/${cleanFileName(fileName)}`, imageData) };
+    },
+
     /** Answers where each of the pictures lies, by its name. */
     'POST /brivel/Websites/Upload.do': ({ fields, userId }) => {
       const club = world

@@ -72,7 +72,9 @@ export class MediaStorage {
     }
   }
 
+  /** A file, or a folder with all that is in it. */
   remove(folder: string): void {
+    this.files.delete(folder);
     for (const path of this.list(folder)) this.files.delete(path);
   }
 

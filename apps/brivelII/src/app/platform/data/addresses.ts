@@ -39,3 +39,9 @@ export function linkedPath(link: string): string | undefined {
   const start = link.lastIndexOf(webDomain);
   return start < 0 ? undefined : inAppPath(link.slice(start + webDomain.length));
 }
+
+/** A picture from elsewhere by way of the product's server, so that the app may draw it on a canvas. */
+export function proxyAddress(address: string): string {
+  const escaped = address.replace(/[&#+]/g, encodeURIComponent);
+  return `${Environment.webHost}/brivel/proxy/imgProxy.jsp?imgURL=${escaped}`;
+}

@@ -9,4 +9,9 @@ export class PlatformService {
   readonly isNative = Capacitor.isNativePlatform();
   /** A developer's build of the native shell. */
   readonly isDebug = this.isNative && !!Capacitor.DEBUG;
+
+  /** Its engine plays other kinds of video than the rest, and every browser of an iPhone has it. */
+  readonly isSafari =
+    /iP(hone|ad|od)/.test(navigator.userAgent) ||
+    (/Safari/.test(navigator.userAgent) && !/Chrom(e|ium)|Android/.test(navigator.userAgent));
 }

@@ -1,8 +1,7 @@
 import { Component, computed, inject, input, linkedSignal, output } from '@angular/core';
-import { mediaAddress } from '@app/platform/data/addresses';
+import { mediaAddress, proxyAddress } from '@app/platform/data/addresses';
 import { LocalImageField, StoreCollection } from '@app/session/data/store/schema';
 import { isStockImage } from '@common/branding';
-import { Environment } from '@common/environment';
 import type { Attachment } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
@@ -106,7 +105,7 @@ export class StoreImageComponent {
   private readonly addresses = computed(() => {
     const live = this.liveSource();
     const remote = live ? [mediaAddress(live), mediaAddress(otherThumbnail(live))] : [];
-    if (this.proxy() && !this.notAvatar()) return remote.map(proxied);
+    if (this.proxy() && !this.notAvatar()) return remote.map(proxyAddress);
     const { live: ownLive, local } = this.own();
     // The row's copy is one of its own picture, and may be smaller than what is asked for.
     const copies = [
@@ -145,9 +144,4 @@ export class StoreImageComponent {
   private rowRef(collectionName: string, row: object, updateField: string): ImageRowRef {
     return { collectionName: collectionName as PictureCollection, row, updateField };
   }
-}
-
-function proxied(address: string): string {
-  const escaped = address.replace(/[&#+]/g, encodeURIComponent);
-  return `${Environment.webHost}/brivel/proxy/imgProxy.jsp?imgURL=${escaped}`;
 }

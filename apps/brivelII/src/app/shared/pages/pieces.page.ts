@@ -2,6 +2,7 @@ import { ApplicationRef, Component, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { CameraService } from '@app/platform/data/camera.service';
 import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
@@ -17,6 +18,7 @@ import { UserImageComponent } from '../components/user-image.component';
 import { VimblyHeaderComponent } from '../components/vimbly-header.component';
 import type { Person } from '../data/person';
 import { CropperService } from '../data/images/cropper.service';
+import { ClubMediaService } from '../data/media/club-media.service';
 import { GeneralModalService } from '../data/general-modal.service';
 import { MoreInfoService } from '../data/more-info.service';
 import { ProgressService } from '../data/progress.service';
@@ -55,6 +57,8 @@ export class PiecesPage {
   private readonly modals = inject(ModalService);
   private readonly progress = inject(ProgressService);
   private readonly application = inject(ApplicationRef);
+  private readonly camera = inject(CameraService);
+  private readonly media = inject(ClubMediaService);
   private readonly cropper = inject(CropperService);
   private readonly general = inject(GeneralModalService);
   private readonly info = inject(MoreInfoService);
@@ -135,6 +139,8 @@ export class PiecesPage {
         ...([undefined, this.user().userAccountId, 'New Profile image', 300, 300, 'profile', true] as const),
         ...([false, undefined, undefined, 'brivel', this.user().hasProfileImage] as const),
       ),
+    upload: async () =>
+      this.media.uploadMultiple(await this.camera.chooseFiles({ accept: 'image/*,video/*', multiple: true })),
     cropper: () =>
       this.modals.open(cropper, {
         ...{ whose: 'logo', title: 'Logo', width: 300, height: 300 },

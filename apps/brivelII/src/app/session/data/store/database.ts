@@ -9,7 +9,11 @@ const SAVE_DELAY = 50;
 const SAVE_INTERVAL = 2000;
 const RETRY_INTERVAL = 30_000;
 /** What no server has yet doesn't wait. */
-const onlyHere: string[] = [StoreCollection.PERSISTED_WEB_SOCKETS, StoreCollection.POST_UPLOADS];
+const onlyHere: string[] = [
+  StoreCollection.PERSISTED_WEB_SOCKETS,
+  StoreCollection.POST_UPLOADS,
+  StoreCollection.CLUB_MEDIA_UPLOADS,
+];
 /** A collection is kept in so many texts, and only those with a change are written. */
 const CHUNKS = 32;
 

@@ -58,6 +58,7 @@ export interface StoreRows {
   [StoreCollection.COMPETITIONS]: Competition;
   [StoreCollection.NEWSFEED]: Unnamed<{ newsfeedPostId: number }>;
   [StoreCollection.POST_UPLOADS]: Unnamed<{ uuid: string }>;
+  [StoreCollection.CLUB_MEDIA_UPLOADS]: Unnamed<{ clubMediaId: number }>;
 }
 type Unnamed<Key> = Key & { [field: string]: unknown };
 
@@ -78,6 +79,7 @@ export const collections = {
   [StoreCollection.COMPETITIONS]: { masterDb: false, key: UniqueKey.competitionId },
   [StoreCollection.NEWSFEED]: { masterDb: false, key: UniqueKey.newsfeedPostId },
   [StoreCollection.POST_UPLOADS]: { masterDb: false, key: UniqueKey.UUID },
+  [StoreCollection.CLUB_MEDIA_UPLOADS]: { masterDb: true, key: UniqueKey.clubMediaId },
 } as const satisfies { [C in Collection]: { masterDb: boolean; key: keyof StoreRows[C] } };
 
 /** What tells rows apart. */

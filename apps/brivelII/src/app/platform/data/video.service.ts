@@ -1,0 +1,70 @@
+import { Injectable } from '@angular/core';
+
+export interface VideoInfo {
+  width: number;
+  height: number;
+  /** In seconds. */
+  duration: number;
+}
+
+/** What a video file holds, as far as the device can play it. */
+@Injectable({ providedIn: 'root' })
+export class VideoService {
+  /** Fails when the device can't play the file. A given element goes on to show it. */
+  async getInfo(file: Blob, element?: HTMLVideoElement): Promise<VideoInfo> {
+    return this.open(file, element, async (video) => {
+      const { videoWidth: width, videoHeight: height, duration } = video;
+      return { width, height, duration };
+    });
+  }
+
+  /** A picture from the start of the video, so many pixels high. */
+  async makeThumbnail(file: Blob, height: number): Promise<Blob> {
+    return this.open(file, undefined, async (video) => {
+      // The very first picture is often black.
+      await seek(video, Math.min(0.5, (video.duration || 1) / 2));
+      const canvas = document.createElement('canvas');
+      canvas.height = Math.min(height, video.videoHeight);
+      canvas.width = Math.round((canvas.height * video.videoWidth) / video.videoHeight);
+      canvas.getContext('2d')?.drawImage(video, 0, 0, canvas.width, canvas.height);
+      return new Promise<Blob>((resolve, reject) => {
+        canvas.toBlob((blob) => (blob ? resolve(blob) : reject(new Error('No picture'))), 'image/jpeg', 0.8);
+      });
+    });
+  }
+
+  private async open<T>(
+    file: Blob,
+    element: HTMLVideoElement | undefined,
+    read: (video: HTMLVideoElement) => Promise<T>,
+  ): Promise<T> {
+    const video = element ?? document.createElement('video');
+    const address = URL.createObjectURL(file);
+    video.muted = true;
+    video.playsInline = true;
+    video.preload = 'auto';
+    try {
+      await new Promise<void>((resolve, reject) => {
+        video.addEventListener('loadeddata', () => resolve(), { once: true });
+        video.addEventListener('error', () => reject(new Error('This video can’t be played')), {
+          once: true,
+        });
+        video.src = address;
+      });
+      return await read(video);
+    } finally {
+      if (!element) {
+        video.removeAttribute('src');
+        video.load();
+        URL.revokeObjectURL(address);
+      }
+    }
+  }
+}
+
+function seek(video: HTMLVideoElement, time: number): Promise<void> {
+  return new Promise((resolve) => {
+    video.addEventListener('seeked', () => resolve(), { once: true });
+    video.currentTime = time;
+  });
+}

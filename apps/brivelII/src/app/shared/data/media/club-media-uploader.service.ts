@@ -1,0 +1,169 @@
+import { inject, Injectable } from '@angular/core';
+import { BackgroundUploader } from '@app/platform/data/background-uploader.service';
+import { DeviceFilesService } from '@app/platform/data/device-files.service';
+import { NetworkService } from '@app/platform/data/network.service';
+import { StoreCollection } from '@app/session/data/store/schema';
+import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import type { ClubMedia } from '@common/wire/media';
+import { BehaviorSubject, distinctUntilChanged, filter, map, type Observable, skip, Subject } from 'rxjs';
+import { ClubMediaUpload } from './club-media-upload';
+
+const { CLUB_MEDIA_UPLOADS } = StoreCollection;
+
+/** What the device keeps of an upload. The file lies beside it. */
+interface KeptUpload {
+  clubMediaId: number;
+  club: string;
+  clubMedia: ClubMedia;
+  uploadUri: string;
+  filePath: string;
+  originalWidth: number;
+  originalSize: number;
+  originalClubMediaId?: number;
+  batchUuid?: string;
+  hasArrived?: boolean;
+}
+
+/**
+ * Holds the uploads that no library has yet, with their files, until they are there. They go on after a restart and
+ * when the network is back.
+ */
+@Injectable({ providedIn: 'root' })
+export class ClubMediaUploaderService {
+  private readonly files = inject(DeviceFilesService);
+  private readonly store = inject(StoreWorkerAdapterService);
+  private readonly uploader = inject(BackgroundUploader);
+
+  private readonly uploads = new BehaviorSubject<readonly ClubMediaUpload[]>([]);
+  /** Ends the hold of this window on an upload. */
+  private readonly held = new Map<ClubMediaUpload, () => void>();
+
+  constructor() {
+    inject(NetworkService)
+      .connected.pipe(filter(Boolean))
+      .subscribe(() => {
+        for (const upload of this.uploads.value) if (upload.interrupted) this.restart.next(upload);
+      });
+    inject(UserAccountService)
+      .currentUser.pipe(
+        map(({ userAccountId }) => userAccountId),
+        filter((id) => id > 0),
+        distinctUntilChanged(),
+        skip(1),
+      )
+      .subscribe(() => this.forgetOthers());
+    this.store.isLoaded.pipe(filter(Boolean)).subscribe(() => void this.bringBack());
+  }
+
+  /** Uploads that may go on now, from before a restart or since the network is back. */
+  readonly restart = new Subject<ClubMediaUpload>();
+
+  getBackgroundUploader(): BackgroundUploader {
+    return this.uploader;
+  }
+
+  getBackgroundUploadsPending(): Observable<readonly ClubMediaUpload[]> {
+    return this.uploads;
+  }
+
+  get pending(): readonly ClubMediaUpload[] {
+    return this.uploads.value;
+  }
+
+  /** Keeps an upload and its file on the device. */
+  async storeBackgroundUpload(upload: ClubMediaUpload): Promise<void> {
+    if (!this.uploads.value.includes(upload)) {
+      this.uploads.next([...this.uploads.value, upload]);
+      this.hold(upload);
+    }
+    if (!upload.filePath && upload.file) {
+      const path = `uploads/${upload.clubMediaId}`;
+      try {
+        await this.files.write('data', path, upload.file);
+        upload.filePath = path;
+      } catch (error) {
+        // A full device: the upload goes on, but not over a restart.
+        console.warn('Failed write file', upload.clubMediaId, error);
+      }
+    }
+    await this.note(upload);
+  }
+
+  /** Writes down how far an upload is. */
+  async note(upload: ClubMediaUpload): Promise<void> {
+    if (!this.uploads.value.includes(upload)) return;
+    const { clubMediaId, club, uploadUri, filePath, originalWidth, originalSize } = upload;
+    const { originalClubMediaId, batchUuid } = upload;
+    const row: KeptUpload = {
+      ...{ clubMediaId, club, uploadUri, filePath, originalWidth, originalSize },
+      ...{ originalClubMediaId, batchUuid, clubMedia: upload.getClubMedia() },
+      hasArrived: upload.status === 'loadend',
+    };
+    await this.store.updateStore({ collectionName: CLUB_MEDIA_UPLOADS, row: { ...row } });
+  }
+
+  /** It goes on under another number. */
+  async rename(upload: ClubMediaUpload, before: number): Promise<void> {
+    await this.store.removeRows(CLUB_MEDIA_UPLOADS, [before]);
+    await this.note(upload);
+  }
+
+  /** It is in the library, or the person gave it up. */
+  async remove(upload: ClubMediaUpload): Promise<void> {
+    this.uploads.next(this.uploads.value.filter((other) => other !== upload));
+    this.held.get(upload)?.();
+    this.held.delete(upload);
+    upload.dispose();
+    await this.store.removeRows(CLUB_MEDIA_UPLOADS, [upload.clubMediaId]);
+    if (upload.filePath) await this.files.remove('data', upload.filePath);
+  }
+
+  /** Another person has signed in, and what the device kept is gone. */
+  private forgetOthers(): void {
+    for (const upload of this.uploads.value) {
+      upload.dispose();
+      this.held.get(upload)?.();
+    }
+    this.held.clear();
+    this.uploads.next([]);
+  }
+
+  /** Takes up what an earlier start of the app didn't finish, unless another window is at it. */
+  private async bringBack(): Promise<void> {
+    const rows = (await this.store.getCollectionData(CLUB_MEDIA_UPLOADS)) as unknown as KeptUpload[];
+    const known = new Set(this.uploads.value.map(({ clubMediaId }) => clubMediaId));
+    // A reload of the session has emptied the store.
+    for (const upload of this.uploads.value) void this.note(upload);
+    for (const row of rows) {
+      if (known.has(row.clubMediaId) || !(await isFree(row.clubMediaId))) continue;
+      const { clubMedia, uploadUri, filePath, batchUuid } = row;
+      const kept = filePath ? await this.files.read('data', filePath).catch(() => undefined) : undefined;
+      if (!kept && !row.hasArrived) {
+        await this.store.removeRows(CLUB_MEDIA_UPLOADS, [row.clubMediaId]);
+        continue;
+      }
+      const file = kept?.slice(0, kept.size, clubMedia.mimeType);
+      const upload = new ClubMediaUpload(clubMedia, this.uploader, uploadUri, file, filePath, batchUuid);
+      const { club, originalWidth, originalSize, originalClubMediaId } = row;
+      Object.assign(upload, { club, originalWidth, originalSize, originalClubMediaId });
+      if (row.hasArrived) upload.arrived();
+      this.uploads.next([...this.uploads.value, upload]);
+      this.hold(upload);
+      this.restart.next(upload);
+    }
+  }
+
+  /** As long as this window is open, no other takes the upload. */
+  private hold(upload: ClubMediaUpload): void {
+    const gone = new Promise<void>((letGo) => this.held.set(upload, letGo));
+    void navigator.locks?.request(lockOf(upload.clubMediaId), () => gone);
+  }
+}
+
+const lockOf = (clubMediaId: number) => `upload-${clubMediaId}`;
+
+async function isFree(clubMediaId: number): Promise<boolean> {
+  if (!navigator.locks) return true;
+  return navigator.locks.request(lockOf(clubMediaId), { ifAvailable: true }, (lock) => !!lock);
+}

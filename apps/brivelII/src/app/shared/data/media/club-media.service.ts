@@ -1,0 +1,291 @@
+import { inject, Injectable, Injector, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { proxyAddress } from '@app/platform/data/addresses';
+import { HttpService } from '@app/platform/data/http.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { AREA_SLOTS } from '@app/area-slots';
+import { Environment } from '@common/environment';
+import type { ClubMedia, ResourceTag } from '@common/wire/media';
+import type { NewsfeedPost } from '@common/wire/newsfeed';
+import { BehaviorSubject, filter, firstValueFrom, merge, type Observable } from 'rxjs';
+import { MediaUploads } from './media-uploads';
+
+const week = 604_800_000;
+const betweenRepairs = 1000;
+
+/** The club's library of pictures and videos: what the person may see of it, what comes in and what is done with it. */
+@Injectable({ providedIn: 'root' })
+export class ClubMediaService extends MediaUploads {
+  private readonly http = inject(HttpService);
+  private readonly injector = inject(Injector);
+  private readonly loader = inject(LoaderService);
+  private readonly slots = inject(AREA_SLOTS);
+  private readonly account = inject(UserAccountService);
+  private readonly user = toSignal(this.account.currentUser, { requireSync: true });
+
+  private readonly media = this.clubs.hold<ClubMedia[]>();
+  private readonly updates = new BehaviorSubject<ClubMedia | undefined>(undefined);
+  private readonly search = signal('club');
+  private fixedMedia = false;
+
+  constructor() {
+    super();
+    this.clubMediaSubs();
+  }
+
+  /** The list that `refreshMedia` loads: "club", "vimbly" for what was made of it, or else the person's own. */
+  get mediaSearch(): string {
+    return this.search();
+  }
+  set mediaSearch(list: string) {
+    this.search.set(list);
+  }
+
+  /** Whether the person sees more than their own: administrators, and who looks after the club's social media. */
+  get hasClubMediaOption(): boolean {
+    const { voucherAdministrator, address } = this.user();
+    return !!voucherAdministrator || !!address?.clubAccesses?.access?.socialMedia;
+  }
+
+  /** Without pictures of products; undefined while it loads. */
+  allMediaSub(): Observable<ClubMedia[] | undefined> {
+    return this.media;
+  }
+
+  /** Single items that have changed. */
+  getMediaUpdater(): Observable<ClubMedia | undefined> {
+    return this.updates;
+  }
+
+  async refreshMedia(): Promise<{ clubMedia: ClubMedia[] }> {
+    this.media.next(undefined);
+    if (!this.hasClubMediaOption) return this.getUserClubMedia(this.user().userAccountId);
+    if (this.mediaSearch === 'club') return this.getClubMedia();
+    if (this.mediaSearch !== 'vimbly') return this.getUserClubMedia(this.user().userAccountId);
+    const posts = await Promise.all(
+      this.slots.map(({ generatedMedia }) => generatedMedia?.(this.injector) ?? []),
+    );
+    const clubMedia = posts.flat().flatMap(({ generatedClubMedia, directory, thumbnailFileName }) => {
+      const thumb = `${Environment.mediaStorage}/${directory}/${thumbnailFileName}`;
+      return generatedClubMedia ? [{ ...this.sortPreviewFiles(generatedClubMedia), thumb }] : [];
+    });
+    this.publish(clubMedia);
+    return { clubMedia };
+  }
+
+  async getClubMedia(): Promise<{ clubMedia: ClubMedia[] }> {
+    const { clubMedia } = await this.wss.request('getClubMedia', { excludeCreatomate: true });
+    this.loaded(clubMedia);
+    return { clubMedia };
+  }
+
+  async getUserClubMedia(userAccountId: number): Promise<{ clubMedia: ClubMedia[] }> {
+    const asked = { userAccountId, excludeCreatomate: true } as const;
+    const { userClubMedia } = await this.wss.request('getUserClubMedia', asked);
+    this.loaded(userClubMedia);
+    return { clubMedia: [...userClubMedia] };
+  }
+
+  /** Fields that are empty texts are emptied; a file keeps its name. */
+  async saveChangesClubMedia(item: Partial<ClubMedia> & Pick<ClubMedia, 'clubMediaId'>): Promise<ClubMedia> {
+    const { clubMediaId, caption, originalFileName, tags } = item;
+    const { clubMedia } = await this.wss.request('editClubMedia', {
+      clubMediaId,
+      ...(tags !== undefined && { tags: tags ?? '' }),
+      ...(originalFileName && { originalFileName }),
+      ...(caption !== undefined && { caption }),
+    });
+    this.publishUpdate(clubMedia);
+    return clubMedia;
+  }
+
+  rmClubMedia(clubMediaId: number): Promise<{ removedAssets: boolean }> {
+    return this.rmClubMedias([clubMediaId]);
+  }
+
+  async rmClubMedias(clubMediaIds: number[]): Promise<{ removedAssets: boolean }> {
+    const answer = await this.wss.request('deleteClubMedia', { clubMediaIds });
+    if (answer.removedAssets) for (const id of clubMediaIds) this.without(id);
+    return answer;
+  }
+
+  /** Takes an item out of the list that the person sees. */
+  without(clubMediaId: number): void {
+    this.media.next(this.media.value?.filter((item) => item.clubMediaId !== clubMediaId));
+  }
+
+  async addMediaTags(tags: ResourceTag[]): Promise<ResourceTag[]> {
+    return (await this.wss.request('addResourceTags', { tags })).tags;
+  }
+
+  /** Answers those that are gone. */
+  async removeResourceTags(resourceTagIds: number[]): Promise<number[]> {
+    return (await this.wss.request('removeResourceTags', { resourceTagIds })).resourceTagIds;
+  }
+
+  /** Nobody else sees the post before it is published. */
+  async createNewsfeedPost(clubMediaIds: number[], caption: string): Promise<NewsfeedPost> {
+    return (await this.wss.request('createNewsfeedPost', { clubMediaIds, caption })).newsfeedPost;
+  }
+
+  async updatePostItem(postItemId: number, caption: string, clubMediaId: number): Promise<NewsfeedPost> {
+    const item = { postItemId, caption, customPracticeId: -1, link: '', clubMediaId };
+    return (await this.wss.request('savePostItem', item)).newsfeedPost;
+  }
+
+  async publishNewsfeed(newsfeedPostId: number): Promise<NewsfeedPost> {
+    return (await this.wss.request('publishNewsfeedPost', { newsfeedPostId })).newsfeedPost;
+  }
+
+  /** Has the server look again whether the file of an item is there. */
+  async fixUploadSuccess(item: ClubMedia): Promise<ClubMedia> {
+    const { clubMediaId, originalWidth: width, originalSize: fileSize } = item;
+    return (await this.wss.request('uploadSuccess', { clubMediaId, width, fileSize })).clubMedia;
+  }
+
+  /** With the file first that the browser does best to play. */
+  sortPreviewFiles(item: ClubMedia): ClubMedia {
+    const first = item.bgRemoved && !this.platform.isSafari ? 'webm' : 'mp4';
+    const previewFileLocations = [...(item.previewFileLocations ?? [])].sort(
+      (one, other) => Number(other.ext === first) - Number(one.ext === first),
+    );
+    return { ...item, previewFileLocations };
+  }
+
+  /** The path of the file to play, within the media storage. */
+  isSafariSwapper(preview: boolean, item: ClubMedia): string {
+    const { previewFileLocations = [], bgRemoved, originalFileLocation = '' } = item;
+    if (!preview) return originalFileLocation;
+    const ext = bgRemoved && !this.platform.isSafari ? 'webm' : 'mp4';
+    const path = previewFileLocations.find((file) => file.ext === ext)?.path;
+    if (path) return path;
+    return this.platform.isSafari ? originalFileLocation.replace('.webm', '.mp4') : originalFileLocation;
+  }
+
+  /** Whether the browser plays or shows the uploaded file as it is. */
+  isCompatible({ mimeType }: ClubMedia): boolean {
+    if (!mimeType.includes('video')) return !/heic|heif|tiff/.test(mimeType);
+    return document.createElement('video').canPlayType(mimeType) !== '';
+  }
+
+  async transcodeClubMedia({ clubMediaId }: ClubMedia): Promise<ClubMedia> {
+    return (await this.wss.request('transcodeClubMedia', { clubMediaId })).clubMedia;
+  }
+
+  async stabilizeVideo(clubMediaId: number): Promise<ClubMedia> {
+    return (await this.wss.request('stabilizeClubMedia', { clubMediaId })).clubMedia;
+  }
+
+  /** Answers when the server has done its work. */
+  stabilizeVideoSub(clubMediaId: number): Promise<ClubMedia> {
+    return this.done(clubMediaId);
+  }
+
+  /** The copy without a background, which is being made, is its `destClubMedia`. */
+  async removeImgBackground(clubMediaId: number): Promise<ClubMedia & { destClubMedia: ClubMedia }> {
+    return (await this.wss.request('removeMediaBackground', { clubMediaId })).clubMedia;
+  }
+
+  removeVidBackground(clubMediaId: number): Promise<ClubMedia & { destClubMedia: ClubMedia }> {
+    return this.removeImgBackground(clubMediaId);
+  }
+
+  /** Answers when that copy is ready. */
+  removedBackgroundSub(clubMediaId: number): Promise<ClubMedia> {
+    return this.done(clubMediaId);
+  }
+
+  /** Stores which parts of a picture show, in place of an earlier file. Answers JSON with its `fullUrl`. */
+  uploadMaskFile(
+    userAccountId: number,
+    addressBookId: number,
+    vimblyPostId: number,
+    fileName: string,
+    dataUrl: string,
+    replaces: string,
+  ): Promise<string> {
+    const fields = { userAccountId, addressBookId, vimblyPostId, fileName, replaces };
+    const { userHash } = this.account.getCurrentUser();
+    const imageData = dataUrl.replace(/^data:image\/png;base64,/, '');
+    return firstValueFrom(
+      this.http.brivelPostEscape('/brivel/Vimbly/UploadMask.do', { ...fields, imageData, userHash }),
+    );
+  }
+
+  protected publishUpdate(item: ClubMedia): void {
+    this.updates.next(item);
+    const list = this.media.value;
+    if (!list || isProduct(item)) return;
+    const isKnown = list.some(({ clubMediaId }) => clubMediaId === item.clubMediaId);
+    this.media.next(
+      isKnown
+        ? list.map((other) => (other.clubMediaId === item.clubMediaId ? item : other))
+        : [item, ...list],
+    );
+  }
+
+  /** Follows the server's work on videos. */
+  private clubMediaSubs(): void {
+    const processing = (item: ClubMedia, picture: string) =>
+      this.publishUpdate({
+        ...this.sortPreviewFiles(item),
+        previewImage: `${item.thumbsDirectory}/${picture}.png`,
+        thumbnailStatus: 'processing',
+      });
+    this.wss.pushes('sendLastFrame').subscribe(({ destClubMedia }) => processing(destClubMedia, 'original'));
+    this.wss.pushes('sendLastFrameDone').subscribe(({ destClubMedia }) => processing(destClubMedia, 'b'));
+    const forSafari = this.wss.pushes('hvecDone').pipe(filter(() => this.platform.isSafari));
+    merge(forSafari, this.wss.pushes('webmHvecDone')).subscribe(({ destClubMedia }) =>
+      this.publishUpdate(this.sortPreviewFiles(destClubMedia)),
+    );
+  }
+
+  private async done(clubMediaId: number): Promise<ClubMedia> {
+    const isDone = (item?: ClubMedia): item is ClubMedia =>
+      item?.clubMediaId === clubMediaId && item.thumbnailStatus === 'success';
+    return firstValueFrom(this.updates.pipe(filter(isDone)));
+  }
+
+  private loaded(list: ClubMedia[]): void {
+    this.publish(list);
+    const lost = list.filter((item) => !item.mediaDirectory && item.thumbnailStatus !== 'processing');
+    if (this.fixedMedia || !lost.length) return;
+    this.fixedMedia = true;
+    const look = { message: 'Fixing media uploads', backdropDismiss: true };
+    this.loader.withLoader(() => this.repair(lost), 5000, look).catch(() => undefined);
+  }
+
+  private publish(list: ClubMedia[]): void {
+    this.media.next(list.filter((item) => !isProduct(item)));
+  }
+
+  /** Registers uploads that were never confirmed. What is still missing after a week won't come. */
+  private async repair(items: ClubMedia[]): Promise<void> {
+    for (const item of items) {
+      await new Promise((later) => setTimeout(later, betweenRepairs));
+      const isYoung = Date.now() - item.created < week;
+      if (isYoung && (await isStored(item))) {
+        const fixed = await this.fixUploadSuccess(item).catch(() => undefined);
+        if (fixed) this.publishUpdate(fixed);
+      } else if (!isYoung) {
+        await this.rmClubMedia(item.clubMediaId).catch(() => undefined);
+      }
+    }
+  }
+}
+
+const isProduct = ({ tags }: ClubMedia) => !!tags?.includes('PRODUCT');
+
+async function isStored({ originalFileLocation }: ClubMedia): Promise<boolean> {
+  const address = `${Environment.mediaStorage}/${originalFileLocation}`;
+  const response =
+    (await fetch(address, { mode: 'cors' }).catch(() => undefined)) ??
+    (await fetch(proxyAddress(address)).catch(() => undefined));
+  if (!response) return false;
+  const size = Number(response.headers.get('content-length'));
+  const type = response.headers.get('content-type') ?? '';
+  // Only its head is of interest.
+  await response.body?.cancel();
+  return response.status === 200 && size > 200 && !(type === 'image/png' && size > 20_000_000);
+}

@@ -1,0 +1,308 @@
+import { ElementRef, inject } from '@angular/core';
+import type { Folder } from '@app/platform/data/device-files.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { VideoService } from '@app/platform/data/video.service';
+import { ClubService } from '@app/session/data/club.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
+import type { ClubMedia } from '@common/wire/media';
+import type { Observable } from 'rxjs';
+import { FileHandlingService } from '../files/file-handling.service';
+import { ClubMediaUpload } from './club-media-upload';
+import { ClubMediaUploaderService } from './club-media-uploader.service';
+
+/** A file, or the change of the file field in which it was picked. */
+export type Picked = File | Event;
+type Video = HTMLVideoElement | ElementRef<HTMLVideoElement>;
+
+/** How pictures and videos get into a club's library. `ClubMediaService` has all of this. */
+export abstract class MediaUploads {
+  protected readonly wss = inject(WebsocketService);
+  protected readonly clubs = inject(ClubService);
+  protected readonly platform = inject(PlatformService);
+  private readonly fileHandling = inject(FileHandlingService);
+  private readonly language = inject(LanguageService);
+  private readonly uploader = inject(ClubMediaUploaderService);
+  private readonly videos = inject(VideoService);
+
+  /** What no library has yet. */
+  readonly pendingUploads: Observable<readonly ClubMediaUpload[]> =
+    this.uploader.getBackgroundUploadsPending();
+  private readonly registering = new Set<ClubMediaUpload>();
+
+  constructor() {
+    this.uploader.restart.subscribe((upload) => void this.goOn(upload));
+  }
+
+  /** Says that an item is new in the library, or other than before. */
+  protected abstract publishUpdate(item: ClubMedia): void;
+
+  getPendingUploads(): Observable<readonly ClubMediaUpload[]> {
+    return this.pendingUploads;
+  }
+
+  /** Starts all pictures and videos among the files, and answers when they are on their way. */
+  async uploadMultiple(files: readonly File[]): Promise<void> {
+    await Promise.all(
+      files.map((file) => {
+        if (file.type.includes('image')) return this.uploadImgSelected(file);
+        return file.type.includes('video') ? this.uploadVideoSelected(file) : undefined;
+      }),
+    );
+  }
+
+  async uploadImgSelected(picked: Picked, batchUuid?: string): Promise<ClubMediaUpload | undefined> {
+    const file = fileOf(picked);
+    if (!file?.type.includes('image')) return nothing('File of image needed');
+    return this.uploadImageFile(file, await this.widthOf(file), undefined, batchUuid);
+  }
+
+  /** A given element shows the video from then on. */
+  async uploadVideoSelected(
+    picked: Picked,
+    video?: Video,
+    batchUuid?: string,
+  ): Promise<ClubMediaUpload | undefined> {
+    const element = video instanceof ElementRef ? video.nativeElement : video;
+    if (!this.platform.isNative) return this.uploadVideoSelectedWeb(picked, element, batchUuid);
+    const file = fileOf(picked);
+    if (!file?.type.includes('video')) return nothing('File of video needed');
+    const { extension, base } = nameParts(file.name);
+    // A phone takes its time to look into a long video.
+    const { clubMedia, uploadUri } = await this.initUpload(extension, file.type, -1, -1, base);
+    const upload = await this.upload(clubMedia, uploadUri, false, file, undefined, undefined, batchUuid);
+    if (!upload) return undefined;
+    await this.makeImagePreview(upload);
+    if (element) element.poster = upload.preview;
+    const { width } = await this.videos.getInfo(file, element).catch(() => ({ width: -1 }));
+    Object.assign(upload, { originalWidth: width, originalSize: file.size });
+    this.start(upload);
+    void this.showStored(upload, element);
+    return upload;
+  }
+
+  /** Fails when the browser can't play the video. */
+  async uploadVideoSelectedWeb(
+    picked: Picked,
+    video?: Video,
+    batchUuid?: string,
+  ): Promise<ClubMediaUpload | undefined> {
+    const file = fileOf(picked);
+    if (!file?.type.includes('video')) return nothing('File of video needed');
+    const element = video instanceof ElementRef ? video.nativeElement : video;
+    const { width } = await this.videos.getInfo(file, element).catch((error: unknown) => {
+      console.warn('No size of the video', error);
+      throw new Error(this.language.text('upload.unplayable'));
+    });
+    if (element) {
+      element.playbackRate = 0.5;
+      void element.play().catch(() => undefined);
+    }
+    const upload = await this.uploadImageFile(file, width, undefined, batchUuid);
+    if (upload) void this.showStored(upload, element);
+    return upload;
+  }
+
+  async uploadImageFile(
+    file: File,
+    width: number,
+    originalClubMediaId?: number,
+    batchUuid?: string,
+  ): Promise<ClubMediaUpload | undefined> {
+    if (!width) return nothing('need width');
+    if (!file) return nothing('need imgSelected');
+    const { extension, base } = nameParts(file.name);
+    if (!extension) return nothing('fileExtension');
+    const name = file.type.includes('video') ? base : base.replaceAll('.', '-');
+    const { clubMedia, uploadUri } = await this.initUpload(extension, file.type, width, file.size, name);
+    return this.upload(clubMedia, uploadUri, true, file, originalClubMediaId, undefined, batchUuid);
+  }
+
+  /** Of a recording that the device keeps. */
+  async uploadWalkOnVideo(
+    path: string,
+    mimeType: string,
+    width?: number,
+    isWalkOn = true,
+    folder: Folder = 'cache',
+  ): Promise<ClubMediaUpload | undefined> {
+    const file = await this.fileHandling.getLocalFile(path, mimeType, folder);
+    const known = width || (await this.videos.getInfo(file).catch(() => ({ width: 0 }))).width;
+    if (!known) return nothing('need width');
+    const { extension, base } = nameParts(path);
+    if (!extension) return nothing('fileExtension');
+    const name = base.replaceAll('.', '-');
+    const { clubMedia, uploadUri } = await this.initUpload(
+      ...([extension, mimeType, known, file.size, name, isWalkOn] as const),
+    );
+    return this.upload(clubMedia, uploadUri, true, file);
+  }
+
+  /** Fails with a `RequestError` when the server doesn't take such a file. */
+  initUpload(
+    fileExtension: string,
+    contentType: string,
+    width: number,
+    fileSize: number,
+    originalFileName: string,
+    isWalkOn = false,
+  ): Promise<{ clubMedia: ClubMedia; uploadUri: string }> {
+    const file = { fileExtension, contentType, fileSize, width, originalFileName };
+    return this.wss.request('initUpload', isWalkOn ? { ...file, tags: 'WALKON' } : file);
+  }
+
+  async upload(
+    clubMedia: ClubMedia,
+    uploadUri: string,
+    startNow: boolean,
+    file: Blob,
+    originalClubMediaId?: number,
+    localPath?: string,
+    batchUuid?: string,
+  ): Promise<ClubMediaUpload | undefined> {
+    if (!clubMedia.originalFileLocation) return nothing('need originalFileLocation');
+    const upload = new ClubMediaUpload(
+      ...([clubMedia, this.uploader.getBackgroundUploader(), uploadUri, file, localPath, batchUuid] as const),
+    );
+    upload.originalClubMediaId = originalClubMediaId;
+    upload.club = this.clubs.getCurrentClub().club;
+    const kept = this.uploader.storeBackgroundUpload(upload);
+    if (startNow) {
+      await this.makeImagePreview(upload);
+      this.start(upload);
+    } else {
+      await kept;
+    }
+    return upload;
+  }
+
+  /** Keeps the file on the device, so that the upload survives a restart. */
+  async writeToNative(upload: ClubMediaUpload): Promise<ClubMediaUpload> {
+    await this.uploader.storeBackgroundUpload(upload);
+    return upload;
+  }
+
+  /** A picture of the file, as far as the device can read it. */
+  async makeImagePreview(upload: ClubMediaUpload): Promise<ClubMediaUpload> {
+    const { file } = upload;
+    if (!file || upload.preview) return upload;
+    const picture = upload.isVideo ? await this.videos.makeThumbnail(file, 400).catch(() => undefined) : file;
+    if (picture) upload.setPreview(picture);
+    return upload;
+  }
+
+  async reTryUpload(upload: ClubMediaUpload): Promise<ClubMediaUpload | undefined> {
+    if (!upload.originalFileLocation) return nothing('need originalFileLocation');
+    if (upload.expired) await this.startAnew(upload);
+    await this.writeToNative(upload);
+    await this.makeImagePreview(upload);
+    this.start(upload);
+    return upload;
+  }
+
+  async cancelUpload(upload: ClubMediaUpload): Promise<void> {
+    await this.uploader.remove(upload);
+    // Nobody waits for a record without a file.
+    const { clubMediaId, club } = upload;
+    await this.wss
+      .request('deleteClubMedia', { clubMediaIds: [clubMediaId] }, { club })
+      .catch(() => undefined);
+  }
+
+  clearPending(): void {
+    for (const upload of this.uploader.pending) void this.cancelUpload(upload);
+  }
+
+  /** Puts those into the library whose file has arrived. The others stay pending. */
+  async processPending(uploads: readonly ClubMediaUpload[]): Promise<void> {
+    await Promise.all(
+      uploads
+        .filter((upload) => !upload.waiting && !this.registering.has(upload))
+        .map((upload) => this.register(upload)),
+    );
+  }
+
+  private start(upload: ClubMediaUpload): void {
+    if (upload.status !== 'loadend') upload.upload();
+    void this.processPending([upload]);
+  }
+
+  private async goOn(upload: ClubMediaUpload): Promise<void> {
+    await this.makeImagePreview(upload);
+    this.start(upload);
+  }
+
+  private async register(upload: ClubMediaUpload): Promise<void> {
+    this.registering.add(upload);
+    try {
+      if (!(await upload.uploadSuccess())) return;
+      await this.uploader.note(upload);
+      const { clubMediaId, originalClubMediaId, originalWidth: width, originalSize: fileSize, club } = upload;
+      const { clubMedia } = await this.wss.request(
+        'uploadSuccess',
+        { clubMediaId, originalClubMediaId, width, fileSize },
+        { club },
+      );
+      if (!clubMedia.mediaDirectory) throw new Error(this.language.text('upload.refused'));
+      upload.wsUploadSuccessDone(true);
+      if (club === this.clubs.getCurrentClub().club) this.publishUpdate(clubMedia);
+      await this.uploader.remove(upload);
+    } catch (error) {
+      // The server has no such file: it takes another record to send it again.
+      upload.expired = true;
+      upload.fail(error);
+    } finally {
+      this.registering.delete(upload);
+    }
+  }
+
+  private async startAnew(upload: ClubMediaUpload): Promise<void> {
+    const { extension, base } = nameParts(upload.originalFileName);
+    const { mimeType, originalWidth, originalSize, clubMediaId } = upload;
+    const isWalkOn = upload.getClubMedia().tags === 'WALKON';
+    const { clubMedia, uploadUri } = await this.initUpload(
+      ...([extension, mimeType, originalWidth, originalSize, base, isWalkOn] as const),
+    );
+    upload.startAnew(clubMedia, uploadUri);
+    await this.uploader.rename(upload, clubMediaId);
+  }
+
+  /** Once the file is in the library, the element shows it from there. */
+  private async showStored(upload: ClubMediaUpload, element?: HTMLVideoElement): Promise<void> {
+    if (!element || !(await upload.gotWsUploadSuccess())) return;
+    const { mediaStub, originalFileLocation, thumbsDirectory } = upload;
+    if (element.src.startsWith('blob:')) URL.revokeObjectURL(element.src);
+    element.src = mediaStub + originalFileLocation;
+    element.poster = `${mediaStub}${thumbsDirectory}/b.png`;
+  }
+
+  private async widthOf(file: File): Promise<number> {
+    const image = new Image();
+    image.src = URL.createObjectURL(file);
+    try {
+      await new Promise((resolve, reject) => {
+        image.onload = resolve;
+        image.onerror = () => reject(new Error(this.language.text('crop.unreadable')));
+      });
+      return image.naturalWidth;
+    } finally {
+      URL.revokeObjectURL(image.src);
+    }
+  }
+}
+
+function fileOf(picked: Picked): File | undefined {
+  return picked instanceof File
+    ? picked
+    : ((picked.target as HTMLInputElement | null)?.files?.[0] ?? undefined);
+}
+
+/** "photos/final.2.jpg" has the base "final.2" and the extension "jpg". */
+function nameParts(path: string): { base: string; extension: string } {
+  const [, base = '', extension = ''] = /([^/]*)\.([^./]*)$/.exec(path) ?? [];
+  return { base, extension };
+}
+
+function nothing(why: string): undefined {
+  console.warn(why);
+}

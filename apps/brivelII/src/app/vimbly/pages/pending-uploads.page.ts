@@ -1,0 +1,89 @@
+import { AsyncPipe } from '@angular/common';
+import { Component, inject } from '@angular/core';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { ClubMediaService } from '@app/shared/data/media/club-media.service';
+import type { ClubMediaUpload } from '@app/shared/data/media/club-media-upload';
+import { ModalScreen } from '@app/shared/modal.service';
+import {
+  IonButton,
+  IonButtons,
+  IonHeader,
+  IonIcon,
+  IonItem,
+  IonLabel,
+  IonList,
+  IonTitle,
+  IonToolbar,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { closeOutline, imageOutline, refreshOutline, trashOutline, videocamOutline } from 'ionicons/icons';
+import { filter, skip, switchMap, timer } from 'rxjs';
+import { UploadProgressPipe } from './upload-progress.pipe';
+
+const closesAfter = 2000;
+
+/** Pictures and videos on their way to the club's media library, with what went wrong. */
+@Component({
+  selector: 'app-pending-uploads',
+  imports: [
+    AsyncPipe,
+    IonButton,
+    IonButtons,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonTitle,
+    IonToolbar,
+    TranslatePipe,
+    UploadProgressPipe,
+  ],
+  templateUrl: './pending-uploads.page.html',
+  styleUrl: './pending-uploads.page.css',
+})
+export class PendingUploadsComponent extends ModalScreen<void> {
+  private readonly media = inject(ClubMediaService);
+
+  protected readonly penders = toSignal(this.media.getPendingUploads(), { requireSync: true });
+
+  constructor() {
+    super();
+    addIcons({ closeOutline, imageOutline, refreshOutline, trashOutline, videocamOutline });
+    // When the last one has arrived there is nothing left to see.
+    this.media
+      .getPendingUploads()
+      .pipe(
+        skip(1),
+        switchMap((uploads) => (uploads.length ? [] : timer(closesAfter))),
+        filter((done) => done === 0),
+        takeUntilDestroyed(),
+      )
+      .subscribe(() => void this.close());
+  }
+
+  protected ionViewDidEnter(): void {
+    document.documentElement.classList.add('pendingOpen');
+  }
+
+  protected ionViewWillLeave(): void {
+    document.documentElement.classList.remove('pendingOpen');
+  }
+
+  protected canRetry({ status, uploadUri, originalFileLocation }: ClubMediaUpload): boolean {
+    return (status === 'init' || status === 'FAILED') && !!uploadUri && !!originalFileLocation;
+  }
+
+  protected async retry(upload: ClubMediaUpload): Promise<void> {
+    await this.media.reTryUpload(upload).catch((error: unknown) => upload.fail(error));
+  }
+
+  protected cancel(upload: ClubMediaUpload): void {
+    void this.media.cancelUpload(upload);
+  }
+
+  protected clear(): void {
+    this.media.clearPending();
+  }
+}
