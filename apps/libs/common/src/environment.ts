@@ -83,6 +83,9 @@ export const Environment = {
   /** The code of the club in which the product is shown: there also an administrator's own searches are kept. */
   demoClub: '',
 
+  /** How cricket's governing body treats what members let it have. */
+  ecbPrivacyPolicy: 'https://www.ecb.co.uk/privacy-policy',
+
   /** Hides the ids of members and clubs in published pages: 16 bytes as Base64. */
   contactEmailKey: '',
 

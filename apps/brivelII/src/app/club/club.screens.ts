@@ -1,10 +1,29 @@
 import type { Modal } from '@app/shared/modal.service';
 import type { Branding } from '@common/wire/club';
-import type { ClubRecord } from '@common/wire/session';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+
+// What other areas may open here.
 
 /** Introduces a club that the person has just been added to. */
 export const newClubPrompt: Modal<{ club: ClubRecord }, void> = () =>
   import('./components/new-club-prompt.component').then((m) => m.NewClubPromptComponent);
+
+/**
+ * Asks for the consent to use Play-Cricket: a member for themselves with `isUser`, else an administrator for the club.
+ * Closes with "yes" when the club agreed.
+ */
+export const playCricketOptIn: Modal<
+  { isUser: boolean; currentClub: ClubRecord; currentUser: CurrentUser },
+  'yes'
+> = () => import('./pages/play-cricket-opt-in.page').then((m) => m.PlayCricketOptInComponent);
+
+/** Invites a member to shop for the club. */
+export const rewardsPrompt: Modal<{ isDroid: boolean }, { toRewards: true }> = () =>
+  import('./pages/brivel-rewards.page').then((m) => m.BrivelRewardsModalComponent);
+
+/** The leagues and cups of the club. */
+export const competitions: Modal<{ currentUser: CurrentUser }, void> = () =>
+  import('./pages/competitions.page').then((m) => m.CompetitionsManagerComponent);
 
 /** Reads a club's colours off its kit, through the camera. */
 export const colourScan = undefined as

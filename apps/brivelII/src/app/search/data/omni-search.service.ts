@@ -45,6 +45,8 @@ import {
 
 /** The index is made anew so long after the last change of what is in it. */
 const QUIET = 2000;
+/** What isn't known by then is left out at first. */
+const PATIENCE = 300;
 /** Without a search for so long, it is dropped: it costs memory in a large club. */
 const UNUSED = 40_000;
 /** The screen is free again after so many milliseconds of work on it. */
@@ -396,7 +398,7 @@ function soon<T>(source: Observable<T[] | undefined>): Observable<T[]> {
   const known = source.pipe(filter((rows) => rows !== undefined));
   return merge(
     known,
-    timer(QUIET).pipe(
+    timer(PATIENCE).pipe(
       map((): T[] => []),
       takeUntil(known),
     ),

@@ -5,6 +5,7 @@ import type { SiteSettings } from '@common/wire/website';
 import {
   IonButton,
   IonButtons,
+  IonContent,
   IonFooter,
   IonHeader,
   IonIcon,
@@ -24,6 +25,7 @@ import type { ReaderItem } from '../data/content-reader.service';
   imports: [
     IonButton,
     IonButtons,
+    IonContent,
     IonFooter,
     IonHeader,
     IonIcon,

@@ -1,0 +1,119 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { IonIcon, IonItem, IonLabel, IonList, PopoverController } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  calendarOutline,
+  documentsOutline,
+  folderOpenOutline,
+  folderOutline,
+  newspaperOutline,
+  shirtOutline,
+  trophyOutline,
+  createOutline,
+} from 'ionicons/icons';
+import type { ClubRecord } from '@common/wire/session';
+
+export type ClubOption =
+  | 'fixtures'
+  | 'explainClubDocs'
+  | 'clubDocs'
+  | 'newArticle'
+  | 'pages'
+  | 'matchReports'
+  | 'teams'
+  | 'competitions';
+
+/** Where the club's page leads. Closes with what was chosen. */
+@Component({
+  selector: 'app-club-options-menu',
+  imports: [IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  template: `
+    <ion-list lines="full">
+      @for (option of forAll(); track option) {
+        <ion-item button [detail]="false" (click)="choose(option)">
+          <ion-icon slot="start" [name]="icons[option]" />
+          <ion-label>{{ 'clubPage.options.' + option | translate }}</ion-label>
+        </ion-item>
+      }
+      @for (option of tools(); track option) {
+        <ion-item button [detail]="false" [class.first]="$first" (click)="choose(option)">
+          <ion-icon slot="start" [name]="icons[option]" />
+          <ion-label>{{ 'clubPage.options.' + option | translate }}</ion-label>
+          @if (option === 'matchReports') {
+            <span
+              slot="end"
+              role="img"
+              class="dot"
+              [class.on]="reportsOn()"
+              [attr.aria-label]="(reportsOn() ? 'clubPage.on' : 'clubPage.off') | translate"
+            ></span>
+          }
+        </ion-item>
+      }
+    </ion-list>
+  `,
+  styles: `
+    .first {
+      border-block-start: 6px solid var(--page);
+    }
+    .dot {
+      inline-size: 12px;
+      block-size: 12px;
+      border-radius: 50%;
+      box-shadow: inset 0 0 0 2.5px var(--no);
+    }
+    .dot.on {
+      background: var(--yes);
+      box-shadow: none;
+    }
+  `,
+})
+export class ClubOptionsMenuComponent {
+  private readonly popovers = inject(PopoverController);
+
+  readonly showAdmin = input(false);
+  readonly showExplainClubDocs = input(false);
+  readonly showClubDocs = input(false);
+  readonly currentClub = input.required<ClubRecord>();
+  /** The administrator's tools that are there. */
+  readonly adminOptions = input<ClubOption[]>([]);
+
+  protected readonly icons: Record<ClubOption, string> = {
+    fixtures: 'calendar-outline',
+    explainClubDocs: 'folder-open-outline',
+    clubDocs: 'folder-outline',
+    newArticle: 'create-outline',
+    pages: 'documents-outline',
+    matchReports: 'newspaper-outline',
+    teams: 'shirt-outline',
+    competitions: 'trophy-outline',
+  };
+  protected readonly forAll = computed<ClubOption[]>(() => [
+    'fixtures',
+    ...(this.showExplainClubDocs() ? (['explainClubDocs'] as const) : []),
+    ...(this.showClubDocs() ? (['clubDocs'] as const) : []),
+  ]);
+  protected readonly tools = computed(() => (this.showAdmin() ? this.adminOptions() : []));
+  protected readonly reportsOn = computed(() => {
+    const content = this.currentClub().sitesData?.['sitesContent'] as { teamNews?: boolean } | undefined;
+    return !!content?.teamNews;
+  });
+
+  constructor() {
+    addIcons({
+      calendarOutline,
+      createOutline,
+      documentsOutline,
+      folderOpenOutline,
+      folderOutline,
+      newspaperOutline,
+      shirtOutline,
+      trophyOutline,
+    });
+  }
+
+  protected async choose(option: ClubOption): Promise<void> {
+    await this.popovers.dismiss(option, 'done');
+  }
+}

@@ -1,0 +1,86 @@
+import { NgTemplateOutlet } from '@angular/common';
+import { Component, computed, inject, input, output, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { mediaAddress } from '@app/platform/data/addresses';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ShirtComponent } from '@app/shared/components/shirt.component';
+import { ContentReaderService } from '@app/website/data/content-reader.service';
+import { SitesPagesService } from '@app/website/data/sites-pages.service';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type { SitePage, SiteSettings } from '@common/wire/website';
+import { IonButton, IonSkeletonText } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { ClubFixturesService } from '../data/club-fixtures.service';
+import { publishedNews } from '../data/news';
+import { RewardsPromptService } from '../data/rewards-prompt.service';
+import { ResultsFixturesComponent } from './results-fixtures.component';
+
+/** The club's news with its results and fixtures among them. The page around it makes a new one to load it again. */
+@Component({
+  selector: 'app-new-club-home',
+  imports: [
+    DateTimePipe,
+    IonButton,
+    IonSkeletonText,
+    NgTemplateOutlet,
+    ResultsFixturesComponent,
+    ShirtComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './new-club-home.component.html',
+  styleUrl: './new-club-home.component.css',
+})
+export class NewClubHomeComponent {
+  private readonly account = inject(UserAccountService);
+  private readonly pages = inject(SitesPagesService);
+  private readonly reader = inject(ContentReaderService);
+  private readonly rewards = inject(RewardsPromptService);
+
+  readonly currentClub = input.required<ClubRecord>();
+  readonly currentUser = input.required<CurrentUser>();
+  /** The news are there, or nobody could tell them. */
+  readonly ready = output<'GO'>();
+  /** Asks for the calendar of these teams. */
+  readonly calendar = output<number[]>();
+
+  protected readonly reports = signal<SitePage[] | undefined>(undefined);
+  protected readonly siteSettings = signal<SiteSettings | undefined>(undefined);
+  protected readonly fixSections = toSignal(inject(ClubFixturesService).sections);
+  /** The place of the results among the news: after the first one, when there is one. */
+  protected readonly fixsPos = computed(() => Math.min(1, this.reports()?.length ?? 0));
+  protected readonly isEmpty = computed(
+    () => this.reports()?.length === 0 && this.fixSections()?.length === 0,
+  );
+
+  constructor() {
+    void this.loadReports();
+  }
+
+  protected picture({ bannerImageUrl }: SitePage): string {
+    const address = bannerImageUrl || this.siteSettings()?.defaultHeaderImage;
+    return address ? mediaAddress(address) : '';
+  }
+
+  /** The others are a swipe away. */
+  protected async readReport(index: number): Promise<void> {
+    const list = (this.reports() ?? []).map((content) => ({ content, contentType: 'News article' as const }));
+    await this.reader.openReader(list, index, this.currentClub());
+  }
+
+  protected goToCalendar(): void {
+    this.calendar.emit((this.fixSections() ?? []).map(({ contactLabel }) => contactLabel.contactLabelId));
+  }
+
+  private async loadReports(): Promise<void> {
+    const club = this.account.clubService.getCurrentClub();
+    const found = await this.pages.findSitesPages({ template: 'News article' });
+    const reports = publishedNews(found || []);
+    if (reports.some(({ bannerImageUrl }) => !bannerImageUrl)) {
+      this.siteSettings.set(await this.reader.getSettings(club));
+    }
+    this.reports.set(reports);
+    this.ready.emit('GO');
+    await this.rewards.checkRewards(club);
+  }
+}

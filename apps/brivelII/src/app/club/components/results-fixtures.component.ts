@@ -1,0 +1,111 @@
+import { Component, computed, inject, input, linkedSignal, output } from '@angular/core';
+import { Router } from '@angular/router';
+import { GotoPageService } from '@app/home/data/goto-page.service';
+import { hasPage } from '@app/home/data/tabs';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ShirtComponent } from '@app/shared/components/shirt.component';
+import { GeneralModalService } from '@app/shared/data/general-modal.service';
+import { IsVoucherAdminPipe } from '@app/shared/pipes/is-voucher-admin.pipe';
+import { explainClubDocuments } from '@app/shared/shared.screens';
+import { startOf } from '@common/events';
+import { scoreText } from '@common/scores';
+import type { EventFixture } from '@common/wire/events';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import {
+  IonIcon,
+  IonItem,
+  IonLabel,
+  IonList,
+  IonSegment,
+  IonSegmentButton,
+  NavController,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { calendarOutline, folderOutline, timeOutline } from 'ionicons/icons';
+import { firstShown, type FixSection, type Segment } from '../data/fix-sections';
+
+/** What the teams have played and what comes next, one team at a time. */
+@Component({
+  selector: 'app-results-fixtures',
+  imports: [
+    DateTimePipe,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSegment,
+    IonSegmentButton,
+    IsVoucherAdminPipe,
+    ShirtComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './results-fixtures.component.html',
+  styleUrl: './results-fixtures.component.css',
+})
+export class ResultsFixturesComponent {
+  private readonly goto = inject(GotoPageService);
+  private readonly modals = inject(GeneralModalService);
+  private readonly navigation = inject(NavController);
+
+  readonly fixSections = input.required<FixSection[]>();
+  readonly currentClub = input.required<ClubRecord>();
+  readonly currentUser = input.required<CurrentUser>();
+  readonly calendar = output<true>();
+
+  private readonly start = computed(() => firstShown(this.fixSections()));
+  protected readonly currentSegment = linkedSignal<Segment>(() => this.start().segment);
+  protected readonly selectedSectionId = linkedSignal(
+    () => this.start().section?.contactLabel.contactLabelId,
+  );
+  protected readonly selected = computed(() =>
+    this.fixSections().find(({ contactLabel }) => contactLabel.contactLabelId === this.selectedSectionId()),
+  );
+  protected readonly events = computed(() => this.selected()?.[this.currentSegment()] ?? []);
+
+  protected readonly hasDocuments = hasPage('club/documents', inject(Router).config);
+  protected readonly canExplainDocuments = !!explainClubDocuments;
+  protected readonly startOf = startOf;
+
+  constructor() {
+    addIcons({ calendarOutline, folderOutline, timeOutline });
+  }
+
+  protected changeSegment(value: unknown): void {
+    this.currentSegment.set(value === 'fixtures' ? 'fixtures' : 'results');
+  }
+
+  /** The home side stands first, whoever writes it down. */
+  protected sides(event: EventFixture): { home: string; away: string; score: string } {
+    const own = this.currentClub().title;
+    const isAway = event.homeFixture === 'Away';
+    return {
+      home: isAway ? event.opponent : own,
+      away: isAway ? own : event.opponent,
+      score: `${scoreText(event.homeScore)} – ${scoreText(event.awayScore)}`,
+    };
+  }
+
+  protected canOpen(event: EventFixture): boolean {
+    return this.goto.leads(this.linkTo(event));
+  }
+
+  protected async openModal(event: EventFixture): Promise<void> {
+    if (this.canOpen(event)) await this.goto.open(this.linkTo(event));
+  }
+
+  protected async explainDocuments(): Promise<void> {
+    await this.modals.explainClubDocs(this.currentClub());
+  }
+
+  protected async goToDocuments(): Promise<void> {
+    await this.navigation.navigateForward('/app/club/documents');
+  }
+
+  private linkTo({ eventFixtureId }: EventFixture) {
+    return {
+      appPath: `/app/club/s/events/open/${eventFixtureId}`,
+      desktopPath: `/app/events/open-md/${eventFixtureId}`,
+    };
+  }
+}

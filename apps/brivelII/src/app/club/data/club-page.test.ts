@@ -1,0 +1,81 @@
+import type { TeamListEntry } from '@app/contacts/data/contact-label-utils.service';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import type { SitePage, SitePageData } from '@common/wire/website';
+import { expect, it } from 'vitest';
+import { firstShown, fixSections } from './fix-sections';
+import { publishedNews } from './news';
+import { shownTeams, withoutRepeats } from './team-list';
+
+const tags = [{ type: 'label', tagTitle: 'News', tagDataId: null }];
+const page = (title: string, data: SitePageData, more: Partial<SitePage> = {}) =>
+  ({ title, data, ...more }) as SitePage;
+
+it('shows members what was published for them, the newest first', () => {
+  const pages = [
+    page('older', { tags, createdTimestamp: 1 }),
+    page('newer', { tags, createdTimestamp: 2 }, { deleted: 0 }),
+    page('report', { eventFixtureId: 7, visible: 'public', createdTimestamp: 3 }),
+    page('unpublished report', { eventFixtureId: 8, createdTimestamp: 4 }),
+    page('report for the team', { eventFixtureId: 9, visible: 'teamOnly' }),
+    page('draft', { tags, isDraft: true }),
+    page('deleted', { tags }, { deleted: 1_700_000_000_000 }),
+    page('no news', { tags: [] }),
+    page('', { tags }),
+  ];
+  expect(publishedNews(pages).map(({ title }) => title)).toEqual(['report', 'newer', 'older']);
+});
+
+const team = (contactLabelId: number) => ({ contactLabelId, name: `Team ${contactLabelId}` }) as ContactLabel;
+const match = (teamId: number, startDate: number, score?: string, more = {}) =>
+  ({
+    eventType: 'Fixture',
+    contactLabelIds: [teamId],
+    startDate,
+    matchTime: -1,
+    homeScore: score ?? '',
+    awayScore: score ?? '',
+    cancelledDate: -1,
+    deletedDate: -1,
+    ...more,
+  }) as EventFixture;
+
+it('gives each team its latest results and its next matches', () => {
+  const events = [
+    match(1, 10, '0'),
+    match(1, 30, '2'),
+    match(1, 20),
+    match(1, 200),
+    match(1, 150),
+    match(1, 160, '', { cancelledDate: 5 }),
+    match(2, 120, '', { eventType: 'Training' }),
+  ];
+  const [section, ...others] = fixSections([team(1), team(2)], events, 100);
+  expect(others).toEqual([]);
+  expect(section?.results.map(({ startDate }) => startDate)).toEqual([30, 10]);
+  expect(section?.fixtures.map(({ startDate }) => startDate)).toEqual([150, 200]);
+});
+
+it('begins where something is to be seen', () => {
+  const next = { contactLabel: team(1), results: [], fixtures: [match(1, 200)] };
+  const played = { contactLabel: team(2), results: [match(2, 10, '1')], fixtures: [] };
+  const idle = { contactLabel: team(3), results: [], fixtures: [] };
+  expect(firstShown([next, played])).toEqual({ segment: 'results', section: played });
+  expect(firstShown([idle, next])).toEqual({ segment: 'fixtures', section: next });
+  expect(firstShown([next, idle].map((one) => ({ ...one, fixtures: [] }))).section?.contactLabel).toEqual(
+    team(3),
+  );
+});
+
+it('lists a team once, and says how many more there are', () => {
+  const entries: TeamListEntry[] = [
+    { label: 'teamsPage.myTeams' },
+    { contactLabel: team(1) },
+    { label: 'teamsPage.allTeams' },
+    ...[1, 2, 3, 4, 5, 6, 7, 8].map((id) => ({ contactLabel: team(id) })),
+  ];
+  const list = withoutRepeats(entries);
+  expect(list).toHaveLength(10);
+  expect(shownTeams(list, 8)).toEqual({ shown: list.slice(0, 8), more: 3 });
+  expect(shownTeams(list.slice(0, 7), 8).more).toBe(0);
+});

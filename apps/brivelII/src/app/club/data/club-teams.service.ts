@@ -1,0 +1,46 @@
+import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { ContactLabelUtilsService, type TeamListEntry } from '@app/contacts/data/contact-label-utils.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { isLive } from '@common/members';
+import type { ContactLabel } from '@common/wire/contacts';
+import { combineLatest, filter, map, type Observable, shareReplay } from 'rxjs';
+import { withoutRepeats } from './team-list';
+
+/** The teams of the club as its page lists them for the signed-in person. */
+@Injectable({ providedIn: 'root' })
+export class ClubTeamsService {
+  private readonly account = inject(UserAccountService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly utils = inject(ContactLabelUtilsService);
+
+  /** Own teams and groups, those of dependants, then all. */
+  readonly teams: Observable<TeamListEntry[]> = combineLatest([
+    this.account.currentUser,
+    this.account.clubService.currentClub,
+    this.labels.currentContactLabels,
+    // The names of dependants come with the members.
+    inject(AddressBookService).watchViewAddressBook(),
+  ]).pipe(
+    filter(([user, { club }, labels]) => !!user.userAccountId && !!club && !!labels),
+    map(([user, { addressBookId }, labels = []]) => {
+      const own = labels.filter((label) => label.addressBookId === addressBookId && isLive(label));
+      return own.length ? withoutRepeats(this.utils.buildUserTeamList(this.labels, own, user)) : [];
+    }),
+    shareReplay({ bufferSize: 1, refCount: true }),
+  );
+
+  /** Whose matches the person follows: those of the family, or of everybody for who is on no team. */
+  readonly followed: Observable<ContactLabel[]> = this.teams.pipe(
+    map((entries) => {
+      const all = entries.findIndex((entry) => 'label' in entry && entry.label === 'teamsPage.allTeams');
+      const teamsOf = (list: TeamListEntry[]) =>
+        list.flatMap((entry) =>
+          'contactLabel' in entry && entry.contactLabel.displayTeam ? entry.contactLabel : [],
+        );
+      const own = teamsOf(all < 0 ? entries : entries.slice(0, all));
+      return own.length ? own : teamsOf(entries);
+    }),
+  );
+}

@@ -1,0 +1,14 @@
+import { inject, Injectable } from '@angular/core';
+import { ModalService, panel } from '@app/shared/modal.service';
+import type { CurrentUser } from '@common/wire/session';
+import { competitions } from '../club.screens';
+
+@Injectable({ providedIn: 'root' })
+export class CompUtilsService {
+  private readonly modals = inject(ModalService);
+
+  /** Opens the club's competitions, and answers when they are closed. */
+  async manage(currentUser: CurrentUser): Promise<void> {
+    await this.modals.open(competitions, { currentUser }, panel);
+  }
+}

@@ -1,0 +1,49 @@
+import { isCancelled, isLiveEvent, startOf } from '@common/events';
+import { scoreText } from '@common/scores';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+
+/** A team's latest results and next matches. */
+export interface FixSection {
+  contactLabel: ContactLabel;
+  results: EventFixture[];
+  fixtures: EventFixture[];
+}
+
+const MAX_LENGTH = 4;
+
+/** One for each team that has matches, in their order. */
+export function fixSections(
+  teams: readonly ContactLabel[],
+  events: Iterable<EventFixture>,
+  now = Date.now(),
+): FixSection[] {
+  const matches = [...events]
+    .filter((event) => event.eventType === 'Fixture' && isLiveEvent(event) && !isCancelled(event))
+    .sort((one, other) => startOf(one) - startOf(other));
+  const results = matches
+    .filter((event) => startOf(event) < now && !!scoreText(event.homeScore) && !!scoreText(event.awayScore))
+    .reverse();
+  const fixtures = matches.filter((event) => startOf(event) >= now);
+  return teams
+    .map((contactLabel) => {
+      const own = (list: EventFixture[]) =>
+        list
+          .filter(({ contactLabelIds }) => contactLabelIds.includes(contactLabel.contactLabelId))
+          .slice(0, MAX_LENGTH);
+      return { contactLabel, results: own(results), fixtures: own(fixtures) };
+    })
+    .filter((section) => section.results.length || section.fixtures.length);
+}
+
+export type Segment = 'results' | 'fixtures';
+
+/** Where a person begins: at the first team with results, else at the first that plays next. */
+export function firstShown(sections: readonly FixSection[]): { segment: Segment; section?: FixSection } {
+  const played = sections.find(({ results }) => results.length);
+  if (played) return { segment: 'results', section: played };
+  return {
+    segment: 'fixtures',
+    section: sections.find(({ fixtures }) => fixtures.length) ?? sections.at(-1),
+  };
+}

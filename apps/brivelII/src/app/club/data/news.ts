@@ -1,0 +1,15 @@
+import type { SitePage } from '@common/wire/website';
+
+/** What members may read of the club's articles and match reports, the newest first. */
+export function publishedNews(pages: readonly SitePage[]): SitePage[] {
+  return pages.filter(isPublished).sort((one, other) => timeOf(other) - timeOf(one));
+}
+
+function isPublished({ title, deleted = -1, data }: SitePage): boolean {
+  if (deleted > 0 || data.isDraft || title === '') return false;
+  return data.eventFixtureId
+    ? !!data.visible && data.visible !== 'teamOnly'
+    : !!data.tags?.some(({ tagTitle }) => tagTitle === 'News');
+}
+
+const timeOf = ({ data }: SitePage) => data.createdTimestamp ?? 0;

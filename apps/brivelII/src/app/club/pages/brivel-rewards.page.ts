@@ -1,0 +1,70 @@
+import { Component, input } from '@angular/core';
+import { ModalScreen } from '@app/shared/modal.service';
+import { IonButton, IonButtons, IonContent, IonFooter, IonHeader, IonIcon, IonToolbar } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { compassOutline, logoChrome } from 'ionicons/icons';
+
+@Component({
+  selector: 'app-brivel-rewards-modal',
+  imports: [IonButton, IonButtons, IonContent, IonFooter, IonHeader, IonIcon, IonToolbar, TranslatePipe],
+  template: `
+    <ion-header>
+      <ion-toolbar>
+        <img slot="start" src="./assets/gfx/brivel-rewards.svg" alt="Brivel Rewards" height="28" />
+        <ion-buttons slot="end">
+          <ion-button (click)="close()">{{ 'brivelRewards.dismiss' | translate }}</ion-button>
+        </ion-buttons>
+      </ion-toolbar>
+    </ion-header>
+    <ion-content>
+      <section>
+        <h1>{{ 'brivelRewards.title' | translate }}</h1>
+        <p>
+          <strong>{{ 'brivelRewards.message1' | translate }}.</strong>
+        </p>
+        <p>{{ 'brivelRewards.message2' | translate }}</p>
+        <img class="sign" src="/assets/gfx/sponsored-brand.svg" alt="" />
+        <p class="centre">
+          <strong>{{ 'brivelRewards.message3' | translate }}</strong>
+        </p>
+      </section>
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        <ion-button expand="block" (click)="brivelRewards()">
+          <ion-icon slot="start" [name]="isDroid() ? 'logo-chrome' : 'compass-outline'" />
+          {{ 'brivelRewards.go' | translate }}
+        </ion-button>
+      </ion-toolbar>
+    </ion-footer>
+  `,
+  styles: `
+    h1 {
+      font: var(--kit-page);
+    }
+    .sign {
+      inline-size: 180px;
+      margin: var(--space-4) auto;
+      rotate: 7deg;
+    }
+    .centre {
+      text-align: center;
+    }
+    ion-toolbar {
+      padding-inline: var(--space-4);
+    }
+  `,
+})
+export class BrivelRewardsModalComponent extends ModalScreen<{ toRewards: true }> {
+  readonly isDroid = input(false);
+
+  constructor() {
+    super();
+    addIcons({ compassOutline, logoChrome });
+  }
+
+  protected async brivelRewards(): Promise<void> {
+    await this.close({ toRewards: true });
+  }
+}

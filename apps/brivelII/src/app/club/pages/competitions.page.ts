@@ -1,0 +1,117 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { CompetitionsService } from '@app/events/data/competitions.service';
+import { competitionForm } from '@app/events/events.screens';
+import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
+import type { Competition } from '@common/wire/events';
+import type { CurrentUser } from '@common/wire/session';
+import {
+  IonButton,
+  IonButtons,
+  IonContent,
+  IonHeader,
+  IonIcon,
+  IonItem,
+  IonLabel,
+  IonList,
+  IonSkeletonText,
+  IonTitle,
+  IonToolbar,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { closeOutline, trophy } from 'ionicons/icons';
+
+@Component({
+  selector: 'app-competitions-manager',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSkeletonText,
+    IonTitle,
+    IonToolbar,
+    TranslatePipe,
+  ],
+  template: `
+    <ion-header>
+      <ion-toolbar>
+        <ion-title>
+          <h1>{{ 'clubPage.competitions' | translate }}</h1>
+        </ion-title>
+        <ion-buttons slot="end">
+          <ion-button [attr.aria-label]="'clubPage.close' | translate" (click)="close()">
+            <ion-icon slot="icon-only" name="close-outline" />
+          </ion-button>
+        </ion-buttons>
+      </ion-toolbar>
+    </ion-header>
+    <ion-content>
+      @if (rows(); as rows) {
+        <ion-list>
+          @for (row of rows; track row.competition.competitionId) {
+            <ion-item [button]="canEdit" [detail]="canEdit" (click)="editComp(row.competition)">
+              <ion-label>
+                <h3>{{ row.competition.title }}</h3>
+                @if (row.competition.description; as text) {
+                  <p>{{ text }}</p>
+                }
+                @if (row.teams) {
+                  <p>{{ row.teams }}</p>
+                }
+              </ion-label>
+            </ion-item>
+          }
+        </ion-list>
+        @if (!rows.length) {
+          <div class="empty">
+            <ion-icon name="trophy" />
+            <h2>{{ 'clubPage.noCompetitions' | translate }}</h2>
+            <p>{{ 'clubPage.noCompetitionsText' | translate }}</p>
+          </div>
+        }
+      } @else {
+        <ion-list aria-busy="true">
+          @for (row of [1, 2, 3]; track row) {
+            <ion-item>
+              <ion-label><ion-skeleton-text style="inline-size: 60%" /><ion-skeleton-text /></ion-label>
+            </ion-item>
+          }
+        </ion-list>
+      }
+    </ion-content>
+  `,
+  styles: '.empty ion-icon { font-size: 72px; color: var(--line-strong); }',
+})
+export class CompetitionsManagerComponent extends ModalScreen<void> {
+  private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
+  private readonly modals = inject(ModalService);
+  private readonly known = toSignal(inject(CompetitionsService).watchCompetitions);
+
+  readonly currentUser = input.required<CurrentUser>();
+
+  protected readonly canEdit = !!competitionForm;
+  protected readonly rows = computed(() => {
+    const labels = this.labels() ?? [];
+    return this.known()?.map((competition) => {
+      const ids = new Set(competition.competitionLabels?.map(({ contactLabelId }) => contactLabelId));
+      const teams = labels.filter(({ contactLabelId }) => ids.has(contactLabelId)).map(({ name }) => name);
+      return { competition, teams: teams.join(', ') };
+    });
+  });
+
+  constructor() {
+    super();
+    addIcons({ closeOutline, trophy });
+  }
+
+  protected async editComp({ competitionId }: Competition): Promise<void> {
+    if (competitionForm) await this.modals.open(competitionForm, { competitionId }, panel);
+  }
+}

@@ -1,0 +1,163 @@
+import { NgComponentOutlet } from '@angular/common';
+import { Component, computed, inject, input, signal } from '@angular/core';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { Router } from '@angular/router';
+import { AREA_SLOTS } from '@app/area-slots';
+import { hasPage } from '@app/home/data/tabs';
+import { AppStateService } from '@app/platform/data/app-state.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
+import { GeneralModalService } from '@app/shared/data/general-modal.service';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { explainClubDocuments } from '@app/shared/shared.screens';
+import {
+  IonContent,
+  IonRefresher,
+  IonRefresherContent,
+  NavController,
+  PopoverController,
+  type RefresherCustomEvent,
+} from '@ionic/angular';
+import { addIcons } from 'ionicons';
+import { ellipsisHorizontal } from 'ionicons/icons';
+import { filter, from, EMPTY } from 'rxjs';
+import { ClubOptionsMenuComponent, type ClubOption } from '../components/club-options-menu.component';
+import { ClubTeamsComponent } from '../components/club-teams.component';
+import { NewClubHomeComponent } from '../components/new-club-home.component';
+import { ArticlesService } from '../data/articles.service';
+import { CompUtilsService } from '../data/comp-utils.service';
+
+const SCHOOL_SPORT = 2902;
+/** Away for longer, a person finds the page loaded anew. */
+const HALF_HOUR = 1_800_000;
+
+/** The club's own page: its news and results, its calendar, and the way to its teams. */
+@Component({
+  selector: 'app-home-club',
+  imports: [
+    ClubTeamsComponent,
+    IonContent,
+    IonRefresher,
+    IonRefresherContent,
+    MobileHeaderSearchComponent,
+    NewClubHomeComponent,
+    NgComponentOutlet,
+  ],
+  templateUrl: './home-club.page.html',
+})
+export class HomeClubComponent {
+  private readonly account = inject(UserAccountService);
+  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly articles = inject(ArticlesService);
+  private readonly competitions = inject(CompUtilsService);
+  private readonly modals = inject(GeneralModalService);
+  private readonly navigation = inject(NavController);
+  private readonly popovers = inject(PopoverController);
+  private readonly resolution = inject(ResolutionService);
+  private readonly routes = inject(Router).config;
+  private readonly calendarSlot = inject(AREA_SLOTS).find(({ club }) => club?.calendar)?.club?.calendar;
+
+  /** The stack around the page opened it at its start. */
+  readonly firstRender = input(false);
+
+  protected readonly isMobile = this.resolution.isMobileResolution;
+  protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
+  protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
+  protected readonly calendar = toSignal(this.calendarSlot ? from(this.calendarSlot()) : EMPTY);
+
+  protected readonly currentSection = signal<'magazine' | 'fixtures'>('magazine');
+  private readonly teamIdsToLoad = signal<number[]>([]);
+  protected readonly calendarInputs = computed(() => ({ contactLabelIds: this.teamIdsToLoad() }));
+  protected readonly isAdmin = computed(() => this.administrators.isVoucherAdmin(this.currentUser()));
+  protected readonly heading = computed(() => {
+    // Only the wide page speaks of a school.
+    const isSchool = !this.isMobile && this.currentClub().sportCodeId === SCHOOL_SPORT;
+    const magazine = this.currentSection() === 'magazine';
+    return `clubPage.${isSchool ? 'school' : 'title'}${magazine ? '' : 'Fixtures'}`;
+  });
+
+  /** What it shows is built anew for each club, and when this changes. */
+  private readonly build = signal(0);
+  protected readonly builds = computed(() => [`${this.currentClub().club} ${this.build()}`]);
+  private lastLoad = Date.now();
+
+  constructor() {
+    addIcons({ ellipsisHorizontal });
+    inject(AppStateService)
+      .paused.pipe(
+        filter((paused) => !paused && Date.now() - this.lastLoad > HALF_HOUR),
+        takeUntilDestroyed(),
+      )
+      .subscribe(() => this.reload());
+  }
+
+  protected setSection(section: 'magazine' | 'fixtures'): void {
+    this.currentSection.set(section);
+  }
+
+  /** The calendar of these teams; of all without them. */
+  protected async showCalendar(teamIds: number[] = []): Promise<void> {
+    this.teamIdsToLoad.set(teamIds);
+    if (this.calendarSlot) this.setSection('fixtures');
+    else await this.navigation.navigateRoot('/app/events');
+  }
+
+  protected doRefresh({ target }: RefresherCustomEvent): void {
+    this.reload();
+    // Who pulled sees that it was felt; the parts show their shape until they have more.
+    setTimeout(() => void target.complete(), 1000);
+  }
+
+  protected async options(event: Event): Promise<void> {
+    const { customise } = this.currentClub().clientSettings ?? {};
+    const popover = await this.popovers.create({
+      component: ClubOptionsMenuComponent,
+      componentProps: {
+        showAdmin: this.isAdmin(),
+        currentClub: this.currentClub(),
+        showExplainClubDocs: !customise?.clubDocuments && this.isAdmin() && !!explainClubDocuments,
+        showClubDocs: !!customise?.clubDocuments && hasPage('club/documents', this.routes),
+        adminOptions: this.adminOptions(),
+      },
+      event,
+      cssClass: 'clubPageOptions optionMenu21',
+    });
+    await popover.present();
+    const { data } = await popover.onDidDismiss<ClubOption>();
+    if (data) await this.choose(data);
+  }
+
+  private async choose(option: ClubOption): Promise<void> {
+    const manage = this.isMobile ? '/app/manage' : '/app/manage/md';
+    const user = this.currentUser();
+    const actions: Record<ClubOption, () => Promise<unknown>> = {
+      fixtures: () => this.showCalendar(),
+      matchReports: () => this.navigation.navigateForward(`${manage}/editClubDetails`),
+      teams: () => this.navigation.navigateForward(`${manage}/editTeams`),
+      newArticle: () => this.articles.newArticle(this.currentClub()),
+      pages: () => this.articles.openPageFinder(this.currentClub(), user),
+      competitions: () => this.competitions.manage(user),
+      explainClubDocs: () => this.modals.explainClubDocs(this.currentClub()),
+      clubDocs: () => this.navigation.navigateForward('/app/club/documents'),
+    };
+    await actions[option]();
+  }
+
+  /** Those whose pages are there. */
+  private adminOptions(): ClubOption[] {
+    const has = (page: string) => hasPage(`manage/${page}`, this.routes);
+    return [
+      ...(this.articles.canWrite ? (['newArticle'] as const) : []),
+      ...(this.articles.canFind ? (['pages'] as const) : []),
+      ...(has('editClubDetails') ? (['matchReports'] as const) : []),
+      ...(has('editTeams') ? (['teams'] as const) : []),
+      'competitions',
+    ];
+  }
+
+  private reload(): void {
+    this.lastLoad = Date.now();
+    this.build.update((build) => build + 1);
+  }
+}

@@ -1,0 +1,89 @@
+import { NgTemplateOutlet } from '@angular/common';
+import { Component, computed, inject, input, signal } from '@angular/core';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { Environment } from '@common/environment';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import {
+  IonButton,
+  IonButtons,
+  IonContent,
+  IonFooter,
+  IonHeader,
+  IonIcon,
+  IonItem,
+  IonList,
+  IonRadio,
+  IonRadioGroup,
+  IonSpinner,
+  IonTitle,
+  IonToolbar,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { checkmarkOutline, closeOutline } from 'ionicons/icons';
+
+/** Whether the club, or a member with their own data, takes part in Play-Cricket. */
+@Component({
+  selector: 'app-play-cricket-opt-in',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonList,
+    IonRadio,
+    IonRadioGroup,
+    IonSpinner,
+    IonTitle,
+    IonToolbar,
+    NgTemplateOutlet,
+    TranslatePipe,
+  ],
+  templateUrl: './play-cricket-opt-in.page.html',
+  styleUrl: './play-cricket-opt-in.page.css',
+})
+export class PlayCricketOptInComponent extends ModalScreen<'yes'> {
+  private readonly account = inject(UserAccountService);
+  private readonly attributes = inject(UserAttributesService);
+
+  readonly isUser = input(false);
+  readonly currentClub = input.required<ClubRecord>();
+  readonly currentUser = input.required<CurrentUser>();
+
+  protected readonly ecbAnswer = signal<'yes' | 'no' | undefined>(undefined);
+  protected readonly texts = computed(() => `playCricket.${this.isUser() ? 'member' : 'club'}`);
+  protected readonly benefits = ['syncing', 'scores', 'stats', 'tables', 'website'];
+  protected readonly privacyPolicy = Environment.ecbPrivacyPolicy;
+
+  protected readonly save = new Task(async () => {
+    const yes = this.ecbAnswer() === 'yes';
+    const saved = this.isUser() ? await this.saveMember(yes) : await this.saveClub(yes);
+    if (!saved) this.save.error.set('playCricket.notSaved');
+    else await this.close(yes && !this.isUser() ? 'yes' : undefined);
+  });
+
+  constructor() {
+    super();
+    addIcons({ checkmarkOutline, closeOutline });
+  }
+
+  private async saveMember(yes: boolean): Promise<boolean> {
+    return !!(await this.attributes.recordAttribute(yes ? 'ecbOptIn' : 'ecbOptOut', 'true'));
+  }
+
+  private async saveClub(yes: boolean): Promise<boolean> {
+    const { club, registrationSettings } = this.currentClub();
+    const answer = { ecbOptIn: yes, ecbOptOut: !yes };
+    const saved = await this.account.updateClubWS(
+      { registrationSettings: { ...registrationSettings, ...answer } },
+      club,
+    );
+    return typeof saved !== 'string';
+  }
+}
