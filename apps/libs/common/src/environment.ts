@@ -36,6 +36,8 @@ export const Environment = {
   mediaHost: origin,
   /** Where the media that people upload lie. */
   mediaStorage: `${origin}/storage`,
+  /** Gives a file that is attached its address at the media storage. */
+  companion: `${origin}/companion`,
   /** Where clubs keep their documents. */
   clubFiles: `${origin}/storage`,
   staticDir: `${origin}/static`,

@@ -117,7 +117,7 @@ export class MediaStorage {
   /** Made when it is first asked for. */
   private async thumbnail(folder: string, name: string): Promise<File | undefined> {
     const longest = Object.hasOwn(thumbnails, name) ? thumbnails[name] : undefined;
-    const original = this.list(`${folder}/originals`).find((path) => path.includes('/original.'));
+    const original = this.list(`${folder}/originals`).find((path) => !path.endsWith('/poster.jpg'));
     const source = this.find(posterOf(folder)) ?? this.find(original ?? '');
     if (!longest || !source?.type.startsWith('image/')) return undefined;
     const picture = await sharp(

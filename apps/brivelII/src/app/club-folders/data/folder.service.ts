@@ -5,6 +5,10 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import {
+  AttachmentPickerService,
+  type PendingFile,
+} from '@app/shared/data/attachments/attachment-picker.service';
 import type {
   CustomPractice,
   FolderContents,
@@ -13,7 +17,7 @@ import type {
   SessionFolder,
 } from '@common/wire/club-folders';
 import type { Method, Reply, Request } from '@common/wire/wire';
-import { distinctUntilChanged, map, type Observable } from 'rxjs';
+import { distinctUntilChanged, map, merge, type Observable } from 'rxjs';
 
 export type FolderFile = SessionEntity | CustomPractice;
 
@@ -32,8 +36,16 @@ export class FolderService {
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
 
+  private readonly picker = inject(AttachmentPickerService);
+
   /** By folder id. */
   readonly folderData = inject(ClubService).hold<ReadonlyMap<number, FolderContents>>();
+
+  constructor() {
+    // Pictures and videos change once more when they are ready to be shown.
+    const ready = this.wss.pushes('transcodeComplete').pipe(map(({ sketch }) => sketch));
+    merge(this.picker.saved, ready).subscribe((media) => this.updateMedia(media));
+  }
 
   /** What a folder holds, from when it was first loaded. */
   contents(folderId: number): Observable<FolderContents | undefined> {
@@ -41,6 +53,12 @@ export class FolderService {
       map((known) => known?.get(folderId)),
       distinctUntilChanged(),
     );
+  }
+
+  /** A folder as it stands in one that was opened. */
+  listed(folderId: number): SessionFolder | undefined {
+    const known = [...(this.folderData.value?.values() ?? [])].flatMap(({ folders }) => folders);
+    return known.find(({ sessionFolderId }) => sessionFolderId === folderId);
   }
 
   /** 0 asks for the club's top folder. Fails when the server refuses, as for who may not open the folder. */
@@ -109,6 +127,17 @@ export class FolderService {
     const deleted = await this.ask('deleteFolderFile', keyOf(file));
     if (deleted) this.pluckFile(file);
     return !!deleted;
+  }
+
+  /** The files of a file input, or those that were dropped, wait for `upload`. */
+  fileSelected(sessionFolderId: number, picked: Event | Iterable<File>): PendingFile[] {
+    return this.picker.fileSelected({ sessionFolderId }, picked);
+  }
+
+  /** Answers once nothing of it is under way any more. */
+  async upload(folderId: number): Promise<void> {
+    const arrived = await this.picker.clubFolderAttachmentChecker(folderId);
+    if (arrived && this.folderData.value?.has(folderId)) await this.getFoldersGetFresh(folderId);
   }
 
   // What is known of a folder follows what happens to the things in it. Folders that were never opened stay unknown.

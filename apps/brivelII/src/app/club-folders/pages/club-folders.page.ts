@@ -41,6 +41,8 @@ import type { ClubRecord } from '@common/wire/session';
 import {
   IonButton,
   IonContent,
+  IonFab,
+  IonFabButton,
   IonFooter,
   IonHeader,
   IonIcon,
@@ -53,6 +55,7 @@ import {
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import {
+  add,
   chevronForward,
   close,
   gridOutline,
@@ -61,11 +64,14 @@ import {
   swapVerticalOutline,
 } from 'ionicons/icons';
 import { filter, of, switchMap } from 'rxjs';
+import { AddFilePopoverComponent } from '../components/add-file-popover.component';
+import { FileMenuPopoverComponent } from '../components/file-menu-popover.component';
 import { FolderEntryComponent } from '../components/folder-entry.component';
 import { InviteHolderPopComponent } from '../components/invite-holder-pop.component';
 import { LockedTeamsListComponent } from '../components/locked-teams-list.component';
 import { SortPopoverComponent } from '../components/sort-popover.component';
 import { type FolderFile, FolderService, isDocument, isFolder } from '../data/folder.service';
+import { type FileMenuAction, FolderEditingService } from '../data/folder-editing.service';
 import {
   columnCount,
   type FolderItem,
@@ -82,17 +88,28 @@ const aboutBrivel = { appPath: '/app/features' };
 /** Below this width, the club's top folder has a way back on a wide window, too. */
 const narrow = 706;
 
+interface Opened {
+  kind: 'sort' | 'locks' | 'invite' | 'add' | 'menu';
+  event: Event;
+  /** Whose menu it is. */
+  item?: FolderItem;
+}
+
 /** One folder of the club's documents. */
 @Component({
   selector: 'app-club-folders',
   imports: [
+    AddFilePopoverComponent,
     CdkFixedSizeVirtualScroll,
     CdkVirtualForOf,
     CdkVirtualScrollViewport,
+    FileMenuPopoverComponent,
     FolderEntryComponent,
     InviteHolderPopComponent,
     IonButton,
     IonContent,
+    IonFab,
+    IonFabButton,
     IonFooter,
     IonHeader,
     IonIcon,
@@ -113,6 +130,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   private readonly browser = inject(SafariViewControllerService);
   private readonly clubFolders = inject(ClubFolderService);
   private readonly clubSwitch = inject(ClubSwitchService);
+  private readonly editing = inject(FolderEditingService);
   private readonly folders = inject(FolderService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
@@ -145,13 +163,13 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   });
   protected readonly isManager = computed(() => managerLabelIds(this.currentUser().addressLabels).size > 0);
 
-  /** As the server last gave it; undefined before, and for who may not know of it. */
+  /** Undefined until it is known, and for who may not know of it. */
   protected readonly currentFolder = signal<SessionFolder | undefined>(undefined);
   private readonly currentFolderId = computed(() => this.currentFolder()?.sessionFolderId ?? this.folderId());
   protected readonly clubFolder = computed(() => !this.folderId());
   protected readonly isBonusFolder = computed(() => this.clubFolders.checkIfBonus(this.currentFolderId()));
-  /** The server refused to say what is in it. */
-  protected readonly refused = signal(false);
+  /** The server said what there is, or that there is nothing for this person. */
+  protected readonly answered = signal(false);
 
   private readonly attributes = toSignal(inject(UserAttributesService).hasAttribute('freeFolderAccess'));
   protected readonly freeFolderInfo = computed(() => {
@@ -187,6 +205,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   private readonly column = viewChild.required<ElementRef<HTMLElement>>('column');
   /** In pixels. */
   private readonly width = signal(0);
+  protected readonly height = signal(0);
   protected readonly columns = computed(() => columnCount(this.width()));
   private readonly items = computed(() => {
     const { folders = [], sessions = [], media = [] } = this.folderDisplay() ?? {};
@@ -224,13 +243,16 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
 
   protected readonly leadsOn = this.pages.leads(aboutBrivel);
   protected readonly canInvite = inject(AREA_SLOTS).some(({ home }) => home?.invite);
-  protected readonly popover = signal<{ kind: 'sort' | 'locks' | 'invite'; event: Event } | undefined>(
-    undefined,
+  protected readonly popover = signal<Opened | undefined>(undefined);
+
+  /** Administrators add things, except to packs and while they pick a file. */
+  protected readonly canAdd = computed(
+    () => this.isAdmin() && !this.inModal() && !this.isBonusFolder() && !!this.folderDisplay(),
   );
 
   protected readonly search = new Task(async () => {
     const asked = this.folderId();
-    const [found, contents] = await Promise.all([
+    const [found] = await Promise.all([
       this.folders.findFolder(asked),
       this.folders.getFoldersGetFresh(asked).catch((error: unknown) => {
         if (error instanceof RequestError && error.reason === 'refused') return undefined;
@@ -238,13 +260,13 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
       }),
     ]);
     this.currentFolder.set(found.folder);
-    this.refused.set(!contents);
+    this.answered.set(true);
     if (found.expectedDravoVoucherId) await this.belongsElsewhere(found.expectedDravoVoucherId);
   });
 
   constructor() {
     super();
-    addIcons({ chevronForward, close, gridOutline, listOutline, lockClosed, swapVerticalOutline });
+    addIcons({ add, chevronForward, close, gridOutline, listOutline, lockClosed, swapVerticalOutline });
     this.clubFolders.canUpdate
       .pipe(
         filter((id) => id > 0 && id === this.currentFolderId()),
@@ -253,15 +275,17 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
       .subscribe(() => void this.search.run());
 
     const observer = new ResizeObserver(([entry]) => {
-      const width = entry?.contentRect.width ?? 0;
+      const { width, height } = entry?.contentRect ?? { width: 0, height: 0 };
       // A page that lies under another one has no size, so here it is shown again.
       if (width && !this.width()) this.enter();
       this.width.set(width);
+      this.height.set(height);
     });
     afterNextRender(() => observer.observe(this.column().nativeElement));
     inject(DestroyRef).onDestroy(() => observer.disconnect());
   }
 
+  protected readonly accepted = 'image/*,video/*,application/pdf';
   protected readonly byIndex = (index: number) => index;
 
   protected canAccess(item: FolderItem): boolean {
@@ -300,8 +324,33 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
     this.popover.set(undefined);
   }
 
+  protected readonly kindOf = (item: FolderItem) =>
+    isFolder(item) ? 'folder' : isDocument(item) ? 'file' : 'media';
+
+  protected async createFolder(): Promise<void> {
+    this.popover.set(undefined);
+    const folder = this.currentFolder();
+    if (folder) await this.editing.createFolder(folder);
+  }
+
+  /** Those of the file input, or those that were dropped. They are uploaded while the person goes on. */
+  protected fileSelected(picked: Event | FileList): void {
+    this.popover.set(undefined);
+    const folder = this.currentFolder();
+    if (!folder || !this.folders.fileSelected(folder.sessionFolderId, picked).length) return;
+    void this.folders.upload(folder.sessionFolderId);
+  }
+
+  protected async change(action: FileMenuAction, item?: FolderItem): Promise<void> {
+    this.popover.set(undefined);
+    const folder = this.currentFolder();
+    const contents = this.contents();
+    if (item && folder && contents) await this.editing.change(action, item, folder, contents);
+  }
+
   private enter(): void {
     this.viewType.set(this.clubFolders.getDisplayType());
+    if (!this.answered()) this.currentFolder.set(this.folders.listed(this.folderId()));
     void this.search.run();
   }
 

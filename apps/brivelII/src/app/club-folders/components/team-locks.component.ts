@@ -1,0 +1,81 @@
+import { Component, computed, inject, model } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { labelsById } from '@common/members';
+import type { ContactLabel } from '@common/wire/contacts';
+import { IonCheckbox, IonItem, IonList } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { map } from 'rxjs';
+
+/** Chooses the teams and groups that may open a folder. Whoever chooses a section chooses all that is in it. */
+@Component({
+  selector: 'app-team-locks',
+  imports: [IonCheckbox, IonItem, IonList, TranslatePipe],
+  template: `
+    <ion-list>
+      <ion-item>
+        <ion-checkbox
+          justify="space-between"
+          [checked]="!chosen().length"
+          [disabled]="!chosen().length"
+          (ionChange)="chosen.set([])"
+          >{{ 'clubFolders.allMembers' | translate }}</ion-checkbox
+        >
+      </ion-item>
+      @for (label of labels(); track label.contactLabelId) {
+        <ion-item [style.--depth]="depth(label)">
+          <ion-checkbox
+            justify="space-between"
+            [checked]="ids().has(label.contactLabelId)"
+            (ionChange)="toggle(label, $event.detail.checked)"
+            >{{ label.name }}</ion-checkbox
+          >
+        </ion-item>
+      }
+    </ion-list>
+  `,
+  styles: `
+    ion-checkbox {
+      opacity: 1;
+    }
+    ion-item {
+      --min-height: 52px;
+      --padding-start: calc(var(--space-4) + var(--depth, 0) * var(--space-5));
+    }
+  `,
+})
+export class TeamLocksComponent {
+  private readonly service = inject(ContactLabelService);
+
+  readonly chosen = model.required<number[]>();
+
+  protected readonly ids = computed(() => new Set(this.chosen()));
+  /** Each followed by those in it. */
+  protected readonly labels = toSignal(
+    this.service.currentContactLabels.pipe(
+      map((labels) => (labels ? this.service.flattenLabelTree(false, false, labels) : [])),
+    ),
+    { initialValue: [] },
+  );
+  private readonly byId = computed(() => labelsById(this.labels()));
+
+  protected depth(label: ContactLabel): number {
+    return this.above(label).length;
+  }
+
+  protected toggle(label: ContactLabel, chosen: boolean): void {
+    if (chosen === this.ids().has(label.contactLabelId)) return;
+    const within = this.labels().filter((other) => other === label || this.above(other).includes(label));
+    // Without one of its teams, a section isn't chosen as a whole.
+    const changed = [...within, ...(chosen ? [] : this.above(label))].map(
+      ({ contactLabelId }) => contactLabelId,
+    );
+    const others = this.chosen().filter((id) => !changed.includes(id));
+    this.chosen.set(chosen ? [...others, ...changed] : others);
+  }
+
+  private above(label: ContactLabel): ContactLabel[] {
+    const parent = this.byId().get(label.parentContactLabelId);
+    return parent ? [parent, ...this.above(parent)] : [];
+  }
+}

@@ -1,0 +1,127 @@
+import { inject, Injectable } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
+import { markup } from '@app/platform/data/markup';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubFolderService } from '@app/shared/data/club-folder.service';
+import { ModalService } from '@app/shared/modal.service';
+import type { FolderContents, SessionFolder } from '@common/wire/club-folders';
+import { createFolder, lockFolder, moveToFolder } from '../club-folders.screens';
+import { type FolderFile, FolderService, isFolder } from './folder.service';
+import { nameOf } from './folder-view';
+
+export type FileMenuAction = 'rename' | 'move' | 'lock' | 'delete';
+
+/** What administrators and managers do with the things in a folder. Each step asks, then shows that it works. */
+@Injectable({ providedIn: 'root' })
+export class FolderEditingService {
+  private readonly alerts = inject(AlertsService);
+  private readonly clubFolders = inject(ClubFolderService);
+  private readonly folders = inject(FolderService);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
+  private readonly modals = inject(ModalService);
+  private readonly toasts = inject(ToastService);
+
+  async createFolder(parent: SessionFolder): Promise<void> {
+    const wanted = await this.modals.open(createFolder, {}, { cssClass: 'c-dialog', id: 'create-folder' });
+    if (!wanted?.folderName) return;
+    await this.showLoading('clubFolders.creating', async () => {
+      const folder = await this.folders.addNewFolder(parent.sessionFolderId, wanted.folderName);
+      if (folder && wanted.contactLabelIds.length) {
+        await this.folders.setFolderIds(folder.sessionFolderId, wanted.contactLabelIds);
+      }
+    });
+  }
+
+  async change(
+    action: FileMenuAction,
+    item: SessionFolder | FolderFile,
+    currentFolder: SessionFolder,
+    folderDisplay: FolderContents,
+  ): Promise<void> {
+    if (action === 'delete') await this.delete(item);
+    else if (action === 'move') await this.move(item, currentFolder, folderDisplay);
+    else if (isFolder(item)) await (action === 'rename' ? this.updateName(item) : this.lock(item));
+  }
+
+  private async updateName(folder: SessionFolder): Promise<void> {
+    const alert = await this.alerts.create({
+      header: 'clubFolders.rename',
+      inputs: [{ name: 'name', value: folder.folderName, attributes: { maxlength: 120 } }],
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'Save', role: 'confirm' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values: { name: string } }>();
+    const name = data?.values.name.trim();
+    if (role !== 'confirm' || !name || name === folder.folderName) return;
+    await this.showLoading('clubFolders.renaming', () =>
+      this.folders.updateFolder(folder.sessionFolderId, name),
+    );
+  }
+
+  private async lock(folder: SessionFolder): Promise<void> {
+    const teams = await this.modals.open(lockFolder, { folder }, { cssClass: 'c-dialog' });
+    if (!teams) return;
+    await this.showLoading('clubFolders.locking', () =>
+      this.folders.setFolderIds(folder.sessionFolderId, teams),
+    );
+  }
+
+  private async move(
+    thingToMove: SessionFolder | FolderFile,
+    currentFolder: SessionFolder,
+    folderDisplay: FolderContents,
+  ): Promise<void> {
+    const answer = await this.modals.open(moveToFolder, { currentFolder, folderDisplay, thingToMove });
+    if (!answer) return;
+    const { newFolderId } = answer;
+    const moved = isFolder(thingToMove)
+      ? await this.showLoading('clubFolders.movingFolder', () =>
+          this.folders.moveFolder(thingToMove, newFolderId),
+        )
+      : await this.showLoading('clubFolders.movingFile', () =>
+          this.folders.moveFile(thingToMove, newFolderId),
+        );
+    // Its page may lie under this one.
+    if (moved) this.clubFolders.setUpdateParent(newFolderId);
+  }
+
+  private async delete(item: SessionFolder | FolderFile): Promise<void> {
+    const name = nameOf(item) || this.language.text('clubFolders.untitled');
+    const question = markup`<strong>${name}</strong>`;
+    const header = isFolder(item) ? 'clubFolders.deleteFolder' : 'clubFolders.deleteFile';
+    if (!(await this.alerts.confirm(header, question, 'Delete'))) return;
+    if (!isFolder(item)) {
+      await this.showLoading('clubFolders.deleting', () => this.folders.deleteFile(item));
+      return;
+    }
+    const answer = await this.showLoading('clubFolders.deleting', () => this.folders.deleteFolder(item));
+    if (!answer) return;
+    if (answer.sessionEntityId)
+      await this.presentAlert('clubFolders.filesFound', 'clubFolders.filesFoundMsg');
+    else if (answer.subFolderIds?.length) {
+      await this.presentAlert('clubFolders.subFolders', 'clubFolders.subFoldersMsg');
+    }
+  }
+
+  /** False too when it took too long, as without a connection. It may still be done. */
+  private async showLoading<T>(message: string, work: () => Promise<T>): Promise<T | false> {
+    try {
+      return await this.loader.withLoader(work, undefined, { message });
+    } catch (error) {
+      if (!(error instanceof TimeOutError)) throw error;
+      await this.toasts.presentToast(error.message);
+      return false;
+    }
+  }
+
+  private async presentAlert(header: string, message: string): Promise<void> {
+    const alert = await this.alerts.create({ header, message, buttons: ['Ok'] });
+    await alert.present();
+  }
+}

@@ -1,0 +1,94 @@
+import { Component, computed, inject, input, linkedSignal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { FolderContents, SessionFolder } from '@common/wire/club-folders';
+import {
+  IonButton,
+  IonButtons,
+  IonContent,
+  IonFooter,
+  IonHeader,
+  IonIcon,
+  IonItem,
+  IonLabel,
+  IonList,
+  IonSpinner,
+  IonTitle,
+  IonToolbar,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronBack, close, documentOutline, folder, imageOutline, lockClosed } from 'ionicons/icons';
+import { type FolderFile, FolderService, isDocument, isFolder } from '../data/folder.service';
+import { isEmpty } from '../data/folder-view';
+
+/** Walks through the folders to where something shall lie. */
+@Component({
+  selector: 'app-move-to-folder',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSpinner,
+    IonTitle,
+    IonToolbar,
+    TranslatePipe,
+  ],
+  templateUrl: './move-to-folder.page.html',
+  styleUrl: './move-to-folder.page.css',
+})
+export class MoveToFolderComponent extends ModalScreen<{ newFolderId: number }> {
+  private readonly book = inject(AddressBookService);
+  private readonly folders = inject(FolderService);
+
+  readonly currentFolder = input.required<SessionFolder>();
+  readonly folderDisplay = input.required<FolderContents>();
+  readonly thingToMove = input.required<SessionFolder | FolderFile>();
+
+  protected readonly shown = linkedSignal(() => ({ folder: this.currentFolder(), ...this.folderDisplay() }));
+  protected readonly files = computed(() => [...this.shown().sessions, ...this.shown().media]);
+  protected readonly isEmpty = computed(() => isEmpty(this.shown()));
+  protected readonly isStart = computed(
+    () => this.shown().folder.sessionFolderId === this.currentFolder().sessionFolderId,
+  );
+  private readonly known = toSignal(this.book.viewAddressBook);
+
+  protected readonly open = new Task(async (folderId: number) => {
+    const [{ folder }, { docs }] = await Promise.all([
+      this.folders.findFolder(folderId),
+      this.folders.getFoldersGetFresh(folderId),
+    ]);
+    if (folder) this.shown.set({ folder, ...docs });
+  });
+
+  constructor() {
+    super();
+    addIcons({ chevronBack, close, documentOutline, folder, imageOutline, lockClosed });
+  }
+
+  protected isMoved(folder: SessionFolder): boolean {
+    const thing = this.thingToMove();
+    return isFolder(thing) && thing.sessionFolderId === folder.sessionFolderId;
+  }
+
+  protected author({ authorId }: SessionFolder): string {
+    const { firstName = '', lastName = '' } = (this.known() && this.book.getContactSync(authorId)) || {};
+    return `${firstName} ${lastName}`.trim();
+  }
+
+  protected iconOf(file: FolderFile): string {
+    return isDocument(file) ? 'document-outline' : 'image-outline';
+  }
+
+  protected moveHere(): void {
+    void this.close({ newFolderId: this.shown().folder.sessionFolderId });
+  }
+}

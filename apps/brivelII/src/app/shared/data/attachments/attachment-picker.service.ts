@@ -1,0 +1,219 @@
+import { inject, Injectable } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import {
+  BackgroundUploader,
+  type Transfer,
+  UploadError,
+} from '@app/platform/data/background-uploader.service';
+import { HttpService } from '@app/platform/data/http.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { VideoEditorService } from '@app/platform/data/video-editor.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import { Environment } from '@common/environment';
+import { uploadFault, uploadKind } from '@common/uploads';
+import type { PendingAttachment } from '@common/wire/chats';
+import type { CustomPractice } from '@common/wire/club-folders';
+import { BehaviorSubject, distinctUntilChanged, firstValueFrom, map, type Observable, Subject } from 'rxjs';
+import { type PickedFile, UploaderService } from './uploader.service';
+
+/** What a file is meant for. */
+export interface TargetIds {
+  currentChatId?: number;
+  currentClubName?: string;
+  /** A folder of the club's documents. */
+  sessionFolderId?: number;
+}
+
+/** A file from when it was picked until the server has all of it. */
+export interface PendingFile extends PickedFile, PendingAttachment {
+  name: string;
+  type: string;
+  ids: TargetIds;
+  /** The upload that took it; none while it waits, also to be tried again. */
+  sendIdent?: number;
+  /** The media storage has it, though the server may not have saved it yet. */
+  stored?: boolean;
+  /** Why it didn't arrive, in words for the person. */
+  error?: string;
+}
+
+/** The files that people attach, wherever they do it: what waits, what is on its way, and what went wrong. */
+@Injectable({ providedIn: 'root' })
+export class AttachmentPickerService {
+  private readonly alerts = inject(AlertsService);
+  private readonly background = inject(BackgroundUploader);
+  private readonly http = inject(HttpService);
+  private readonly language = inject(LanguageService);
+  private readonly uploader = inject(UploaderService);
+  private readonly videos = inject(VideoEditorService);
+
+  readonly pendingFiles = new BehaviorSubject<readonly PendingFile[]>([]);
+  /** Pictures and videos that are saved in a post, a broadcast or a folder. */
+  readonly saved = new Subject<CustomPractice>();
+  private readonly transfers = new Map<string, Transfer>();
+
+  /** Adds the files of a file input, or those that were dropped. What isn't taken is named in an alert. */
+  fileSelected(ids: TargetIds, picked: Event | Iterable<File>): PendingFile[] {
+    const input = picked instanceof Event ? (picked.target as HTMLInputElement) : undefined;
+    const files = [...(input?.files ?? (picked as Iterable<File>))];
+    // The same file may be picked again.
+    if (input) input.value = '';
+    const refused = files.filter((file) => uploadFault(file.type, file.size));
+    if (refused.length) void this.tellRefused(refused);
+    const added = files.filter((file) => !refused.includes(file)).map((data) => this.pendingFile(ids, data));
+    this.pendingFiles.next([...this.pendingFiles.value, ...added]);
+    return added;
+  }
+
+  /** Stops it when it is on its way. */
+  removeFile(id: string): void {
+    const file = this.find(id);
+    if (file?.brivelPreview) URL.revokeObjectURL(file.brivelPreview);
+    this.transfers.get(id)?.cancel();
+    this.transfers.delete(id);
+    this.pendingFiles.next(this.pendingFiles.value.filter((other) => other.id !== id));
+  }
+
+  /** The files that wait for a folder or are on their way there. */
+  getClubFolderFiles(sessionFolderId: number): Observable<PendingFile[]> {
+    return this.pendingFiles.pipe(
+      map((files) => files.filter(({ ids }) => ids.sessionFolderId === sessionFolderId)),
+      distinctUntilChanged((one, other) => !one.length && !other.length),
+    );
+  }
+
+  /**
+   * Uploads what waits for a folder, with what failed before. Answers how many arrived once nothing of it is under way;
+   * what didn't arrive stays, with its `error`.
+   */
+  async clubFolderAttachmentChecker(sessionFolderId: number, sendIdent = Date.now()): Promise<number> {
+    const waiting = this.pendingFiles.value.filter(
+      ({ ids, sendIdent }) => ids.sessionFolderId === sessionFolderId && !sendIdent,
+    );
+    for (const { id } of waiting) this.change(id, { sendIdent, error: undefined, isFolderUpload: true });
+    const arrived = await Promise.all(waiting.map(({ id }) => this.upload(id, sessionFolderId)));
+    return arrived.filter(Boolean).length;
+  }
+
+  private async upload(id: string, folderId?: number): Promise<boolean> {
+    try {
+      await this.setUp(id, folderId);
+      await this.send(id);
+      await this.process(id);
+    } catch (error) {
+      if (!(error instanceof UploadError || error instanceof RequestError)) throw error;
+      const progress = { bytesUploaded: 0, bytesTotal: this.find(id)?.data.size ?? 0 };
+      this.change(id, { sendIdent: undefined, error: error.message, progress });
+      return false;
+    }
+    const arrived = !!this.find(id);
+    this.removeFile(id);
+    return arrived;
+  }
+
+  /** The server makes a record of the file and says where it goes. What was set up before goes on from there. */
+  private async setUp(id: string, folderId?: number): Promise<void> {
+    const file = this.find(id);
+    if (!file || file.setUpResult) return;
+    const setUpResult = await this.uploader.setupAWSObj(file.brivelAttachment, undefined, folderId);
+    const directory = setUpResult.awsDirectoryKey.replace(/\/?$/, '/');
+    const name = directory + addTimeStampEscape(file.name);
+    const { contentData, ...attachment } = this.uploader.prepUploadToS3(setUpResult, file.brivelAttachment);
+    this.change(id, {
+      name,
+      setUpResult: withPath(setUpResult, name),
+      brivelAttachment: {
+        ...attachment,
+        fileName: name,
+        contentData: { ...contentData, externalFilePath: name },
+      },
+    });
+  }
+
+  private async send(id: string): Promise<void> {
+    const file = this.find(id);
+    if (!file || file.stored) return;
+    const { name: fileName, type, data } = file;
+    const signing = this.http.post<{ address: string }>(Environment.companion, { fileName, type });
+    const { address } = await firstValueFrom(signing).catch(() => {
+      throw this.background.error('interrupted');
+    });
+    const poster = type.includes('video') ? await this.videos.createThumbnail(data) : undefined;
+    const transfer = this.background.send(data, address, { poster });
+    this.transfers.set(id, transfer);
+    transfer.progress.subscribe((share) =>
+      this.change(id, { progress: { bytesUploaded: share * data.size, bytesTotal: data.size } }),
+    );
+    await transfer.done;
+    this.change(id, { stored: true });
+  }
+
+  /** A document goes into its folder; a picture or video is saved and made ready to show. */
+  private async process(id: string): Promise<void> {
+    const file = this.find(id);
+    if (!file?.setUpResult) return;
+    if (file.setUpResult.session) return this.uploader.finalizeSession(file);
+    const { sketch } = await this.uploader.saveAndProcessSketch(file);
+    const result = { ...file.setUpResult, sketch };
+    const ready = file.type.includes('video')
+      ? await this.uploader.transcodeVideo(file.type, result)
+      : await this.uploader.resizeImages(file.type, result);
+    this.saved.next(ready.sketch);
+  }
+
+  private pendingFile(ids: TargetIds, data: File): PendingFile {
+    const file = { id: crypto.randomUUID(), name: data.name, type: data.type, data };
+    const kind = uploadKind(data.type);
+    return {
+      ...file,
+      ids,
+      progress: { bytesUploaded: 0, bytesTotal: data.size },
+      brivelAttachment: this.uploader.widgetFileToAttachment(file),
+      ...(kind === 'document'
+        ? { brivelIconName: 'document-outline' }
+        : { brivelPreview: URL.createObjectURL(data) }),
+    };
+  }
+
+  private async tellRefused(files: File[]): Promise<void> {
+    const reasons = files.map(({ name, type, size }) => {
+      const fault = uploadFault(type, size);
+      return `${name}: ${this.language.text(`upload.${fault}`)}`;
+    });
+    const header = 'attachments.notAllowed';
+    const alert = await this.alerts.create({ header, message: reasons.join('\n'), buttons: ['Ok'] });
+    await alert.present();
+  }
+
+  private find(id: string): PendingFile | undefined {
+    return this.pendingFiles.value.find((file) => file.id === id);
+  }
+
+  private change(id: string, change: Partial<PendingFile>): void {
+    const files = this.pendingFiles.value;
+    this.pendingFiles.next(files.map((file) => (file.id === id ? { ...file, ...change } : file)));
+  }
+}
+
+function withPath<Result extends PickedFile['setUpResult'] & object>(
+  result: Result,
+  externalFilePath: string,
+): Result {
+  const { session, sketch } = result;
+  return {
+    ...result,
+    ...(session && { session: { ...session, externalFilePath } }),
+    ...(sketch && { sketch: { ...sketch, externalFilePath } }),
+  };
+}
+
+/** A name for the storage: it tells nothing but the file itself, and no two files share it. */
+export function addTimeStampEscape(name: string): string {
+  const [last = ''] = name.split(/[/\\]/).slice(-1);
+  const [, base = last, extension = ''] = /^(.*?)(\.\w{1,10})?$/.exec(last) ?? [];
+  const safe = base
+    .normalize('NFKD')
+    .replace(/[^\w-]+/g, '-')
+    .slice(0, 80);
+  return `${safe || 'file'}-${Date.now()}${extension}`;
+}

@@ -1,0 +1,232 @@
+import { inject, Injectable } from '@angular/core';
+import { LanguageService } from '@app/platform/data/language.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { BROADCAST_CHAT_ID, type Attachment, type ObjectData } from '@common/wire/chats';
+import type { FolderAttachment, SetUpResult } from '@common/wire/attachments';
+import type { Reply } from '@common/wire/wire';
+
+/** A file that a person picked, and how far it has come. */
+export interface PickedFile {
+  /** Of this pick. */
+  id: string;
+  name: string;
+  /** Its MIME type. */
+  type: string;
+  data: Blob & { name?: string };
+  brivelAttachment: PendingAttachmentRecord;
+  setUpResult?: SetUpResult;
+  isPost?: boolean;
+  isFolderUpload?: boolean;
+}
+
+/** An attachment that the server may not know yet. */
+export type PendingAttachmentRecord = Partial<Attachment> &
+  Required<Pick<Attachment, 'attachmentLocalId' | 'fileName' | 'fileSize' | 'mimeType' | 'widgetFileId'>>;
+
+export interface SendData {
+  conversationId?: number;
+  currentClubName?: string;
+  sentLocal?: number;
+}
+
+const mostIds = 214_748_364;
+
+/** Talks to the server about files: before one is sent to the media storage, and once it has arrived. */
+@Injectable({ providedIn: 'root' })
+export class UploaderService {
+  private readonly language = inject(LanguageService);
+  private readonly wss = inject(WebsocketService);
+
+  widgetFileToAttachment({
+    id,
+    name,
+    type,
+    data,
+  }: Omit<PickedFile, 'brivelAttachment'>): PendingAttachmentRecord {
+    const attachmentLocalId = Math.floor(Math.random() * mostIds);
+    return {
+      attachmentLocalId,
+      localId: attachmentLocalId,
+      widgetFileId: id,
+      fileName: name,
+      title: name,
+      fileSize: data.size,
+      mimeType: type,
+    };
+  }
+
+  /** Has the server make the file's record and choose its place. */
+  async setupAWSObj(
+    attachment: PendingAttachmentRecord,
+    sendData?: SendData,
+    folderId?: number,
+  ): Promise<SetUpResult> {
+    const { attachmentLocalId, widgetFileId, fileSize, fileName, mimeType, conversationMessageId } =
+      attachment;
+    const isBroadcast = folderId === BROADCAST_CHAT_ID;
+    const sessionFolderId = isBroadcast ? undefined : folderId;
+    const isDocument = namesDocument(mimeType);
+    try {
+      return await this.wss.request(isDocument ? 'setupSessionUpload' : 'setUpAwsSketch', {
+        localId: attachmentLocalId,
+        fileSize,
+        fileName,
+        mimeType,
+        fileType: mimeType,
+        keepAudio: true,
+        isClubDocs: !!sessionFolderId,
+        sportCodeId: isDocument ? null : -1,
+        userProfileId: -1,
+        tempTitle: '',
+        objectData: {
+          conversationId: isBroadcast ? BROADCAST_CHAT_ID : sendData?.conversationId,
+          currentClubName: sendData?.currentClubName,
+          sessionFolderId,
+          conversationMessageId,
+          sentLocal: sendData?.sentLocal,
+          attachmentLocalId,
+          widgetFileId,
+        },
+      });
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      console.warn('Error setting up this attachment.', error.message);
+      throw new RequestError(this.language.text('attachments.setUpFailed'), error.reason);
+    }
+  }
+
+  /** The attachment with the record that the server made for it. */
+  prepUploadToS3(
+    { awsDirectoryKey, fullKey, session, sketch }: SetUpResult,
+    attachment: PendingAttachmentRecord,
+  ): PendingAttachmentRecord & Attachment {
+    const awsData = { awsDirectoryKey, fullKey };
+    if (session) {
+      const { sessionEntityId: contentId } = session;
+      return { ...attachment, awsData, contentType: 'SessionEntity', contentId, contentData: session };
+    }
+    if (!sketch) throw new Error('Weird upload type...');
+    const { customPracticeId } = sketch;
+    return {
+      ...attachment,
+      awsData,
+      contentType: 'CustomPractice',
+      contentId: customPracticeId,
+      customPracticeId,
+      contentData: sketch,
+    };
+  }
+
+  /** A picture or a video has arrived at the media storage. */
+  saveAndProcessSketch(file: PickedFile): Promise<Reply<'sketchSaveExternalFilePath'>> {
+    const { setUpResult, brivelAttachment, data, isPost, isFolderUpload } = file;
+    const { sketch, objectData } = setUpResult ?? {};
+    if (!sketch) throw new Error('Missing needed data in saveAndProcessSketch');
+    const { customPracticeId, mimeType, sessionFolderId } = sketch;
+    const { attachmentLocalId, conversationMessageId } = brivelAttachment;
+    return this.wss.request('sketchSaveExternalFilePath', {
+      externalFilePath: file.name,
+      mimeType,
+      customPracticeId,
+      sessionFolderId,
+      userProfileId: -1,
+      privateContent: true,
+      clientSideTranscode: false,
+      makeThumbs: true,
+      title: titleOf(sketch.title, data.name),
+      objectData: {
+        conversationId: objectData?.conversationId,
+        conversationMessageId,
+        sessionFolderId,
+        sentLocal: objectData?.sentLocal,
+        attachmentLocalId,
+        isPost,
+        isFolderUpload,
+      },
+    });
+  }
+
+  resizeImages(mimeType: string, result: SetUpResult): Promise<Reply<'lambdaResizeImages'>> {
+    const { externalFilePath, customPracticeId } = sketchOf(mimeType, result);
+    if (!mimeType.includes('image')) throw new Error(`Trying to lambdaResizeImages mimeType ${mimeType}`);
+    return this.wss.request('lambdaResizeImages', {
+      customPracticeId,
+      externalFilePath,
+      makeAx2: true,
+      objectData: about(result.objectData, customPracticeId, true),
+    });
+  }
+
+  transcodeVideo(mimeType: string, result: SetUpResult): Promise<Reply<'sketchTranscode'>> {
+    const { externalFilePath, customPracticeId } = sketchOf(mimeType, result);
+    if (!mimeType.includes('video')) throw new Error(`Trying to Transcode mimeType ${mimeType}`);
+    return this.wss.request('sketchTranscode', {
+      externalFilePath,
+      customPracticeId,
+      keepAudio: true,
+      overwriteExisting: false,
+      removeWatermark: true,
+      mobileFirst: true,
+      objectData: about(result.objectData, customPracticeId),
+    });
+  }
+
+  /** Puts a document that has arrived into its folder. */
+  async finalizeSession({ setUpResult }: PickedFile): Promise<void> {
+    if (!setUpResult?.session) return;
+    const sessionData = storedSession(setUpResult);
+    const { sessionFolderId } = setUpResult.session;
+    const attachment: FolderAttachment = { contentType: 'SessionEntity', sessionData };
+    await this.wss.request('folderAttachments', {
+      attachments: [attachment],
+      makePdfThumbs: true,
+      sessionFolderId,
+    });
+  }
+
+  /** The same for a document of an e-mail. */
+  async finalizeEmailSession({ setUpResult }: PickedFile): Promise<void> {
+    if (!setUpResult?.session?.externalFilePath) return;
+    const { sessionFolderId } = setUpResult.session;
+    const sessionData = storedSession(setUpResult);
+    await this.wss.request('sessionSave', { ...sessionData, makePdfThumbs: false, sessionFolderId });
+  }
+
+  /** Decodes Base64, with or without the beginning of a data address. */
+  base64toBlob(text: string, contentType = '', sliceSize = 512): Blob {
+    const characters = atob(text.replace(/^.*?base64,/s, '').replace(/\s/g, ''));
+    const slices: Uint8Array<ArrayBuffer>[] = [];
+    for (let start = 0; start < characters.length; start += sliceSize) {
+      slices.push(Uint8Array.from(characters.slice(start, start + sliceSize), (sign) => sign.charCodeAt(0)));
+    }
+    return new Blob(slices, { type: contentType });
+  }
+}
+
+/** What is neither a picture nor a video; a file without a type counts as one of these. */
+export function namesDocument(mimeType: string): boolean {
+  return !!mimeType && !/video|image/i.test(mimeType);
+}
+
+/** A title that is a path only tells the kind of file. */
+function titleOf(recordTitle: string, name: string | undefined): string {
+  if (!recordTitle.includes('/')) return name || 'Autosave';
+  const last = recordTitle.slice(recordTitle.lastIndexOf('/') + 1);
+  return `upload${last.slice(Math.max(0, last.lastIndexOf('.')))}`;
+}
+
+function sketchOf(mimeType: string, { sketch }: SetUpResult) {
+  if (!sketch || !mimeType) throw new Error('missing required data for resizeAssets');
+  return sketch;
+}
+
+function about(objectData: ObjectData, contentId: number, named = false): ObjectData {
+  const localId = objectData.tempAttachId || objectData.localId;
+  return { ...objectData, contentId, ...(named && { localId }) };
+}
+
+function storedSession({ awsDirectoryKey, session }: SetUpResult): FolderAttachment['sessionData'] {
+  if (!awsDirectoryKey || !session) throw new Error('Missing needed data in finalizeSession');
+  const key = `standard${session.externalFilePath}`;
+  return { sessionEntityId: session.sessionEntityId, fullKey: key, resourceLocation: key };
+}

@@ -1,0 +1,76 @@
+import type { Page } from '@playwright/test';
+import { readFileSync } from 'node:fs';
+import { pdf } from '../../apps/server/src/demo/pdf';
+import { expect, test } from '../journey';
+
+test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
+
+const entry = (page: Page, name: string) =>
+  page.locator('.ion-page:not(.ion-page-hidden) > ion-nav app-folder-entry:visible', {
+    has: page.getByText(name, { exact: true }),
+  });
+const open = (page: Page, name: string) => entry(page, name).getByRole('button').first().click();
+const more = async (page: Page, name: string, action: string) => {
+  await entry(page, name).getByRole('button', { name: 'More about' }).click();
+  await page.locator('app-file-menu-popover').getByText(action).click();
+};
+const back = (page: Page) => page.getByRole('button', { name: 'Back', exact: true }).click();
+
+test('an administrator makes a folder for a team, and fills it', async ({ page, pageOf }) => {
+  const name = '../<b>Rain</b> 🌧';
+  await page.goto('/app/club/documents');
+  await page.getByRole('button', { name: 'Add a file or a folder' }).click();
+  await page.getByText('Create folder').click();
+  const dialog = page.locator('app-create-folder');
+  await dialog.getByLabel('Name').fill(name);
+  await dialog.getByRole('checkbox', { name: 'Committee', exact: true }).click();
+  await dialog.getByRole('button', { name: 'Create folder' }).click();
+  await open(page, name);
+  await expect(page.locator('app-club-folders:visible h1').last()).toHaveText(name);
+
+  const document = pdf('Rain', ['We play on.']);
+  await page.locator('app-club-folders:visible input[type=file]').setInputFiles([
+    { name: '../../<i>Rain plan.pdf', mimeType: 'application/pdf', buffer: document },
+    {
+      name: 'The cup.mp4',
+      mimeType: 'video/mp4',
+      buffer: readFileSync('apps/server/src/demo/films/cup.mp4'),
+    },
+  ]);
+  await expect(entry(page, 'iRain plan')).toBeVisible();
+  await open(page, 'The cup');
+  const video = page.locator('app-video-player video');
+  await expect.poll(() => video.evaluate((film: HTMLVideoElement) => film.readyState)).toBeGreaterThan(1);
+
+  const player = await pageOf('Wren Ito', 'saltmarsh');
+  await player.goto('/app/club/documents');
+  await expect(entry(player, name).getByRole('button')).toBeDisabled();
+});
+
+test('an administrator moves a document, and deletes what is empty', async ({ page }) => {
+  await page.goto('/app/club/documents');
+  await more(page, 'How to find us', 'Move to a folder');
+  const walk = page.locator('app-move-to-folder');
+  await expect(walk.getByRole('button', { name: 'Move Here' })).toBeDisabled();
+  await walk.getByText('Old forms').click();
+  await walk.getByRole('button', { name: 'Move Here' }).click();
+  await expect(entry(page, 'How to find us')).toBeHidden();
+
+  const question = page.getByRole('alertdialog');
+  await more(page, 'Old forms', 'Delete');
+  await question.getByRole('button', { name: 'Delete' }).click();
+  await expect(page.getByText('File(s) found!')).toBeVisible();
+  await question.getByRole('button', { name: 'Ok' }).click();
+
+  await more(page, 'Old forms', 'Rename');
+  await question.getByRole('textbox').fill('Older forms');
+  await question.getByRole('button', { name: 'Save' }).click();
+  await open(page, 'Older forms');
+  await more(page, 'How to find us', 'Delete');
+  await question.getByRole('button', { name: 'Delete' }).click();
+  await expect(page.getByText('This folder is empty')).toBeVisible();
+  await back(page);
+  await more(page, 'Older forms', 'Delete');
+  await question.getByRole('button', { name: 'Delete' }).click();
+  await expect(entry(page, 'Older forms')).toBeHidden();
+});
