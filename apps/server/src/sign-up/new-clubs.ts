@@ -40,7 +40,7 @@ export const newClubPaths = (world: World): Paths => ({
       club,
       addressBookId: 100 + dravoVoucherId,
       title,
-      branding: record(field('branding')),
+      branding: { clubNameNotVisible: false, ...record(field('branding')) },
       currency: 'GBP',
       countryCode: field('countryCode').toUpperCase(),
       sportCodeId: Number(field('sportCodeId')),

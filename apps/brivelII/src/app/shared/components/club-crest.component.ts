@@ -1,8 +1,9 @@
 import { Component, computed, input, linkedSignal } from '@angular/core';
+import { isStockImage } from '@common/branding';
 import type { ClubRecord } from '@common/wire/session';
 import { StoreImageComponent } from './store-image.component';
 
-/** A club's logo as it is, or the club's initials while it has none. Nothing for a club that hides its logo. */
+/** A club's logo as it is, or the club's initials while it has none of its own. Nothing for a club that hides its logo. */
 @Component({
   selector: 'app-club-crest',
   imports: [StoreImageComponent],
@@ -28,7 +29,10 @@ import { StoreImageComponent } from './store-image.component';
 export class ClubCrestComponent {
   readonly club = input.required<Pick<ClubRecord, 'title'> & Partial<ClubRecord>>();
 
-  protected readonly address = linkedSignal(() => this.club().branding?.logo ?? '');
+  protected readonly address = linkedSignal(() => {
+    const logo = this.club().branding?.logo ?? '';
+    return isStockImage(logo) ? '' : logo;
+  });
   protected readonly shown = computed(() => this.club().branding?.showLogo !== false);
   protected readonly shape = computed(() => `${this.club().branding?.logoShape ?? 'own'}Shape`);
   protected readonly initials = computed(() =>
