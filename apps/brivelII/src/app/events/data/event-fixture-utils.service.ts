@@ -26,7 +26,7 @@ import { inCalendarOrder } from './event-order';
 import { withTimesOnStartDay } from './event-times';
 import { annotate, type InviteSummary, summarise } from './invite-summary';
 import * as order from './invitee-order';
-import { SimpleScoreService } from './simple-score.service';
+import { SimpleScoreService } from '@app/shared/data/simple-score.service';
 
 /** The day that a calendar shows, for the others to follow. */
 export interface DateMark {
@@ -206,14 +206,16 @@ export class EventFixtureUtilsService {
   ): (Contact | CurrentUser)[] {
     if (this.headless) return [];
     const people = isAsked(event, member) ? [member] : [];
-    const invited = new Set(event.eventUsersData?.data.map(({ userAccountId }) => userAccountId));
+    const invited = event.eventUsersData?.data.map(({ userAccountId }) => userAccountId);
     const hasTeam = event.contactLabelIds.some((id) =>
       labels.some((label) => label.contactLabelId === id && isLive(label)),
     );
     const children = relativeIds(member.dependants, club.addressBookId)
       .sort((a, b) => a - b)
-      .filter((id) => hasTeam && invited.has(id))
+      .filter((id) => hasTeam && (!invited || invited.includes(id)))
       .flatMap((id) => this.book.getContactSync(id) ?? [])
+      // Until the invited people are known, those of its teams are expected to be.
+      .filter((child) => invited || isOnTeam(child, event))
       .filter((child) => child.address && (!club.registrationSettings?.waitingRoom || !isWaiting(child)));
     if (!children.length && !people.length && isGuest(event, member)) return [member];
     return [...people, ...children];
@@ -307,7 +309,14 @@ function isAsked(
     const isInactive = part.includes('nonplayer') && !/manager|coach|captain/.test(part);
     return !isInactive && /player|manager|captain/.test(part);
   }
-  return !!member.addressLabels?.some(
+  return isOnTeam(member, { contactLabelIds });
+}
+
+function isOnTeam(
+  { addressLabels }: Pick<CurrentUser, 'addressLabels'>,
+  { contactLabelIds }: Pick<EventFixture, 'contactLabelIds'>,
+): boolean {
+  return !!addressLabels?.some(
     (place) =>
       isLive(place) &&
       contactLabelIds.includes(place.contactLabelId) &&

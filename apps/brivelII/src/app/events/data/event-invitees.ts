@@ -262,6 +262,8 @@ export abstract class EventInvitees extends EventSync {
     try {
       const { eventUser } = await sent;
       await this.respondToEvent(eventUser);
+      // People answer and put the phone away.
+      void this.store.save();
       return eventUser;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;

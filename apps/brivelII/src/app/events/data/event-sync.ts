@@ -43,7 +43,7 @@ export abstract class EventSync {
   protected readonly stored = inject(StoredEventsService);
   protected readonly pending = inject(PendingAnswersService);
   protected readonly bsms = inject(SocketSubjectCacheService);
-  private readonly store = inject(StoreWorkerAdapterService);
+  protected readonly store = inject(StoreWorkerAdapterService);
   private readonly crs = inject(ClubRegisterService);
   protected readonly headless = inject(EventPublishService).showPuppet();
 

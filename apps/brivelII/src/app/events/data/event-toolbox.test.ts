@@ -12,7 +12,7 @@ import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { withTimesOnStartDay } from './event-times';
 import { annotate, summarise } from './invite-summary';
 import { type InviteeRow, sortListData, sortListDataPaidResponse } from './invitee-order';
-import { SimpleScoreService } from './simple-score.service';
+import { SimpleScoreService } from '@app/shared/data/simple-score.service';
 
 const london = (text: string) => TestBed.inject(DateTimeService).fromISO(text).toMillis();
 

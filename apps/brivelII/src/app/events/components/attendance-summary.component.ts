@@ -1,0 +1,95 @@
+import { NgTemplateOutlet } from '@angular/common';
+import {
+  booleanAttribute,
+  Component,
+  computed,
+  effect,
+  inject,
+  input,
+  output,
+  untracked,
+} from '@angular/core';
+import { TooltipDirective } from '@app/shared/directives/tooltip.directive';
+import type { EventFixture } from '@common/wire/events';
+import { IonIcon, IonSpinner } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  cardOutline,
+  checkmark,
+  close,
+  exitOutline,
+  eyeOutline,
+  help,
+  mailOutline,
+  personOutline,
+  shirtOutline,
+  ticketOutline,
+} from 'ionicons/icons';
+import { type AttendanceCell, countAttendance, shownCells } from '../data/attendance-counts';
+import { EventFixtureService } from '../data/event-fixture.service';
+import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+
+/** Where an event stands, in a row of counts. What stands inside comes below them. */
+@Component({
+  selector: 'app-attendance-summary',
+  imports: [IonIcon, IonSpinner, NgTemplateOutlet, TooltipDirective, TranslatePipe],
+  templateUrl: './attendance-summary.component.html',
+  styleUrl: './attendance-summary.component.css',
+})
+export class AttendanceSummaryComponent {
+  private readonly events = inject(EventFixtureService);
+  private readonly utils = inject(EventFixtureUtilsService);
+
+  readonly event = input.required<EventFixture>();
+  /** Words under the counts, and a tap leads to the invited people. */
+  readonly showHeadings = input(false, { transform: booleanAttribute });
+  /** In the attendance register, who came counts even while that is nobody. */
+  readonly isAttendance = input(false, { transform: booleanAttribute });
+  readonly manageInvitees = output();
+
+  protected readonly icons: Record<AttendanceCell, [icon: string, mark: string]> = {
+    selected: ['shirt-outline', ''],
+    invited: ['mail-outline', ''],
+    signedOut: ['exit-outline', ''],
+    attended: ['person-outline', ''],
+    paid: ['card-outline', ''],
+    going: ['checkmark', 'yes'],
+    maybe: ['help', 'maybe'],
+    notGoing: ['close', 'no'],
+    viewed: ['eye-outline', ''],
+    left: ['ticket-outline', ''],
+  };
+
+  private readonly counts = computed(() => {
+    const event = this.event();
+    if (!event.eventUsersData) return undefined;
+    const summary = this.utils.checkInviteData(event, event.eventUsersData, event.addressBookId, {
+      showGuardians: event.eventType !== 'Fixture',
+    });
+    return countAttendance(event, summary);
+  });
+  protected readonly cells = computed(() => {
+    const counts = this.counts();
+    const isSocial = this.event().eventType === 'Social';
+    return (
+      counts &&
+      shownCells(this.event(), counts, this.isAttendance()).map((name) => ({
+        name,
+        count: counts[name],
+        label: `event.counts.${name === 'maybe' && isSocial ? 'maybeUnknown' : name}`,
+      }))
+    );
+  });
+
+  constructor() {
+    addIcons({
+      ...{ cardOutline, checkmark, close, exitOutline, eyeOutline, help },
+      ...{ mailOutline, personOutline, shirtOutline, ticketOutline },
+    });
+    effect(() => {
+      const { eventFixtureId, eventUsersData } = this.event();
+      if (!eventUsersData) untracked(() => this.events.getEventUserStats(eventFixtureId));
+    });
+  }
+}

@@ -1,0 +1,247 @@
+import { NgTemplateOutlet } from '@angular/common';
+import {
+  booleanAttribute,
+  Component,
+  computed,
+  effect,
+  inject,
+  input,
+  output,
+  untracked,
+} from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ModalService, sheet } from '@app/shared/modal.service';
+import { deadlinePassed, isCancelled, isSelected, startOf } from '@common/events';
+import type { Contact } from '@common/wire/contacts';
+import type { EventFixture, ResponseType } from '@common/wire/events';
+import type { CurrentUser } from '@common/wire/session';
+import { IonIcon, PopoverController } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  checkmark,
+  checkmarkCircle,
+  cardOutline,
+  close,
+  closeCircleOutline,
+  help,
+  helpCircleOutline,
+  shirtOutline,
+  timeOutline,
+} from 'ionicons/icons';
+import { EventFixtureService } from '../data/event-fixture.service';
+import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { EventRightsService } from '../data/event-rights.service';
+import { availabilityPopover, eventManagers } from '../events.screens';
+
+const answers: Record<EventFixture['eventType'], ResponseType[]> = {
+  Fixture: ['Yes', 'No'],
+  Training: ['Yes', 'Maybe', 'No'],
+  Social: ['Yes', 'Maybe', 'No'],
+};
+
+/** One person's answer to one event: the question, the answer that stands, or the place in the team to confirm. */
+@Component({
+  selector: 'app-availability-view',
+  imports: [IonIcon, NgTemplateOutlet, TranslatePipe, UserImageComponent],
+  templateUrl: './availability-view.component.html',
+  styleUrl: './availability-view.component.css',
+  host: { '[class.wide-row]': 'isRow()', '[class.labelled]': 'labelMe()' },
+})
+export class AvailabilityViewComponent {
+  private readonly events = inject(EventFixtureService);
+  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly rights = inject(EventRightsService);
+  private readonly alerts = inject(AlertsService);
+  private readonly dates = inject(DateTimeService);
+  private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
+  private readonly offline = inject(OfflineCheckService);
+  private readonly popovers = inject(PopoverController);
+
+  readonly contact = input.required<Contact | CurrentUser>();
+  readonly event = input.required<EventFixture>();
+  /** Shows whose answer it is. */
+  readonly labelMe = input(false, { transform: booleanAttribute });
+  readonly eventFull = input(false);
+  /** After the deadline: then only managers change answers. Who is in the team can still confirm it. */
+  readonly hideIfNotSelected = input(false);
+  /** Shows a small sign that opens the question, where there is no room for it. */
+  readonly compact = input(false, { transform: booleanAttribute });
+  /** The person has just given this answer. */
+  readonly update = output<ResponseType>();
+
+  protected readonly icons = {
+    Yes: 'checkmark-circle',
+    Maybe: 'help-circle-outline',
+    No: 'close-circle-outline',
+  } as const;
+  protected readonly marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
+
+  /** The person's place in the event; undefined for who isn't invited, or while that isn't known. */
+  protected readonly place = computed(() => {
+    const { userAccountId } = this.contact();
+    const { eventUsersData, eventUserStatus } = this.event();
+    const invited = eventUsersData?.data.find((user) => user.userAccountId === userAccountId);
+    const isMe = userAccountId === this.rights.currentUser().userAccountId;
+    return invited ?? (isMe ? (eventUserStatus ?? undefined) : undefined);
+  });
+  protected readonly answer = computed(() => this.place()?.responseType ?? undefined);
+  protected readonly options = computed(() => answers[this.event().eventType]);
+  protected readonly inTeam = computed(
+    () => this.event().eventType === 'Fixture' && isSelected(this.place()),
+  );
+  protected readonly toConfirm = computed(() => {
+    const isConfirmed = (this.place()?.acknowledgedSelection ?? -1) > 0;
+    return this.inTeam() && !isConfirmed && !!this.event().publishOptions?.confirmSelection;
+  });
+  protected readonly cancelled = computed(() => isCancelled(this.event()));
+  protected readonly needsPayment = computed(
+    () => !!this.event().requiresPrepayment && !this.answer() && !this.place()?.paid && !this.isOver(),
+  );
+  protected readonly needResponse = computed(
+    () =>
+      !!this.place() &&
+      !this.inTeam() &&
+      !this.event().requiresPrepayment &&
+      !this.answer() &&
+      !this.isOver() &&
+      !this.eventFull(),
+  );
+  protected readonly isClosed = computed(
+    () =>
+      this.cancelled() || (this.hideIfNotSelected() && !this.inTeam() && !this.rights.manages(this.event())),
+  );
+  /** The question takes a row of its own; a sign stands beside the event. */
+  protected readonly isRow = computed(
+    () =>
+      !this.compact() &&
+      ((this.needResponse() && !this.isClosed()) || this.toConfirm() || this.needsPayment()),
+  );
+  protected readonly name = computed(() => (this.labelMe() ? `${this.contact().firstName}: ` : ''));
+
+  constructor() {
+    addIcons({
+      ...{ cardOutline, checkmark, checkmarkCircle, close, closeCircleOutline, help },
+      ...{ helpCircleOutline, shirtOutline, timeOutline },
+    });
+    effect(() => {
+      const { eventFixtureId, eventUsersData } = this.event();
+      const isUnknown = !eventUsersData && !this.place() && !this.isOver();
+      if (isUnknown) untracked(() => this.events.getEventUserStats(eventFixtureId));
+    });
+  }
+
+  protected async respondToEvent(tap: Event, responseType: ResponseType): Promise<void> {
+    keepFromCard(tap);
+    const place = this.place();
+    if (!place || !(await this.mayAnswer())) return;
+    this.update.emit(responseType);
+    await this.events.saveResponseToEvent({ ...place, responseType, responseMessage: '' }, true);
+  }
+
+  /** Opens the question for who sees only its sign. */
+  protected async respondPop(tap: Event): Promise<void> {
+    keepFromCard(tap);
+    await this.modals.open(
+      availabilityPopover,
+      { event: this.event(), contactArray: [this.contact()] },
+      sheet,
+    );
+  }
+
+  /** An answer that stands is changed after a question: it is taken back, and the person answers again. */
+  protected async changeStatus(tap: Event): Promise<void> {
+    keepFromCard(tap);
+    const place = this.place();
+    if (!place || this.isOver() || (await this.offline.checkNow()).offline || !(await this.mayAnswer()))
+      return;
+    if (!(await this.asksToChange())) return;
+    if (this.inTeam()) {
+      await this.managerCheckAndAlert(true);
+      return;
+    }
+    await this.events.saveResponseToEvent({ ...place, responseType: null, responseMessage: '' }, true);
+  }
+
+  protected async confirmSelection(tap: Event): Promise<void> {
+    keepFromCard(tap);
+    if ((await this.offline.checkNow()).offline) return;
+    const { eventFixtureId, startDate } = this.event();
+    if (!(await this.events.acknowledgeSelection(eventFixtureId, this.contact().userAccountId))) return;
+    const alert = await this.alerts.create({
+      header: 'event.confirmedHeading',
+      message: this.language.text('event.confirmMessage', { day: this.dates.toFormat(startDate, 'cccc') }),
+      buttons: ['Ok'],
+    });
+    await alert.present();
+  }
+
+  protected async contactManager(tap: Event): Promise<void> {
+    keepFromCard(tap);
+    await this.managerCheckAndAlert(true);
+  }
+
+  /** Whether the signed-in person may act as a manager. Who may not gets the managers to talk to. */
+  private async managerCheckAndAlert(forSelection: boolean): Promise<boolean> {
+    const event = this.event();
+    if (!this.rights.manages(event)) {
+      await (await this.popovers.getTop())?.dismiss();
+      await this.modals.open(eventManagers, { event, managers: this.managers(), forSelection }, sheet);
+      return false;
+    }
+    if (!forSelection) return true;
+    const alert = await this.alerts.create({
+      header: 'event.changeStatus.editSelection',
+      message: 'event.changeStatus.asManager',
+      buttons: ['event.changeStatus.ok'],
+    });
+    await alert.present();
+    return false;
+  }
+
+  private async mayAnswer(): Promise<boolean> {
+    return !deadlinePassed(this.event()) || this.managerCheckAndAlert(false);
+  }
+
+  private managers() {
+    const event = this.event();
+    const { eventUsersData, addressBookId } = event;
+    if (!eventUsersData) return [];
+    const { invited } = this.utils.checkInviteData(event, eventUsersData, addressBookId, {
+      showGuardians: true,
+    });
+    return invited.filter(
+      ({ roleInTeam = '', userType }) =>
+        /manager|captain|coach/i.test(roleInTeam) || /manager/i.test(userType ?? ''),
+    );
+  }
+
+  private async asksToChange(): Promise<boolean> {
+    const text = 'event.doYouWantToChange';
+    const alert = await this.alerts.create({
+      header: `${text}.${this.event().eventType}`,
+      buttons: [
+        { text: `${text}.no`, role: 'cancel' },
+        { text: `${text}.yes`, role: 'yes' },
+      ],
+    });
+    await alert.present();
+    return (await alert.onDidDismiss()).role === 'yes';
+  }
+
+  /** Its day has passed in the club's zone. */
+  protected isOver(): boolean {
+    return startOf(this.event()) < this.dates.getLocal().startOf('day').toMillis();
+  }
+}
+
+/** The card beneath would open the event. */
+function keepFromCard(tap: Event): void {
+  tap.stopPropagation();
+  tap.preventDefault();
+}

@@ -1,0 +1,229 @@
+import {
+  booleanAttribute,
+  Component,
+  computed,
+  effect,
+  inject,
+  input,
+  output,
+  signal,
+  untracked,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { mediaAddress } from '@app/platform/data/addresses';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ClubService } from '@app/session/data/club.service';
+import { AvailabilityDeadlineComponent } from '@app/shared/components/availability-deadline.component';
+import { EventCardComponent } from '@app/shared/components/event-card.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ModalService, sheet } from '@app/shared/modal.service';
+import { answersUntil, deadlinePassed, isCancelled, startOf } from '@common/events';
+import { relativeIds } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+import type { EventFixture, ResponseType } from '@common/wire/events';
+import type { CurrentUser } from '@common/wire/session';
+import { IonIcon } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  cardOutline,
+  checkmark,
+  checkmarkDone,
+  close,
+  createOutline,
+  help,
+  statsChartOutline,
+} from 'ionicons/icons';
+import { isDemoVenue } from '../data/demo-fixture';
+import { EventFixtureService } from '../data/event-fixture.service';
+import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { EventRightsService } from '../data/event-rights.service';
+import { availabilityPopover, openEvent } from '../events.screens';
+import { AttendanceSummaryComponent } from './attendance-summary.component';
+import { AvailabilityViewComponent } from './availability-view.component';
+import { LimitedBannerComponent } from './limited-banner.component';
+
+/**
+ * An event with the answers of the person and their children, and for managers where it stands. It loads what it
+ * needs by itself. Screens of other areas use `app-event-card`, which only shows.
+ */
+@Component({
+  selector: 'app-event-item',
+  imports: [
+    AttendanceSummaryComponent,
+    AvailabilityDeadlineComponent,
+    AvailabilityViewComponent,
+    EventCardComponent,
+    IonIcon,
+    LimitedBannerComponent,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './event-item.component.html',
+  styleUrl: './event-item.component.css',
+})
+export class EventItemComponent {
+  private readonly events = inject(EventFixtureService);
+  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly rights = inject(EventRightsService);
+  private readonly dates = inject(DateTimeService);
+  private readonly language = inject(LanguageService);
+  private readonly alerts = inject(AlertsService);
+  private readonly modals = inject(ModalService);
+  private readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
+
+  readonly eventAt = input.required<EventFixture>();
+  /** At the head of the open event: one row for each person who is asked. */
+  readonly inOpenEvent = input(false, { transform: booleanAttribute });
+  /** Whom the open event asks, in place of the family. */
+  readonly availabilityViewsRequired = input<(Contact | CurrentUser)[]>();
+  /** Among the next events: no more than a glance. */
+  readonly onHomePage = input(false, { transform: booleanAttribute });
+  /** Among the club's fixtures, which nobody counts. */
+  readonly isClubFixtures = input(false, { transform: booleanAttribute });
+  /** At the head of the attendance register. */
+  readonly inAttendance = input(false, { transform: booleanAttribute });
+  readonly showMatchFees = input(false);
+  readonly hideScore = input(false, { transform: booleanAttribute });
+  readonly noImage = input(false, { transform: booleanAttribute });
+  /** Shows answers as signs beside the event, also while there is none. */
+  readonly compact = input(false, { transform: booleanAttribute });
+  /** Only this person's answer. */
+  readonly person = input<Contact | CurrentUser>();
+  readonly upcomingEventFull = output<boolean>();
+
+  protected readonly marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
+  protected readonly labels = this.rights.allLabels;
+  protected readonly cancelled = computed(() => isCancelled(this.eventAt()));
+  protected readonly isDraft = computed(() => !!this.eventAt().publishOptions?.draftEvent && !this.isPast());
+  protected readonly isPast = computed(
+    () => startOf(this.eventAt()) < this.dates.getLocal().startOf('day').toMillis(),
+  );
+  protected readonly manages = computed(() => this.rights.manages(this.eventAt()));
+  protected readonly deadlinePassed = computed(() => deadlinePassed(this.eventAt()));
+  protected readonly eventFull = signal(false);
+  protected readonly link = computed(() =>
+    openEvent && !this.inOpenEvent() ? `${openEvent}/${this.eventAt().eventFixtureId}` : undefined,
+  );
+
+  /** Whom the person answers for here. */
+  protected readonly people = computed(() => {
+    const event = this.eventAt();
+    const [asked, person] = [this.availabilityViewsRequired(), this.person()];
+    if (this.isPast() || this.cancelled()) return [];
+    if (person) return [person];
+    if (asked) return asked;
+    this.rights.members();
+    const me = this.rights.currentUser();
+    const views = this.utils.buildAvailabilityViews(event, me, this.currentClub(), this.labels() ?? []);
+    const invited = new Set(event.eventUsersData?.data.map(({ userAccountId }) => userAccountId));
+    const own = event.eventUserStatus?.userAccountId;
+    const isUnknown = !event.eventUsersData;
+    return views.filter(
+      ({ userAccountId }) => isUnknown || invited.has(userAccountId) || own === userAccountId,
+    );
+  });
+  protected readonly only = computed(() => (this.people().length === 1 ? this.people()[0] : undefined));
+  protected readonly family = computed(() => {
+    const answers = new Map(
+      this.eventAt().eventUsersData?.data.map((user) => [user.userAccountId, user.responseType]),
+    );
+    return this.people().map((person) => ({
+      person,
+      answer: answers.get(person.userAccountId) ?? undefined,
+    }));
+  });
+
+  protected readonly showDeadline = computed(() => {
+    const { eventUserStatus: own } = this.eventAt();
+    const isOpen = this.people().some((person) => !this.hasAnswered(person));
+    const isDue = answersUntil(this.eventAt()) && !this.deadlinePassed() && !this.isPast();
+    return isDue && !this.cancelled() && !this.onHomePage() && (isOpen || own?.responseType === 'Maybe');
+  });
+  protected readonly showCounts = signal(false);
+  protected readonly mayCount = computed(
+    () =>
+      this.manages() &&
+      !this.onHomePage() &&
+      !this.isClubFixtures() &&
+      !this.inOpenEvent() &&
+      !this.cancelled(),
+  );
+  protected readonly image = computed(() => {
+    const { imageUrl, imageData } = this.eventAt();
+    return this.noImage() || this.onHomePage() ? '' : imageData || (imageUrl && mediaAddress(imageUrl));
+  });
+  protected readonly isDemo = computed(() => isDemoVenue(this.eventAt().locationAddress));
+  protected readonly hasFees = computed(
+    () => this.eventAt().eventType === 'Fixture' && this.isPast() && this.showMatchFees(),
+  );
+  protected readonly feesConfirmed = computed(() => (this.eventAt().feesConfirmed ?? -1) > 1);
+  protected readonly hasPaid = computed(
+    () =>
+      !this.isPast() &&
+      this.eventAt().eventType !== 'Fixture' &&
+      (this.eventAt().eventUserStatus?.paid ?? 0) > 0,
+  );
+
+  constructor() {
+    addIcons({ cardOutline, checkmark, checkmarkDone, close, createOutline, help, statsChartOutline });
+    effect(() => {
+      const { eventFixtureId, eventUsersData, responseOptions } = this.eventAt();
+      const { dependants } = this.rights.currentUser();
+      const asks =
+        relativeIds(dependants, this.currentClub().addressBookId).length || responseOptions?.spaces;
+      const isWanted = asks && !eventUsersData && !this.isPast() && !this.cancelled();
+      if (isWanted) untracked(() => this.events.getEventUserStats(eventFixtureId));
+    });
+  }
+
+  protected setEventFull(isFull: boolean): void {
+    this.eventFull.set(isFull);
+    this.upcomingEventFull.emit(isFull);
+  }
+
+  protected isMe({ userAccountId }: Contact | CurrentUser): boolean {
+    return userAccountId === this.rights.currentUser().userAccountId;
+  }
+
+  protected markOf(answer: ResponseType | undefined): string {
+    return answer ? this.marks[answer] : 'help';
+  }
+
+  protected async answerForFamily(tap: Event): Promise<void> {
+    tap.stopPropagation();
+    await this.modals.open(
+      availabilityPopover,
+      { event: this.eventAt(), contactArray: this.people() },
+      sheet,
+    );
+  }
+
+  protected tapToLoad(tap: Event): void {
+    tap.stopPropagation();
+    this.showCounts.set(true);
+    this.events.getEventUserStats(this.eventAt().eventFixtureId, true);
+  }
+
+  protected async aboutMatchFeeIndicator(tap: Event): Promise<void> {
+    tap.stopPropagation();
+    const { feesConfirmed = -1 } = this.eventAt();
+    const text = this.feesConfirmed() ? 'event.fees.confirmed' : 'event.fees.open';
+    const alert = await this.alerts.create({
+      header: 'event.fees.title',
+      message: this.language.text(text, { date: this.dates.toFormat(feesConfirmed, 'd LLLL') }),
+      buttons: ['Ok'],
+    });
+    await alert.present();
+  }
+
+  private hasAnswered(person: Contact | CurrentUser): boolean {
+    const { eventUsersData, eventUserStatus } = this.eventAt();
+    const place =
+      eventUsersData?.data.find(({ userAccountId }) => userAccountId === person.userAccountId) ??
+      eventUserStatus;
+    return !!place?.responseType;
+  }
+}

@@ -1,0 +1,177 @@
+import {
+  booleanAttribute,
+  Component,
+  computed,
+  effect,
+  ElementRef,
+  inject,
+  input,
+  output,
+  signal,
+  untracked,
+  viewChild,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { Router, RouterLink } from '@angular/router';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ClubService } from '@app/session/data/club.service';
+import { ChangeClubService } from '@app/shared/data/change-club.service';
+import { EventDateIconComponent } from '@app/shared/components/event-date-icon.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ModalService, panel } from '@app/shared/modal.service';
+import { isLiveEvent } from '@common/events';
+import type { EventFixture } from '@common/wire/events';
+import { IonButton, IonIcon, IonSkeletonText } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronBack, chevronForward } from 'ionicons/icons';
+import { EventFixtureService } from '../data/event-fixture.service';
+import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { EventRightsService } from '../data/event-rights.service';
+import { type FamilyEvent, slidesOf, upcoming } from '../data/upcoming';
+import { openEvent, upcomingEventsPage } from '../events.screens';
+import { EventItemComponent } from './event-item.component';
+
+/** So many stand there at once; a button shows the rest. */
+const SHOWN = 4;
+const WEEK = 604_800_000;
+
+/** The next events of the person and their children, to answer in place. With `clubEvents`, a team's as slides. */
+@Component({
+  selector: 'app-upcoming-events',
+  imports: [
+    DateTimePipe,
+    EventDateIconComponent,
+    EventItemComponent,
+    IonButton,
+    IonIcon,
+    IonSkeletonText,
+    RouterLink,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './upcoming-events.component.html',
+  styleUrl: './upcoming-events.component.css',
+})
+export class UpcomingEventsComponent {
+  private readonly events = inject(EventFixtureService);
+  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly rights = inject(EventRightsService);
+  private readonly dates = inject(DateTimeService);
+  private readonly modals = inject(ModalService);
+  private readonly router = inject(Router);
+  private readonly handOver = inject(ChangeClubService);
+  private readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
+
+  /** Of a team's page: its events of the coming weeks, in place of the person's own. */
+  readonly clubEvents = input<EventFixture[]>();
+  readonly daysAhead = input<number>();
+  readonly noCap = input(false, { transform: booleanAttribute });
+  /** The events are there. */
+  readonly ready = output<boolean>();
+
+  protected readonly isLarge = inject(ResolutionService).isLarge;
+  private readonly slider = viewChild<ElementRef<HTMLElement>>('slider');
+  private readonly all = toSignal(this.events.viewEvents);
+  protected readonly expanded = signal(false);
+  protected readonly active = signal(0);
+
+  private readonly today = computed(() => {
+    void this.all();
+    return this.dates.getLocal().startOf('day').toMillis();
+  });
+  protected readonly upcoming = computed(() => {
+    const [events, labels, me, club] = [
+      this.all(),
+      this.rights.allLabels(),
+      this.rights.currentUser(),
+      this.currentClub(),
+    ];
+    this.rights.members();
+    if (!events || !labels) return undefined;
+    const shown = this.utils.filterDraftEvents(events.filter(isLiveEvent), me);
+    const answersFor = (event: EventFixture) => this.utils.buildAvailabilityViews(event, me, club, labels);
+    return upcoming(shown, this.today(), answersFor, this.daysAhead());
+  });
+  protected readonly isLoading = computed(() => !this.clubEvents() && !this.upcoming());
+  /** On the first days of a club its administrator sees the shape of what will be there. */
+  protected readonly showEventSkeleton = computed(
+    () =>
+      !!this.rights.currentUser().voucherAdministrator &&
+      Date.now() - this.currentClub().createdDateTimestamp < WEEK &&
+      !this.upcoming()?.near.length,
+  );
+
+  /** Who has to be asked stands on a card of their own; the rest is gathered in lists. */
+  protected readonly groups = computed(() => {
+    const near = this.upcoming()?.near ?? [];
+    const shown = this.expanded() || this.noCap() ? near : near.slice(0, SHOWN);
+    const groups: FamilyEvent[][] = [];
+    for (const entry of shown) {
+      const last = groups.at(-1);
+      if (last && entry.isSettled && last[0]?.isSettled) last.push(entry);
+      else groups.push([entry]);
+    }
+    return groups;
+  });
+  protected readonly hidden = computed(() =>
+    this.expanded() || this.noCap() ? 0 : Math.max(0, (this.upcoming()?.near.length ?? 0) - SHOWN),
+  );
+
+  protected readonly slides = computed(() =>
+    slidesOf((this.clubEvents() ?? []).filter(isLiveEvent), this.today()),
+  );
+  protected readonly title = computed(() => {
+    const { slides, first } = this.slides();
+    const isComing = (slides[first]?.startDate ?? 0) >= this.today();
+    return isComing ? 'event.upcomingEvents' : 'event.recentEvents';
+  });
+
+  constructor() {
+    addIcons({ chevronBack, chevronForward });
+    effect(() => this.ready.emit(!this.isLoading()));
+    effect(() => {
+      const first = this.slides().first;
+      const slider = this.slider()?.nativeElement;
+      slider?.children[first]?.scrollIntoView({ block: 'nearest', inline: 'center' });
+      this.active.set(first);
+    });
+    effect(() => {
+      if (!this.isLoading()) untracked(() => void this.openHandedOver());
+    });
+  }
+
+  protected linkOf({ eventFixtureId }: EventFixture): string | undefined {
+    return openEvent ? `${openEvent}/${eventFixtureId}` : undefined;
+  }
+
+  /** Names the answer of the first of the family who is asked. */
+  protected answerOf({ people }: FamilyEvent): string {
+    return people[0]?.place?.responseType?.toLowerCase() ?? 'maybe';
+  }
+
+  protected async upcomingEventsModal(userAccountId: number): Promise<void> {
+    await this.modals.open(upcomingEventsPage, { selection: userAccountId }, panel);
+  }
+
+  protected slideTo(index: number): void {
+    const slide = this.slider()?.nativeElement.children[index];
+    slide?.scrollIntoView({ behavior: 'smooth', block: 'nearest', inline: 'center' });
+  }
+
+  protected followSlider(): void {
+    const slider = this.slider()?.nativeElement;
+    const width = slider?.firstElementChild?.clientWidth;
+    if (slider && width) this.active.set(Math.round(slider.scrollLeft / width));
+  }
+
+  /** Another club was chosen by one of its events. */
+  private async openHandedOver(): Promise<void> {
+    const id = this.handOver.switchClubEventID;
+    if (id <= 0 || !this.events.events.some(({ eventFixtureId }) => eventFixtureId === id)) return;
+    this.handOver.switchClubEventID = 0;
+    if (openEvent) await this.router.navigateByUrl(`${openEvent}/${id}`);
+  }
+}

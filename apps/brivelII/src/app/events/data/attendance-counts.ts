@@ -1,0 +1,87 @@
+import { isDrafted } from '@common/events';
+import type { EventFixture, EventUser } from '@common/wire/events';
+import type { EventInvoiceSummary, Invoice } from '@common/wire/payments/invoices';
+import type { InviteSummary } from './invite-summary';
+
+/** Where an event stands. */
+export interface AttendanceCounts {
+  selected: number;
+  invited: number;
+  signedOut: number;
+  attended: number;
+  paid: number;
+  going: number;
+  maybe: number;
+  notGoing: number;
+  viewed: number;
+  /** Places that are still sold; 0 when there are none, or any number. */
+  left: number;
+}
+
+export type AttendanceCell = keyof AttendanceCounts;
+
+export function countAttendance(
+  event: EventFixture,
+  { invited, selected, available, maybe, notAvailable }: InviteSummary,
+): AttendanceCounts {
+  const paid = paidPlaces(event);
+  const isMatch = event.eventType === 'Fixture';
+  return {
+    selected: selected.length,
+    invited: invited.length,
+    signedOut: isMatch ? 0 : invited.filter(isDrafted).length,
+    attended: isMatch ? 0 : selected.length,
+    paid,
+    going: available.length,
+    maybe: maybe.length,
+    notGoing: notAvailable.length,
+    viewed: invited.filter(({ lastViewedDate = -1 }: EventUser) => lastViewedDate > 0).length,
+    left: Math.max(0, (event.spacesAvailable ?? 0) - paid),
+  };
+}
+
+/** The places that were paid for or are being collected. The server's own count holds until the invoices are known. */
+export function paidPlaces({ eventUsersData, spacesTaken = 0 }: EventFixture): number {
+  const summary: EventInvoiceSummary | undefined = eventUsersData?.paymentData;
+  if (!summary) return Math.max(0, spacesTaken);
+  const places = (invoices: Invoice[]) =>
+    invoices.reduce((sum, { stripeInvoiceItems }) => sum + stripeInvoiceItems.length, 0);
+  const isUnderWay = ({ goCardlessStatus }: Invoice) => /PENDING|DEFERRED|PAID/.test(goCardlessStatus ?? '');
+  const isKept = ({ refundedTimestamp }: Invoice) => !(refundedTimestamp > 0);
+  return places(summary.paidInvoices.filter(isKept)) + places(summary.owingInvoices.filter(isUnderWay));
+}
+
+/** Places that cost nothing go by the answers. Undefined for any number, and while the answers are not known. */
+export function freePlacesLeft({ responseOptions, eventUsersData }: EventFixture): number | undefined {
+  const spaces = responseOptions?.spaces ?? 0;
+  if (spaces <= 0 || !eventUsersData) return undefined;
+  const coming = eventUsersData.data.filter(({ responseType }) => responseType === 'Yes');
+  return Math.max(0, spaces - coming.length);
+}
+
+/** What a row of counts shows of an event, in its order. */
+export function shownCells(
+  { eventType, requiresPrepayment }: Pick<EventFixture, 'eventType' | 'requiresPrepayment'>,
+  counts: AttendanceCounts,
+  isAttendance: boolean,
+): AttendanceCell[] {
+  const { paid, left, signedOut, attended } = counts;
+  const when = (condition: unknown, ...cells: AttendanceCell[]) => (condition ? cells : []);
+  if (eventType === 'Fixture') return ['selected', 'going', 'maybe', 'notGoing', 'viewed', 'invited'];
+  if (eventType === 'Social') {
+    return [...when(paid, 'paid'), ...when(!paid, 'going'), 'maybe', 'notGoing', 'viewed', 'invited'];
+  }
+  const byAnswer = !paid && !requiresPrepayment;
+  const registers = attended > 0 || isAttendance;
+  return [
+    ...when(signedOut, 'signedOut'),
+    ...when(registers, 'attended'),
+    ...when(paid || requiresPrepayment, 'paid'),
+    ...when(byAnswer, 'going'),
+    ...when(!requiresPrepayment, 'maybe'),
+    ...when(byAnswer, 'notGoing'),
+    ...when((paid || requiresPrepayment) && left, 'left'),
+    'viewed',
+    ...when(!registers, 'invited'),
+  ];
+}

@@ -1,0 +1,23 @@
+import { computed, inject, Injectable } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { managesEvent } from '@common/events';
+import { labelsById } from '@common/members';
+import type { EventFixture } from '@common/wire/events';
+
+/** What the signed-in person may do with events, as screens ask it. */
+@Injectable({ providedIn: 'root' })
+export class EventRightsService {
+  readonly currentUser = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
+  /** Of every season, the deleted ones too. */
+  readonly allLabels = toSignal(inject(ContactLabelService).allContactLabels);
+  /** Read it where members are looked up, to look again when the address book has changed. */
+  readonly members = toSignal(inject(AddressBookService).viewAddressBook);
+  private readonly labels = computed(() => labelsById(this.allLabels() ?? []));
+
+  manages(event: EventFixture): boolean {
+    return managesEvent(event, this.currentUser(), this.labels());
+  }
+}

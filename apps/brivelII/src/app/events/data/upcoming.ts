@@ -1,0 +1,90 @@
+import { isCancelled, isSelected, startOf } from '@common/events';
+import type { Contact } from '@common/wire/contacts';
+import type { EventFixture, EventUser } from '@common/wire/events';
+import type { CurrentUser } from '@common/wire/session';
+
+const DAY = 86_400_000;
+/** The next events of home lie within this many days; the marks behind them reach further. */
+export const NEAR = 9;
+const LATER = 28;
+const MOST_SLIDES = 10;
+
+type Person = Contact | CurrentUser;
+
+/** An event, and for whom of the family it is. */
+export interface FamilyEvent {
+  event: EventFixture;
+  people: { person: Person; place: EventUser | undefined }[];
+  /** Nobody has to do anything about it. */
+  isSettled: boolean;
+}
+
+export interface Upcoming {
+  near: FamilyEvent[];
+  later: FamilyEvent[];
+  /** The next one that doesn't stand among the near ones. */
+  nextSocial?: FamilyEvent;
+  /** Who has events, the person first. */
+  family: Person[];
+}
+
+/** What comes next for a family. `answersFor` says who of them is asked. */
+export function upcoming(
+  events: readonly EventFixture[],
+  today: number,
+  answersFor: (event: EventFixture) => Person[],
+  daysAhead = NEAR,
+): Upcoming {
+  const coming = events
+    .filter((event) => startOf(event) >= today && startOf(event) < today + Math.max(LATER, daysAhead) * DAY)
+    .map((event) => familyEvent(event, answersFor(event)))
+    .filter(({ people }) => people.length);
+  const until = today + (daysAhead + 1) * DAY;
+  const near = coming.filter(({ event }) => startOf(event) < until);
+  const later = coming.filter(({ event }) => startOf(event) >= until && !isCancelled(event));
+  const family = new Map(
+    coming.flatMap(({ people }) => people.map(({ person }) => [person.userAccountId, person] as const)),
+  );
+  return {
+    near,
+    later: later.filter(({ event }) => event.eventType !== 'Social'),
+    nextSocial: later.find(({ event }) => event.eventType === 'Social'),
+    family: [...family.values()],
+  };
+}
+
+export function familyEvent(event: EventFixture, people: Person[]): FamilyEvent {
+  const { eventUsersData, eventUserStatus } = event;
+  const places = new Map(eventUsersData?.data.map((place) => [place.userAccountId, place]));
+  if (eventUserStatus && !places.has(eventUserStatus.userAccountId)) {
+    places.set(eventUserStatus.userAccountId, eventUserStatus);
+  }
+  const invited = people
+    .map((person) => ({ person, place: places.get(person.userAccountId) }))
+    .filter(({ place }) => place || !eventUsersData);
+  const toConfirm = (place?: EventUser) =>
+    isSelected(place) &&
+    !!event.publishOptions?.confirmSelection &&
+    !((place?.acknowledgedSelection ?? -1) > 0);
+  const isSettled =
+    isCancelled(event) ||
+    invited.every(({ place }) => !place || ((place.responseType || isSelected(place)) && !toConfirm(place)));
+  return { event, people: invited, isSettled };
+}
+
+/** A team's events as slides, and where to begin: with the first that has not passed. */
+export function slidesOf(
+  events: readonly EventFixture[],
+  today: number,
+): { slides: EventFixture[]; first: number } {
+  const isComing = (event: EventFixture) => startOf(event) >= today;
+  const coming = events.filter(isComing);
+  const slides =
+    events.length <= MOST_SLIDES
+      ? [...events]
+      : coming.length >= MOST_SLIDES
+        ? coming.slice(0, MOST_SLIDES)
+        : events.slice(-MOST_SLIDES);
+  const first = slides.findIndex(isComing);
+  return { slides, first: first >= 0 ? first : coming.length ? slides.length - 1 : 0 };
+}

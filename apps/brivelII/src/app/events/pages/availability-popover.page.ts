@@ -1,0 +1,61 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { Contact } from '@common/wire/contacts';
+import type { EventFixture, ResponseType } from '@common/wire/events';
+import type { CurrentUser } from '@common/wire/session';
+import { IonContent } from '@ionic/angular';
+import { switchMap } from 'rxjs';
+import { AvailabilityViewComponent } from '../components/availability-view.component';
+import { EventFixtureService } from '../data/event-fixture.service';
+
+/** After an answer it stays for a moment, so that one sees what was said. */
+const STAYS = 500;
+
+/** Asks one or several people of a family whether they come. */
+@Component({
+  selector: 'app-popover-availability',
+  imports: [AvailabilityViewComponent, IonContent],
+  template: `
+    <ion-content>
+      @for (contact of contactArray(); track contact.userAccountId) {
+        <section>
+          <h2>{{ contact.firstName }} {{ contact.lastName }}</h2>
+          <p class="clip">{{ current().title }}</p>
+          <app-availability-view [contact]="contact" [event]="current()" (update)="update($event)" />
+        </section>
+      }
+    </ion-content>
+  `,
+  styles: `
+    ion-content::part(scroll) {
+      padding-block-end: var(--space-5);
+    }
+    h2 {
+      font: var(--text-name);
+    }
+    p {
+      color: var(--ink-soft);
+      font: var(--text-small);
+    }
+    app-availability-view {
+      justify-items: stretch;
+    }
+  `,
+})
+export class PopoverAvailabilityComponent extends ModalScreen<ResponseType> {
+  private readonly events = inject(EventFixtureService);
+
+  readonly event = input.required<EventFixture>();
+  readonly contactArray = input.required<(Contact | CurrentUser)[]>();
+
+  private readonly known = toSignal(
+    toObservable(this.event).pipe(switchMap(({ eventFixtureId }) => this.events.getEvent(eventFixtureId))),
+  );
+  /** As it is now: answers show while it is open. */
+  protected readonly current = computed(() => this.known() || this.event());
+
+  protected update(answer: ResponseType): void {
+    setTimeout(() => void this.close(answer), STAYS);
+  }
+}

@@ -1,0 +1,62 @@
+import { Component, inject, input } from '@angular/core';
+import { ChatService } from '@app/chats/data/chat.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import type { EventFixture, EventUser } from '@common/wire/events';
+import { IonContent, IonIcon, IonItem, IonLabel, IonList } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chatbubbleOutline } from 'ionicons/icons';
+
+/** Whom to ask when it is too late to change an answer, or the team is picked. */
+@Component({
+  selector: 'app-event-managers',
+  imports: [IonContent, IonIcon, IonItem, IonLabel, IonList, TranslatePipe, UserImageComponent],
+  template: `
+    <ion-content>
+      <section>
+        <h2>{{ (forSelection() ? 'event.managers.selected' : 'event.managers.tooLate') | translate }}</h2>
+        <p class="soft">
+          {{ (managers().length ? 'event.managers.ask' : 'event.managers.none') | translate }}
+        </p>
+      </section>
+      @if (managers().length) {
+        <ion-list>
+          @for (manager of managers(); track manager.userAccountId) {
+            <ion-item button [detail]="false" (click)="write(manager)">
+              <app-user-image slot="start" [contact]="manager.contact" />
+              <ion-label class="clip">
+                <h3>{{ manager.contact?.firstName }} {{ manager.contact?.lastName }}</h3>
+                <p>{{ manager.roleInTeam }}</p>
+              </ion-label>
+              <ion-icon slot="end" name="chatbubble-outline" />
+            </ion-item>
+          }
+        </ion-list>
+      }
+    </ion-content>
+  `,
+  styles: `
+    h2 {
+      font: var(--kit-title);
+    }
+  `,
+})
+export class EventManagersComponent extends ModalScreen<void> {
+  private readonly chats = inject(ChatService);
+
+  readonly event = input.required<EventFixture>();
+  readonly managers = input.required<EventUser[]>();
+  /** The person is in the team, and wants out. */
+  readonly forSelection = input.required<boolean>();
+
+  constructor() {
+    super();
+    addIcons({ chatbubbleOutline });
+  }
+
+  protected async write({ userAccountId }: EventUser): Promise<void> {
+    await this.close();
+    await this.chats.findAndOpenStandardChat(userAccountId, true);
+  }
+}

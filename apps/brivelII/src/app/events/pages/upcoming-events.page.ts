@@ -1,0 +1,86 @@
+import { Component, computed, inject, input, linkedSignal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { ClubService } from '@app/session/data/club.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { isLiveEvent } from '@common/events';
+import type { EventFixture } from '@common/wire/events';
+import { IonButton, IonButtons, IonContent, IonHeader, IonIcon, IonTitle, IonToolbar } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { closeOutline } from 'ionicons/icons';
+import { EventItemComponent } from '../components/event-item.component';
+import { EventFixtureService } from '../data/event-fixture.service';
+import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { EventRightsService } from '../data/event-rights.service';
+import { upcoming } from '../data/upcoming';
+
+/** The coming events of a family, or of one of them. */
+@Component({
+  selector: 'app-upcoming-events-modal',
+  imports: [
+    EventItemComponent,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonTitle,
+    IonToolbar,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './upcoming-events.page.html',
+  styles: `
+    .people {
+      display: flex;
+      gap: var(--space-2);
+      overflow-x: auto;
+      scrollbar-width: none;
+    }
+    .chip {
+      flex: none;
+      min-block-size: var(--touch);
+      padding-inline: 12px;
+      background: var(--card);
+      font: var(--text-small);
+      font-weight: 650;
+    }
+    .chip[aria-pressed='true'] {
+      background: var(--first-tint);
+      box-shadow: inset 0 0 0 2px var(--first-text);
+    }
+  `,
+})
+export class UpcomingEventsPage extends ModalScreen<void> {
+  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly rights = inject(EventRightsService);
+  private readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  private readonly today = inject(DateTimeService).getLocal().startOf('day').toMillis();
+  private readonly events = toSignal(inject(EventFixtureService).viewEvents);
+
+  /** Whose events are shown first; 0 for everybody's. */
+  readonly selection = input.required<number>();
+
+  protected readonly selected = linkedSignal(this.selection);
+  private readonly upcoming = computed(() => {
+    const [me, club, labels] = [this.rights.currentUser(), this.currentClub(), this.rights.allLabels() ?? []];
+    const answersFor = (event: EventFixture) => this.utils.buildAvailabilityViews(event, me, club, labels);
+    const shown = this.utils.filterDraftEvents((this.events() ?? []).filter(isLiveEvent), me);
+    return upcoming(shown, this.today, answersFor, 365);
+  });
+  protected readonly family = computed(() => this.upcoming().family);
+  protected readonly shown = computed(() => {
+    const id = this.selected();
+    return this.upcoming().near.flatMap(({ event, people }) => {
+      const found = people.find(({ person }) => person.userAccountId === id);
+      return !id || found ? { event, person: found?.person } : [];
+    });
+  });
+
+  constructor() {
+    super();
+    addIcons({ closeOutline });
+  }
+}

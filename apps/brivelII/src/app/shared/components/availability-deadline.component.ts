@@ -1,0 +1,88 @@
+import { Component, computed, DestroyRef, effect, inject, input, signal } from '@angular/core';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { answersUntil } from '@common/events';
+import type { EventFixture } from '@common/wire/events';
+import { IonIcon } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { hourglassOutline } from 'ionicons/icons';
+import { DeadlinePipe } from '../pipes/deadline.pipe';
+
+const HOUR = 3_600_000;
+const MINUTE = 60_000;
+
+/** Until when members can answer. In the last hour it counts down. */
+@Component({
+  selector: 'app-availability-deadline',
+  imports: [DateTimePipe, DeadlinePipe, IonIcon, TranslatePipe],
+  template: `
+    @if (until(); as until) {
+      <ion-icon name="hourglass-outline" />
+      <b>
+        {{
+          (event().eventType === 'Fixture' ? 'event.deadline.match' : 'event.deadline.other')
+            | translate: { time: until | dateTime: 'toFormat' : format() }
+        }}
+      </b>
+      <span class="left">
+        {{ 'event.deadline.remaining' | translate }} <strong>{{ until | deadline: now() }}</strong>
+      </span>
+    }
+  `,
+  styles: `
+    :host {
+      display: flex;
+      flex-wrap: wrap;
+      align-items: center;
+      gap: 2px 6px;
+      font: var(--text-note);
+    }
+    ion-icon {
+      font-size: 16px;
+    }
+    b {
+      font-weight: 700;
+    }
+    .left {
+      margin-inline-start: auto;
+      color: var(--ink-soft);
+    }
+    strong {
+      padding: 2px 7px;
+      border-radius: 6px;
+      background: var(--sunk);
+      color: var(--ink);
+      font-weight: 700;
+    }
+  `,
+})
+export class AvailabilityDeadlineComponent {
+  readonly event = input.required<Pick<EventFixture, 'eventType' | 'startDate' | 'responseOptions'>>();
+  readonly deadlineTimestamp = input<number>();
+
+  protected readonly until = computed(() => this.deadlineTimestamp() ?? answersUntil(this.event()));
+  protected readonly now = signal(Date.now());
+  /** What lies further ahead needs its day. */
+  protected readonly format = computed(() =>
+    (this.until() ?? 0) - this.now() < 12 * HOUR ? 'HH:mm' : 'ccc HH:mm',
+  );
+
+  private timer?: ReturnType<typeof setTimeout>;
+
+  constructor() {
+    addIcons({ hourglassOutline });
+    effect(() => this.tick(this.until() ?? 0));
+    inject(DestroyRef).onDestroy(() => clearTimeout(this.timer));
+  }
+
+  private tick(until: number): void {
+    clearTimeout(this.timer);
+    const left = until - Date.now();
+    if (left <= 1000 || left >= HOUR) return;
+    const pause = left > 2 * MINUTE ? MINUTE : 1000;
+    this.timer = setTimeout(() => {
+      this.now.set(Date.now());
+      this.tick(until);
+    }, pause);
+  }
+}

@@ -1,0 +1,65 @@
+import { NgTemplateOutlet } from '@angular/common';
+import { booleanAttribute, Component, computed, inject, input } from '@angular/core';
+import { RouterLink } from '@angular/router';
+import { LanguageService } from '@app/platform/data/language.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { isCancelled } from '@common/events';
+import { isCurrent, isLive } from '@common/members';
+import { hasScore, scoreText } from '@common/scores';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import { IonIcon } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close, locationOutline, timeOutline } from 'ionicons/icons';
+import { GeneralUtilsService } from '../data/general-utils.service';
+import { EventDateIconComponent } from './event-date-icon.component';
+
+/**
+ * An event wherever some are listed: its shirt, who, what, when and where, and the result. What stands inside comes
+ * beside or below that; in the calendar those are the answers, which `app-event-item` adds.
+ */
+@Component({
+  selector: 'app-event-card',
+  imports: [DateTimePipe, EventDateIconComponent, IonIcon, NgTemplateOutlet, RouterLink, TranslatePipe],
+  templateUrl: './event-card.component.html',
+  styleUrl: './event-card.component.css',
+  host: { class: 'event', '[class.cancelled]': 'cancelled()' },
+})
+export class EventCardComponent {
+  private readonly utils = inject(GeneralUtilsService);
+  private readonly language = inject(LanguageService);
+
+  readonly event = input.required<EventFixture>();
+  /** The club's, among which those of the event are. */
+  readonly contactLabels = input<readonly ContactLabel[]>([]);
+  /** Where the event opens. Without it the card only shows. */
+  readonly link = input<string>();
+  readonly hideScore = input(false, { transform: booleanAttribute });
+  /** Leaves out where it is. */
+  readonly compact = input(false, { transform: booleanAttribute });
+
+  protected readonly cancelled = computed(() => isCancelled(this.event()));
+  protected readonly score = computed(() => {
+    const event = this.event();
+    const isShown = event.eventType === 'Fixture' && hasScore(event) && !this.hideScore();
+    return isShown && `${scoreText(event.homeScore) || 0} – ${scoreText(event.awayScore) || 0}`;
+  });
+  protected readonly teams = computed(() => {
+    const { contactLabelIds, eventType } = this.event();
+    const labels = this.contactLabels();
+    const top = labels.filter((label) => isLive(label) && isCurrent(label) && label.displayAddressBook);
+    const isForAll = top.length > 1 && top.every((label) => contactLabelIds.includes(label.contactLabelId));
+    if (isForAll) return this.language.text('event.everyone');
+    const teams = contactLabelIds.flatMap((id) => labels.find((label) => label.contactLabelId === id) ?? []);
+    return this.utils.getTeamsSentence(teams, eventType);
+  });
+  protected readonly place = computed(() => {
+    const { locationAddress, matchLocation } = this.event();
+    return [locationAddress?.venueName, matchLocation].filter(Boolean).join(', ');
+  });
+
+  constructor() {
+    addIcons({ close, locationOutline, timeOutline });
+  }
+}

@@ -1,0 +1,68 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { CRICKET, hasScore, scoreText } from '@common/scores';
+import type { EventFixture } from '@common/wire/events';
+import { TranslatePipe } from '@ngx-translate/core';
+import { SimpleScoreService } from '../data/simple-score.service';
+
+export interface GoalScorer {
+  name: string;
+  goals?: number;
+}
+
+/** A match's result, with who scored where that is known. */
+@Component({
+  selector: 'app-score',
+  imports: [TranslatePipe],
+  template: `
+    <strong>{{ home() }} - {{ away() }}</strong>
+    @if (sentence(); as text) {
+      <p>{{ text }}</p>
+    } @else if (goalScorers()?.length) {
+      <ul>
+        @for (scorer of goalScorers(); track $index) {
+          <li>
+            {{ scorer.name }}
+            @if ((scorer.goals ?? 1) > 1) {
+              ({{ scorer.goals }})
+            }
+          </li>
+        }
+      </ul>
+    } @else if (goalsSupported()) {
+      <p>{{ 'event.noScorers' | translate }}</p>
+    }
+  `,
+  styles: `
+    :host {
+      display: grid;
+      grid-template-columns: auto 1fr;
+      align-items: center;
+      gap: var(--space-3);
+    }
+    strong {
+      font: var(--kit-page);
+      white-space: nowrap;
+    }
+    :is(p, ul) {
+      color: var(--ink-soft);
+      font: var(--text-small);
+    }
+  `,
+})
+export class EventScoreComponent {
+  private readonly scores = inject(SimpleScoreService);
+
+  readonly event = input.required<EventFixture>();
+  readonly goalScorers = input<GoalScorer[]>();
+  /** The sport counts goals, so somebody scored them. */
+  readonly goalsSupported = input(false);
+  readonly sportCodeId = input(-1);
+
+  protected readonly home = computed(() => scoreText(this.event().homeScore));
+  protected readonly away = computed(() => scoreText(this.event().awayScore));
+  /** In cricket the figures alone don't say who won. */
+  protected readonly sentence = computed(() => {
+    const isCricket = this.sportCodeId() === CRICKET && hasScore(this.event());
+    return isCricket ? this.scores.sentence(this.event(), CRICKET) : '';
+  });
+}

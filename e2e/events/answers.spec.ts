@@ -1,0 +1,60 @@
+import { expect, test } from '../journey';
+
+test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
+
+const match = (page: import('@playwright/test').Page) =>
+  page.locator('app-event-item').filter({ hasText: 'Hillside Rovers' }).first();
+
+test('a player answers with one tap from home, and her manager sees it', async ({ page, pageOf, server }) => {
+  await page.goto('/app/dashboard');
+  const card = match(page);
+  await card.getByRole('button', { name: 'Yes', exact: true }).click();
+  await expect(card.getByRole('button', { name: 'Yes. Change' })).toBeVisible();
+  await expect.poll(() => server.received('respondToEvent').length).toBe(1);
+
+  const manager = await pageOf('Maëlle Kowalczyk', 'saltmarsh');
+  await manager.goto('/app/events');
+  await match(manager).getByRole('button', { name: 'Who comes?' }).click();
+  await expect(match(manager).getByText('Going', { exact: true })).toBeAttached();
+
+  // She changes her mind: a question first, then the answers again.
+  await card.getByRole('button', { name: 'Yes. Change' }).click();
+  await page.getByRole('button', { name: 'Change it' }).click();
+  await card.getByRole('button', { name: 'No', exact: true }).click();
+  await expect(card.getByRole('button', { name: 'No. Change' })).toBeVisible();
+  await page.goto('/app/events');
+  await expect(page.getByRole('button', { name: 'No. Change' })).toBeVisible();
+});
+
+test('an answer that the server refuses is taken back, with the reason', async ({ page, server }) => {
+  server.trouble('respondToEvent', { delay: 300, refuse: 'It is too late to answer' });
+  await page.goto('/app/dashboard');
+  const card = match(page);
+  await card.getByRole('button', { name: 'Yes', exact: true }).click();
+  await expect(card.getByRole('button', { name: 'Yes. Change' })).toBeVisible();
+  await expect(page.getByText('It is too late to answer')).toBeVisible();
+  await expect(card.getByRole('button', { name: 'Yes', exact: true })).toBeVisible();
+});
+
+test('an answer given without a network stands, and goes out once when there is one', async ({
+  page,
+  context,
+  server,
+  announced,
+}) => {
+  announced.push(/ERR_INTERNET_DISCONNECTED/, /WebSocket connection/);
+  await page.goto('/app/dashboard');
+  const card = match(page);
+  await expect(card.getByRole('button', { name: 'Yes', exact: true })).toBeVisible();
+  await context.setOffline(true);
+  server.cut();
+  await card.getByRole('button', { name: 'No', exact: true }).click();
+  await expect(card.getByRole('button', { name: 'No. Change' })).toBeVisible();
+  await expect(card.getByText('not sent yet')).toBeVisible();
+  expect(server.received('respondToEvent')).toEqual([]);
+
+  await context.setOffline(false);
+  await expect(card.getByText('not sent yet')).toBeHidden({ timeout: 20_000 });
+  await expect(card.getByRole('button', { name: 'No. Change' })).toBeVisible();
+  expect(server.received('respondToEvent')).toHaveLength(1);
+});
