@@ -25,7 +25,7 @@ export async function askForCode(page: Page, email: string, remember = true) {
   await page.getByLabel('E-mail').fill(email);
   if (!remember) await page.getByRole('checkbox').click();
   await page.getByRole('button', { name: 'Log in with email' }).click();
-  await page.getByRole('button', { name: 'Ok' }).click();
+  await page.getByRole('button', { name: 'Ok', exact: true }).click();
   await expect(page.getByLabel('Character 1')).toBeFocused();
 }
 

@@ -45,7 +45,7 @@ test('a coach finds members, puts them on the team, changes a role and takes one
   // Only the managers of a team decide about it.
   await page.getByRole('button', { name: 'Add to Men’s 2nds' }).click();
   await expect(page.getByText('Only managers of this team or group')).toBeVisible();
-  await page.locator('ion-toast').getByRole('button', { name: 'Ok' }).click();
+  await page.locator('ion-toast').getByRole('button', { name: 'Ok', exact: true }).click();
   await page.getByRole('button', { name: 'Done' }).click();
 
   await page.getByRole('button', { name: 'More about Wren Ito' }).click();

@@ -51,7 +51,7 @@ test('a server that sends everybody away is told as such, and found again', asyn
   await expect(page.getByRole('heading', { name: 'Hillside Rovers' })).toBeVisible();
   server.sendAway();
   await expect(page.getByText('The server is busy just now.')).toBeVisible();
-  await page.getByRole('button', { name: 'Ok' }).click();
+  await page.getByRole('button', { name: 'Ok', exact: true }).click();
   await page.getByRole('button', { name: 'New training' }).click();
   await page.getByLabel('What').fill('Throw-ins');
   await page.getByLabel('When').fill('2030-05-17T18:30');

@@ -119,3 +119,14 @@ async function paste(page: Page, text: string) {
     document.activeElement?.dispatchEvent(event);
   }, text);
 }
+
+test('keys that come before the page is ready are not lost', async ({ page, server }) => {
+  await page.goto('/welcome');
+  await page.getByRole('button', { name: 'Log in' }).first().click();
+  await page.getByLabel('E-mail').fill(noor);
+  await page.getByRole('button', { name: 'Log in with email' }).click();
+  await expect(page.getByText('Enter your code')).toBeVisible();
+  // The alert about the mail still stands over it.
+  await page.keyboard.type(codeTo(server, noor));
+  await expect(page).toHaveURL(/\/app\//);
+});

@@ -2,6 +2,7 @@ import {
   Component,
   computed,
   ElementRef,
+  inject,
   input,
   linkedSignal,
   output,
@@ -23,6 +24,7 @@ const reading = 800;
   imports: [ShirtComponent, TranslatePipe],
   templateUrl: './code-boxes.component.html',
   styleUrl: './code-boxes.component.css',
+  host: { '(document:keydown)': 'caught($event)' },
 })
 export class CodeBoxesComponent {
   readonly length = input(5);
@@ -38,6 +40,7 @@ export class CodeBoxesComponent {
   readonly code = computed(() => this.parts().join(''));
   readonly ready = computed(() => this.parts().every(Boolean));
 
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef);
   private readonly boxes = viewChildren<ElementRef<HTMLInputElement>>('box');
   private touched = false;
   private timer?: ReturnType<typeof setTimeout>;
@@ -50,6 +53,17 @@ export class CodeBoxesComponent {
   clear(): void {
     this.parts.set(this.parts().map(() => ''));
     this.focus();
+  }
+
+  /** Who types before a box has the cursor, or while an alert still closes, loses nothing. */
+  protected caught(event: KeyboardEvent): void {
+    const { key, ctrlKey, metaKey, altKey } = event;
+    const isPart = key.length === 1 && this.pattern().test(key) && !ctrlKey && !metaKey && !altKey;
+    const isTaken = document.activeElement?.closest('input, textarea, select, [contenteditable]');
+    if (!isPart || isTaken || this.checking() || !this.element.nativeElement.checkVisibility()) return;
+    event.preventDefault();
+    if (this.ready()) this.parts.set(this.parts().map(() => ''));
+    this.put([key], this.parts().indexOf(''));
   }
 
   protected typed(event: Event, index: number): void {
