@@ -40,6 +40,8 @@ export const Environment = {
   companion: `${origin}/companion`,
   /** Where clubs keep their documents. */
   clubFiles: `${origin}/storage`,
+  /** The main site of who makes the product, for its other flavours. */
+  makerHost: origin,
   staticDir: `${origin}/static`,
   tarnikHost: `${origin}/tarnik`,
   testInstanceHost: `${origin}/test-instance`,

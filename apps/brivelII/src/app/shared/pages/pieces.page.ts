@@ -12,6 +12,7 @@ import { ColorPickerComponent } from '../components/color-picker.component';
 import { ContactRowComponent } from '../components/contact-row.component';
 import { DateInputComponent } from '../components/date-input.component';
 import { NumberInputComponent } from '../components/number-input.component';
+import { ReelsPlayerComponent } from '../components/reels-player.component';
 import { RoleChooserComponent } from '../components/role-chooser.component';
 import { StandardHeaderComponent } from '../components/standard-header.component';
 import { UserImageComponent } from '../components/user-image.component';
@@ -40,6 +41,7 @@ const person = (userAccountId: number, name: string, more: Partial<Person> = {})
     DateInputComponent,
     FormsModule,
     NumberInputComponent,
+    ReelsPlayerComponent,
     RoleChooserComponent,
     IonButton,
     IonContent,
@@ -63,7 +65,7 @@ export class PiecesPage {
   private readonly general = inject(GeneralModalService);
   private readonly info = inject(MoreInfoService);
   private readonly shareTo = inject(ShareToService);
-  private readonly toast = inject(ToastService);
+  protected readonly toast = inject(ToastService);
 
   protected readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
   protected readonly people: Person[] = [

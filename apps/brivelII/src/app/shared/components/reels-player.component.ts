@@ -1,0 +1,261 @@
+import { NgTemplateOutlet } from '@angular/common';
+import {
+  Component,
+  computed,
+  DestroyRef,
+  ElementRef,
+  inject,
+  input,
+  linkedSignal,
+  type OnInit,
+  output,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { mediaAddress } from '@app/platform/data/addresses';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { Environment } from '@common/environment';
+import { IonButton, IonIcon, IonModal, IonSpinner } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close, helpCircleOutline, shareOutline, volumeHighOutline, volumeMuteOutline } from 'ionicons/icons';
+import { largerThumbnail } from '../data/files/thumbnails';
+import { type Reel, ReelsService, videoKinds } from '../data/media/reels.service';
+import { StoreImageDirective } from '../directives/store-image.directive';
+import { SafePipe } from '../pipes/safe.pipe';
+
+const checkInterval = 500;
+
+/** Short videos side by side, which play one after another over the whole screen. */
+@Component({
+  selector: 'lib-reel-player',
+  imports: [
+    IonButton,
+    IonIcon,
+    IonModal,
+    IonSpinner,
+    NgTemplateOutlet,
+    SafePipe,
+    StoreImageDirective,
+    TranslatePipe,
+  ],
+  templateUrl: './reels-player.component.html',
+  styleUrl: './reels-player.component.css',
+})
+export class ReelsPlayerComponent implements OnInit {
+  private readonly reels = inject(ReelsService);
+  private readonly resolution = inject(ResolutionService);
+
+  /** Leaves out the reels that are only for users. */
+  readonly advert = input(false);
+  readonly noHeader = input(false);
+  /** The ids of those that the member has seen, which then come last. */
+  readonly watchedBrivelReels = input<readonly string[]>();
+  readonly format = input<'advert' | 'inline'>('inline');
+  readonly modalFormat = input<'inline' | 'coverflow'>('inline');
+  readonly desktopModal = input(false);
+  readonly autoPlay = input(false);
+  /** Once for each reel. */
+  readonly watched = output<Reel>();
+  readonly shareThis = output<Reel>();
+
+  private readonly modalTrack = viewChild<ElementRef<HTMLElement>>('modalTrack');
+
+  protected readonly shownFormat = linkedSignal(() => this.format());
+  protected readonly data = signal<Reel[]>([]);
+  protected readonly ready = signal(false);
+  protected readonly muted = signal(true);
+  protected readonly isModalOpen = signal(false);
+  /** Shows at first that there is more beside it. */
+  protected readonly bounce = signal(false);
+  protected readonly fadeText = signal(false);
+  protected readonly bufferingDetected = signal(false);
+  /** In the coverflow, and in the modal. */
+  protected readonly current = signal(0);
+  protected readonly active = signal(-1);
+  protected readonly isBrivel = Environment.appName === 'brivel';
+  protected readonly coverflow = computed(
+    () => this.desktopModal() || this.shownFormat() === 'advert' || this.modalFormat() !== 'inline',
+  );
+
+  private readonly recordedToday = new Set<number>();
+  private readonly timers = new Map<string, ReturnType<typeof setTimeout>>();
+  private lastPlaying?: HTMLVideoElement;
+  private initialSlide = 0;
+
+  constructor() {
+    addIcons({ close, helpCircleOutline, shareOutline, volumeHighOutline, volumeMuteOutline });
+    inject(DestroyRef).onDestroy(() => this.stop());
+  }
+
+  ngOnInit(): void {
+    void this.load();
+  }
+
+  toggleFormat(): void {
+    this.shownFormat.update((format) => (format === 'inline' ? 'advert' : 'inline'));
+  }
+
+  protected poster({ imageSource }: Reel, size: 'b' | 'c' = 'b'): string {
+    const larger = mediaAddress(largerThumbnail(imageSource));
+    return size === 'b' ? larger : larger.replace('b.png', 'c.png');
+  }
+
+  protected sources({ videoData = {} }: Reel) {
+    return videoKinds.flatMap(([kind, type]) =>
+      videoData[kind] ? [{ type, src: mediaAddress(videoData[kind]) }] : [],
+    );
+  }
+
+  /** Of the row on the page: which one stands in front. */
+  protected scrolled(track: HTMLElement): void {
+    this.current.set(slideOf(track));
+  }
+
+  protected slideClicked(index: number, from: 'coverflow' | 'inline' | 'other', track?: HTMLElement): void {
+    if (from === 'coverflow' && index !== this.current()) {
+      track?.children[index]?.scrollIntoView({ inline: 'center', block: 'nearest', behavior: 'smooth' });
+      return;
+    }
+    this.initialSlide = index;
+    this.isModalOpen.set(true);
+  }
+
+  protected onDidEnter(): void {
+    const track = this.modalTrack()?.nativeElement;
+    track?.children[this.initialSlide]?.scrollIntoView({
+      inline: 'center',
+      block: 'nearest',
+      behavior: 'instant',
+    });
+    void this.show(this.initialSlide);
+  }
+
+  protected slideChangeTransitionStart(track: HTMLElement): void {
+    const index = slideOf(track);
+    if (index !== this.active()) this.after('slide', checkInterval, () => void this.show(index));
+  }
+
+  protected toggleMuted(): void {
+    this.muted.update((muted) => !muted);
+    if (this.lastPlaying) this.lastPlaying.muted = this.muted();
+  }
+
+  protected close(event?: Event): void {
+    event?.stopPropagation();
+    this.stop();
+    this.isModalOpen.set(false);
+  }
+
+  protected share(reel: Reel): void {
+    this.close();
+    this.shareThis.emit(reel);
+  }
+
+  /** Past its middle, a reel counts as watched. */
+  protected played(reel: Reel, { currentTime, duration }: HTMLVideoElement): void {
+    if (currentTime > duration / 2) this.recordOnce(reel);
+  }
+
+  protected ended(reel: Reel): void {
+    this.recordOnce(reel);
+    if (this.resolution.isMobileResolution) this.muted.set(true);
+    const next = this.modalTrack()?.nativeElement.children[this.active() + 1];
+    next?.scrollIntoView({ inline: 'center', block: 'nearest', behavior: 'smooth' });
+  }
+
+  private async load(): Promise<void> {
+    try {
+      this.data.set(await this.reels.load(this.advert(), this.watchedBrivelReels()));
+    } catch (error) {
+      console.warn('No reels', error);
+    }
+    this.ready.set(true);
+    if (this.autoPlay() && this.data().length) this.after('auto', 3000, () => this.slideClicked(0, 'other'));
+  }
+
+  private async show(index: number): Promise<void> {
+    const reel = this.data()[index];
+    if (!reel || !this.isModalOpen()) return;
+    const isFirst = !this.lastPlaying;
+    this.lastPlaying?.pause();
+    this.fadeText.set(false);
+    this.bufferingDetected.set(true);
+    this.active.set(index);
+    if (isFirst && !this.desktopModal() && this.data().length > 1) {
+      this.bounce.set(true);
+      this.after('bounce', 3000, () => this.bounce.set(false));
+    }
+    if (!reel.videoData && !(await this.fetch(reel))) return this.bufferingDetected.set(false);
+    if (this.active() === index && this.isModalOpen())
+      this.after('play', isFirst ? 400 : 0, () => this.play(index));
+  }
+
+  private async fetch(reel: Reel): Promise<boolean> {
+    try {
+      const videoData = await this.reels.playable(reel.customPracticeId);
+      this.data.update((reels) => reels.map((one) => (one === reel ? { ...reel, videoData } : one)));
+      return true;
+    } catch (error) {
+      console.warn('No video for the reel', reel.customPracticeId, error);
+      return false;
+    }
+  }
+
+  private play(index: number): void {
+    const video = this.modalTrack()?.nativeElement.querySelector<HTMLVideoElement>(
+      `video[data-index="${index}"]`,
+    );
+    if (!video) return this.after('play', checkInterval, () => this.play(index));
+    this.lastPlaying = video;
+    video.muted = this.muted();
+    // The sources came after the video.
+    if (video.networkState !== HTMLMediaElement.NETWORK_LOADING && !video.readyState) video.load();
+    void video.play().catch(() => undefined);
+    this.after('fade', 3000, () => this.fadeText.set(true));
+    this.checkBuffering(video, video.currentTime);
+  }
+
+  private checkBuffering(video: HTMLVideoElement, lastPlayPos: number): void {
+    this.after('buffering', checkInterval, () => {
+      const margin = (checkInterval - 20) / 1000;
+      this.bufferingDetected.set(
+        !video.paused && !video.ended && video.currentTime < lastPlayPos + margin / 2,
+      );
+      this.checkBuffering(video, video.currentTime);
+    });
+  }
+
+  private recordOnce(reel: Reel): void {
+    if (this.recordedToday.has(reel.customPracticeId)) return;
+    this.recordedToday.add(reel.customPracticeId);
+    this.watched.emit(reel);
+  }
+
+  /** One of a kind at a time. */
+  private after(kind: string, milliseconds: number, work: () => void): void {
+    clearTimeout(this.timers.get(kind));
+    this.timers.set(kind, setTimeout(work, milliseconds));
+  }
+
+  private stop(): void {
+    for (const timer of this.timers.values()) clearTimeout(timer);
+    this.timers.clear();
+    this.lastPlaying?.pause();
+    this.lastPlaying = undefined;
+    this.active.set(-1);
+    this.bounce.set(false);
+    this.fadeText.set(false);
+    this.bufferingDetected.set(false);
+  }
+}
+
+/** The slide in the middle of a row. */
+function slideOf(track: HTMLElement): number {
+  const middle = track.scrollLeft + track.clientWidth / 2;
+  const apart = [...track.children].map((slide) => {
+    const { offsetLeft, offsetWidth } = slide as HTMLElement;
+    return Math.abs(offsetLeft - track.offsetLeft + offsetWidth / 2 - middle);
+  });
+  return apart.indexOf(Math.min(...apart));
+}

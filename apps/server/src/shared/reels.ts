@@ -1,0 +1,74 @@
+import { readFileSync } from 'node:fs';
+import sharp from 'sharp';
+import { scene, type SceneKind } from '../demo/scenes';
+import { File, insist, type Paths } from '../handlers';
+
+/** What the product's site tells of its features in a few seconds each. */
+const reels: [title: string, type: string, film: string, kind: SceneKind, story: string][] = [
+  [
+    'Walk-on videos',
+    'Social media',
+    'walk-on',
+    'close',
+    'Film your players <b>once</b>, and use it for every match day.',
+  ],
+  [
+    'Who can play?',
+    'Selection',
+    'match',
+    'match',
+    'Everybody answers with one tap. You see at once who is missing.',
+  ],
+  ['Celebrate together', 'Newsfeed', 'cup', 'cup', 'Results, photos and thanks, for the whole club to see.'],
+  [
+    'Training, sorted',
+    'Calendar',
+    'match',
+    'training',
+    'Set it up for the season. Changes reach every phone.',
+  ],
+  [
+    'Paid before kick-off',
+    'Payments',
+    'cup',
+    'lineUp',
+    'Match fees collect themselves, and nobody has to ask.',
+  ],
+];
+
+export const reelPaths: Paths = {
+  'GET /bweb/21/brivelReels.json': () =>
+    reels.map(([title, type, , , shortStory], index) => ({
+      customPracticeId: 7001 + index,
+      title,
+      type,
+      imageSource: `media/reels/${index}/a.png`,
+      shortStory,
+      priority: index + 1,
+      brivelOnly: index === 3,
+      ...(index % 2 === 0 && { helpLink: '/features' }),
+    })),
+  'GET /drills/Sketch/GetEmbedableTempUrl.do': ({ query }) => {
+    const reel = reels[Number(query.get('cpId')) - 7001];
+    insist(reel, 'There is no such reel');
+    return { optimisedMp4: `media/films/${reel[2]}.mp4` };
+  },
+  'GET /media/films/': ({ rest }) => {
+    insist(
+      reels.some(([, , film]) => rest === `${film}.mp4`),
+      'There is no such film',
+    );
+    return new File('video/mp4', readFileSync(new URL(`../demo/films/${rest}`, import.meta.url)));
+  },
+  'GET /media/reels/': async ({ rest }) => {
+    const [, index = '', size = ''] = /^(\d+)\/([abc])\.png$/.exec(rest) ?? [];
+    const reel = reels[Number(index)];
+    insist(size && reel, 'There is no such picture');
+    const drawn = scene(reel[3], Number(index) + 1, ['#14503f', '#ffc94d']).replace(
+      'viewBox="0 0 1200 800" width="1200" height="800"',
+      'viewBox="375 0 450 800" width="450" height="800"',
+    );
+    const height = { a: 240, b: 800, c: 480 }[size as 'a' | 'b' | 'c'];
+    return new File('image/webp', await sharp(Buffer.from(drawn)).resize({ height }).webp().toBuffer());
+  },
+};
