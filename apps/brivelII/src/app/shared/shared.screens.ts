@@ -30,7 +30,8 @@ export const videoPlayer: Modal<{ source: string; poster: string; title: string 
   import('./pages/video-player.page').then((m) => m.VideoPlayerPage);
 
 /** What a club's documents are for, and the offer to begin with them. */
-export const explainClubDocuments = undefined as Modal<{ currentClub: ClubRecord }, void> | undefined;
+export const explainClubDocuments: Modal<{ currentClub: ClubRecord }, void> = () =>
+  import('@app/club-folders/pages/explain-club-documents.page').then((m) => m.ExplainClubDocumentsComponent);
 
 /** Where a picture may go. Open it with `ShareToService`. */
 export const shareTo: Modal<
@@ -47,8 +48,8 @@ export const scanCode: Modal<object, string> = () =>
   import('./pages/scan-code.page').then((m) => m.ScanCodePage);
 
 /** Offers a club its free pack of drills. */
-export const freeFolder = undefined as
-  Modal<{ freeFolderCode: string; currentClub: ClubRecord }, void> | undefined;
+export const freeFolder: Modal<{ freeFolderCode: string; currentClub: ClubRecord }, void> = () =>
+  import('@app/club-folders/pages/free-folder.page').then((m) => m.FreeFolderModalComponent);
 
 /** Finds one country among all; `first` are the ids of those that stand on top. */
 export const chooseCountry: Modal<{ first: number[] }, Country> = () =>

@@ -83,7 +83,6 @@ export class ClubFolderService {
   }
 
   async openFreeFolderModal(freeFolderCode: string, currentClub: ClubRecord): Promise<void> {
-    if (!freeFolder) return;
     await this.modals.open(freeFolder, { freeFolderCode, currentClub }, { cssClass: 'free-folder-modal' });
   }
 

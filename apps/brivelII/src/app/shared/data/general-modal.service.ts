@@ -52,7 +52,6 @@ export class GeneralModalService {
 
   /** Only the screen's own buttons close it. */
   async explainClubDocs(currentClub: ClubRecord): Promise<void> {
-    if (!explainClubDocuments) return;
     await this.modals.open(
       explainClubDocuments,
       { currentClub },

@@ -5,6 +5,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { CameraService } from '@app/platform/data/camera.service';
 import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import type { Contact } from '@common/wire/contacts';
 import { IonButton, IonContent, IonHeader, IonList } from '@ionic/angular';
@@ -19,6 +20,7 @@ import { UserImageComponent } from '../components/user-image.component';
 import { VimblyHeaderComponent } from '../components/vimbly-header.component';
 import type { Person } from '../data/person';
 import { CropperService } from '../data/images/cropper.service';
+import { ClubFolderService } from '../data/club-folder.service';
 import { ClubMediaService } from '../data/media/club-media.service';
 import { GeneralModalService } from '../data/general-modal.service';
 import { MoreInfoService } from '../data/more-info.service';
@@ -66,6 +68,8 @@ export class PiecesPage {
   private readonly info = inject(MoreInfoService);
   private readonly shareTo = inject(ShareToService);
   protected readonly toast = inject(ToastService);
+  private readonly clubs = inject(ClubService);
+  private readonly packs = inject(ClubFolderService);
 
   protected readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
   protected readonly people: Person[] = [
@@ -122,6 +126,8 @@ export class PiecesPage {
         { imageSource: this.user().portraitSource, description: 'Noor' },
         { cssClass: 'image-preview-modal' },
       ),
+    'explain-documents': () => this.general.explainClubDocs(this.clubs.getCurrentClub()),
+    'free-folder': () => this.packs.openFreeFolderModal('rugbyPack', this.clubs.getCurrentClub()),
     'documents-picker': async () => {
       const { documentsPicker, documentsPickerLook } = await import('@app/club-folders/club-folders.screens');
       await this.modals.open(documentsPicker, { inModal: true }, documentsPickerLook);

@@ -7,7 +7,7 @@ import {
 } from '@app/platform/data/background-uploader.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { LanguageService } from '@app/platform/data/language.service';
-import { VideoEditorService } from '@app/platform/data/video-editor.service';
+import { VideoService } from '@app/platform/data/video.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
 import { uploadFault, uploadKind } from '@common/uploads';
@@ -45,7 +45,7 @@ export class AttachmentPickerService {
   private readonly http = inject(HttpService);
   private readonly language = inject(LanguageService);
   private readonly uploader = inject(UploaderService);
-  private readonly videos = inject(VideoEditorService);
+  private readonly videos = inject(VideoService);
 
   readonly pendingFiles = new BehaviorSubject<readonly PendingFile[]>([]);
   /** Pictures and videos that are saved in a post, a broadcast or a folder. */
@@ -138,7 +138,7 @@ export class AttachmentPickerService {
     const { address } = await firstValueFrom(signing).catch(() => {
       throw this.background.error('interrupted');
     });
-    const poster = type.includes('video') ? await this.videos.createThumbnail(data) : undefined;
+    const poster = type.includes('video') ? await this.firstPicture(data) : undefined;
     const transfer = this.background.send(data, address, { poster });
     this.transfers.set(id, transfer);
     transfer.progress.subscribe((share) =>
@@ -146,6 +146,11 @@ export class AttachmentPickerService {
     );
     await transfer.done;
     this.change(id, { stored: true });
+  }
+
+  /** None when this device can't play the video. */
+  private firstPicture(video: Blob): Promise<Blob | undefined> {
+    return this.videos.makeThumbnail(video, 400).catch(() => undefined);
   }
 
   /** A document goes into its folder; a picture or video is saved and made ready to show. */

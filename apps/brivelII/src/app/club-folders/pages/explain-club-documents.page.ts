@@ -1,0 +1,52 @@
+import { Component, type ElementRef, inject, input, signal, viewChild } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { ClubRecord } from '@common/wire/session';
+import { IonButton, IonContent, IonFooter, IonToolbar, NavController } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { DocumentsSwitchService } from '../data/documents-switch.service';
+
+/** What a club's documents are for. Administrators switch them on here. */
+@Component({
+  selector: 'app-explain-club-documents',
+  imports: [IonButton, IonContent, IonFooter, IonToolbar, TranslatePipe, VimblyHeaderComponent],
+  templateUrl: './explain-club-documents.page.html',
+  styleUrl: './explain-club-documents.page.css',
+})
+export class ExplainClubDocumentsComponent extends ModalScreen<void> {
+  private readonly alerts = inject(AlertsService);
+  private readonly documents = inject(DocumentsSwitchService);
+  private readonly navigation = inject(NavController);
+
+  readonly currentClub = input.required<ClubRecord>();
+
+  protected readonly isAdmin = toSignal(inject(IsVoucherAdminService).currentUserIsAdmin);
+  protected readonly slides = ['together', 'locked', 'attached'] as const;
+  protected readonly slide = signal(0);
+  private readonly strip = viewChild.required<ElementRef<HTMLElement>>('strip');
+
+  protected readonly activate = new Task(async () => {
+    const sure = await this.alerts.confirm(
+      'explainClubDocuments.activatePopHead',
+      'explainClubDocuments.activatePopMessage',
+      'explainClubDocuments.activate',
+    );
+    if (!sure || !(await this.documents.switchOn(this.currentClub()))) return;
+    await this.close();
+    await this.navigation.navigateForward('/app/club/documents');
+  });
+
+  protected scrolled(): void {
+    const { scrollLeft, clientWidth } = this.strip().nativeElement;
+    this.slide.set(Math.round(scrollLeft / clientWidth));
+  }
+
+  protected slideTo(index: number): void {
+    const strip = this.strip().nativeElement;
+    strip.scrollTo({ left: index * strip.clientWidth, behavior: 'smooth' });
+  }
+}

@@ -1,0 +1,74 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { ClubFolderService } from '@app/shared/data/club-folder.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { ClubRecord } from '@common/wire/session';
+import { IonButton, IonContent, IonIcon, NavController } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close } from 'ionicons/icons';
+import { DocumentsSwitchService } from '../data/documents-switch.service';
+
+/** Greets a club that came for a pack of drills, and leads to it. */
+@Component({
+  selector: 'app-free-folder-modal',
+  imports: [IonButton, IonContent, IonIcon, TranslatePipe],
+  template: `
+    <ion-content>
+      @if (pack(); as pack) {
+        <article class="empty">
+          <img [src]="pack.imageSrc" alt="" />
+          <span class="chip paid">{{ 'clubFolders.pack.ready' | translate }}</span>
+          <h2>{{ pack.boastText }}</h2>
+          <p>{{ pack.masterClassText }}</p>
+          <ion-button [disabled]="openFolder.running()" (click)="openFolder.run()">
+            {{ 'clubFolders.pack.open' | translate }}
+          </ion-button>
+        </article>
+      }
+      <ion-button class="out" fill="clear" [attr.aria-label]="'Close' | translate" (click)="close()">
+        <ion-icon slot="icon-only" name="close" />
+      </ion-button>
+    </ion-content>
+  `,
+  styles: `
+    article {
+      min-block-size: 100%;
+      align-content: center;
+    }
+    img {
+      inline-size: min(100%, 320px);
+      border-radius: var(--radius-card);
+    }
+    article > ion-button {
+      margin-block-start: var(--space-4);
+    }
+    .out {
+      position: absolute;
+      inset: calc(var(--ion-safe-area-top, 0px) + var(--space-2)) var(--space-2) auto auto;
+      margin: 0;
+    }
+  `,
+})
+export class FreeFolderModalComponent extends ModalScreen<void> {
+  private readonly documents = inject(DocumentsSwitchService);
+  private readonly folders = inject(ClubFolderService);
+  private readonly navigation = inject(NavController);
+
+  readonly freeFolderCode = input.required<string>();
+  readonly currentClub = input.required<ClubRecord>();
+
+  protected readonly pack = computed(() => this.folders.getFreeFolderInfo(this.freeFolderCode()));
+
+  protected readonly openFolder = new Task(async () => {
+    const { sessionFolderId } = this.pack() ?? {};
+    if (!(await this.documents.switchOn(this.currentClub()))) return;
+    await this.close();
+    await this.navigation.navigateForward(`/app/club/documents/${sessionFolderId}`);
+  });
+
+  constructor() {
+    super();
+    addIcons({ close });
+  }
+}
