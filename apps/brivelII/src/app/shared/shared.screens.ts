@@ -4,7 +4,7 @@ import type { ClubRecord } from '@common/wire/session';
 import type { SharedItem } from './data/share-to.service';
 import type { CropResult, Orientation, Whose } from './data/images/crop-delivery.service';
 import type { SiteTutorialView } from './data/site-tutorial';
-import type { Modal } from './modal.service';
+import type { Look, Modal } from './modal.service';
 
 /** One picture, as large as the window. */
 export const imagePreview: Modal<{ imageSource: string; description: string }, void> = () =>
@@ -76,3 +76,15 @@ export const cropper: Modal<
   { inputImage: string; width: number; height: number; whose: Whose; title: string },
   CropResult
 > = () => import('./components/cropper.component').then((m) => m.CropperComponent);
+
+/** The files on their way to a folder of the club's documents. It closes itself when they have arrived. */
+export const uploadPanel: Modal<{ sessionFolderId: number }, void> = () =>
+  import('./pages/upload-panel.page').then((m) => m.UploadPanelPage);
+
+/** In a corner, over a page that can be used meanwhile. */
+export const uploadPanelLook: Look = {
+  cssClass: 'uploadModal1',
+  backdropDismiss: false,
+  showBackdrop: false,
+  focusTrap: false,
+};

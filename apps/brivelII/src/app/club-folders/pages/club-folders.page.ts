@@ -31,7 +31,7 @@ import { ClubFolderService } from '@app/shared/data/club-folder.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
-import { imagePreview, videoPlayer } from '@app/shared/shared.screens';
+import { imagePreview, uploadPanel, uploadPanelLook, videoPlayer } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import { memberLabelIds, opensTo } from '@common/folders';
@@ -134,6 +134,7 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   private readonly folders = inject(FolderService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
+  private readonly uploadsShown = new Set<number>();
   private readonly navigation = inject(NavController);
   private readonly pages = inject(GotoPageService);
   private readonly router = inject(Router);
@@ -339,6 +340,14 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
     const folder = this.currentFolder();
     if (!folder || !this.folders.fileSelected(folder.sessionFolderId, picked).length) return;
     void this.folders.upload(folder.sessionFolderId);
+    void this.showUploads(folder.sessionFolderId);
+  }
+
+  private async showUploads(sessionFolderId: number): Promise<void> {
+    if (this.uploadsShown.has(sessionFolderId)) return;
+    this.uploadsShown.add(sessionFolderId);
+    await this.modals.open(uploadPanel, { sessionFolderId }, uploadPanelLook);
+    this.uploadsShown.delete(sessionFolderId);
   }
 
   protected async change(action: FileMenuAction, item?: FolderItem): Promise<void> {

@@ -1,0 +1,125 @@
+import { NgTemplateOutlet } from '@angular/common';
+import { Component, computed, effect, inject, input, output, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { mediaAddress } from '@app/platform/data/addresses';
+import { Environment } from '@common/environment';
+import { type Attachment, BROADCAST_CHAT_ID, type SketchData } from '@common/wire/chats';
+import { IonButton, IonIcon, IonSpinner } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  chevronDownOutline,
+  chevronUpOutline,
+  closeOutline,
+  documentOutline,
+  imageOutline,
+  play,
+  refreshOutline,
+  videocamOutline,
+} from 'ionicons/icons';
+import { AttachmentPickerService, type PendingFile } from '../data/attachments/attachment-picker.service';
+import { StoreImageDirective } from '../directives/store-image.directive';
+
+/**
+ * What a screen is about to send: the files on their way, and the attachments that wait for their message. Name the
+ * folder, the chat or the club that they are for.
+ */
+@Component({
+  selector: 'app-upload-progress',
+  imports: [IonButton, IonIcon, IonSpinner, NgTemplateOutlet, StoreImageDirective, TranslatePipe],
+  templateUrl: './upload-progress.component.html',
+  styleUrl: './upload-progress.component.css',
+})
+export class UploadPreviewComponent {
+  private readonly picker = inject(AttachmentPickerService);
+
+  /** Names the files, and lets the person take them back. */
+  readonly showUploadDetail = input(false);
+  /** For the files of the club's next post. */
+  readonly currentClubName = input<string>();
+  /** For those of a message to many. */
+  readonly broadcast = input(false);
+  readonly pendingAttachments = input<readonly Attachment[]>([]);
+  readonly chatId = input<number>();
+  readonly inModal = input(false);
+  readonly sessionFolderId = input<number>();
+  /** How many files there still are: the panel may be higher or lower now. */
+  readonly probableResize = output<number>();
+  readonly removeAttachment = output<{ attachment: Attachment; index: number }>();
+  /** False while only the heading shows. */
+  readonly toggled = output<boolean>();
+
+  private readonly pending = toSignal(this.picker.pendingFiles, { requireSync: true });
+  protected readonly files = computed(() => this.pending().filter((file) => this.isMeant(file)));
+  protected readonly open = signal(true);
+  protected readonly detailed = computed(() => this.inModal() || this.showUploadDetail());
+  protected readonly percent = computed(() => {
+    const sum = (field: 'bytesUploaded' | 'bytesTotal') =>
+      this.files().reduce((total, { progress }) => total + progress[field], 0);
+    return Math.round((100 * sum('bytesUploaded')) / Math.max(1, sum('bytesTotal')));
+  });
+  private readonly count = computed(() => this.files().length);
+  /** Videos that the browser can't show. */
+  protected readonly unseen = signal<ReadonlySet<string>>(new Set());
+  /** The attachment that plays, and whether it does so already. */
+  protected readonly playing = signal<Attachment | undefined>(undefined);
+  protected readonly working = signal(false);
+
+  constructor() {
+    addIcons({
+      chevronDownOutline,
+      chevronUpOutline,
+      closeOutline,
+      documentOutline,
+      imageOutline,
+      play,
+      refreshOutline,
+      videocamOutline,
+    });
+    effect(() => this.probableResize.emit(this.count()));
+  }
+
+  protected removeFile(id: string): void {
+    this.picker.removeFile(id);
+  }
+
+  /** Shows an icon instead. */
+  protected fallback({ id }: PendingFile): void {
+    this.unseen.update((unseen) => new Set([...unseen, id]));
+  }
+
+  protected toggleOpen(): void {
+    this.open.update((open) => !open);
+    this.toggled.emit(this.open());
+  }
+
+  protected retry(): void {
+    const folder = this.sessionFolderId();
+    if (folder) void this.picker.clubFolderAttachmentChecker(folder);
+  }
+
+  protected delete(event: Event, index: number): void {
+    event.stopPropagation();
+    const attachment = this.pendingAttachments()[index];
+    if (attachment) this.removeAttachment.emit({ attachment, index });
+  }
+
+  protected playVideo(event: Event, _: SketchData, attachment: Attachment): void {
+    event.stopPropagation();
+    this.working.set(true);
+    this.playing.set(attachment);
+  }
+
+  protected videoOf({ externalFilePath = '' }: Partial<SketchData>): string {
+    return externalFilePath.includes(':')
+      ? mediaAddress(externalFilePath)
+      : `${Environment.mediaStorage}/${externalFilePath}`;
+  }
+
+  private isMeant({ ids }: PendingFile): boolean {
+    const chatId = this.broadcast() ? BROADCAST_CHAT_ID : this.chatId();
+    if (this.sessionFolderId()) return ids.sessionFolderId === this.sessionFolderId();
+    if (chatId) return ids.currentChatId === chatId;
+    return !!ids.currentClubName && ids.currentClubName === this.currentClubName();
+  }
+}

@@ -1,0 +1,36 @@
+import { Component, ElementRef, inject, input } from '@angular/core';
+import { UploadPreviewComponent } from '../components/upload-progress.component';
+import { ModalScreen } from '../modal.service';
+
+/** The files on their way to a folder, in a corner over the page, which can be used meanwhile. */
+@Component({
+  selector: 'app-upload-panel',
+  imports: [UploadPreviewComponent],
+  template: `
+    <app-upload-progress
+      [inModal]="true"
+      [sessionFolderId]="sessionFolderId()"
+      (probableResize)="closeWhenDone($event)"
+      (toggled)="resize($event)"
+    />
+  `,
+  styles: `
+    :host {
+      position: relative;
+      contain: content;
+    }
+  `,
+})
+export class UploadPanelPage extends ModalScreen<void> {
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+
+  readonly sessionFolderId = input.required<number>();
+
+  protected closeWhenDone(count: number): void {
+    if (!count) void this.close();
+  }
+
+  protected resize(isOpen: boolean): void {
+    this.element.closest('ion-modal')?.classList.toggle('minimised', !isOpen);
+  }
+}
