@@ -146,6 +146,16 @@ export class ChatService {
     return sent;
   }
 
+  /** Without an end. */
+  async toggleSilenceConversation(conversation: Conversation, silence?: boolean): Promise<boolean> {
+    const { conversationId, conversationHash, userConversationData } = conversation;
+    const silenceConversation = silence ?? !userConversationData?.silent;
+    const request = { conversationId, conversationHash, silenceConversation };
+    await this.wss.request('toggleSilenceConversation', request);
+    await this.wsSyncConversations();
+    return true;
+  }
+
   private async openChat(conversationId: number, outside: boolean): Promise<void> {
     const wide = this.resolution.isMobileResolution ? '' : '-md';
     await this.router.navigateByUrl(`/app/chats/open${wide}/${conversationId}`, { state: { outside } });

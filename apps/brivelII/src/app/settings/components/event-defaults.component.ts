@@ -1,0 +1,96 @@
+import { Component, inject, input, output, signal } from '@angular/core';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import { Task } from '@app/shared/task';
+import { firstKnown } from '@common/first-known';
+import type { ResponseDefaults } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import { IonButton, IonItem, IonList, IonToggle } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { type EventKind, eventsToUpdate } from '../data/event-defaults';
+
+const kinds = [
+  {
+    kind: 'fixture',
+    prompt: 'settings.updateFixturesText',
+    answers: [
+      { answer: 'Yes', label: 'settings.availableSilent' },
+      { answer: 'No', label: 'settings.unavailableSilent' },
+    ],
+  },
+  ...(['training', 'social'] as const).map((kind) => ({
+    kind,
+    prompt: kind === 'training' ? 'settings.updateTrainingText' : 'settings.updateSocialText',
+    answers: [
+      { answer: 'Yes', label: 'settings.goingSilent' },
+      { answer: 'Maybe', label: 'settings.maybeSilent' },
+      { answer: 'No', label: 'settings.notGoingSilent' },
+    ],
+  })),
+] as { kind: EventKind; prompt: string; answers: { answer: 'Yes' | 'No' | 'Maybe'; label: string }[] }[];
+
+/** Which answers managers hear of, in the events that they will make. */
+@Component({
+  selector: 'app-event-defaults',
+  imports: [IonButton, IonItem, IonList, IonToggle, TranslatePipe],
+  templateUrl: './event-defaults.component.html',
+  styleUrl: './event-defaults.component.css',
+})
+export class EventDefaultsComponent {
+  private readonly actions = inject(UserActionService);
+  private readonly events = inject(EventFixtureService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly user = inject(UserAccountService);
+
+  readonly responseOptions = input.required<ResponseDefaults>();
+  readonly changed = output<ResponseDefaults>();
+  /** The person also wants them in events still to come, so they count from now on. */
+  readonly applied = output();
+
+  protected readonly kinds = kinds;
+  protected readonly filteredEvents = signal<Partial<Record<EventKind, EventFixture[]>>>({});
+
+  protected readonly futureUpdate = new Task(async (kind: EventKind) => {
+    this.actions.record('hasSilencedEventNotif');
+    const now = Date.now();
+    for (const [at, event] of (this.filteredEvents()[kind] ?? []).entries()) {
+      // Its own deadline and places stay as they are.
+      const responseOptions = { ...event.responseOptions, ...this.responseOptions()[kind] };
+      const { eventFixtureId } = event;
+      const change = {
+        eventFixtureId,
+        localId: now + at,
+        updateFields: { responseOptions },
+        sendPrompts: false,
+      };
+      if (!(await this.events.saveEvent(change))) return;
+      this.keep(kind, (left) => left.filter((other) => other !== event));
+    }
+    this.applied.emit();
+    this.filteredEvents.update((lists) => ({ ...lists, [kind]: undefined }));
+  });
+
+  protected pushChanged(kind: EventKind, answer: 'Yes' | 'No' | 'Maybe', push: boolean): void {
+    const options = this.responseOptions();
+    const { visible = false } = options[kind][answer] ?? {};
+    this.changed.emit({ ...options, [kind]: { ...options[kind], [answer]: { visible, push } } });
+    void this.checkFuture(kind);
+  }
+
+  private async checkFuture(kind: EventKind): Promise<void> {
+    if (this.filteredEvents()[kind]) return;
+    const { addressLabels } = this.user.getCurrentUser();
+    const [events, managed] = await Promise.all([
+      firstKnown(this.events.viewEvents),
+      firstKnown(this.labels.getTeamsIManage(addressLabels, true)),
+    ]);
+    const ids = managed.map(({ contactLabelId }) => contactLabelId);
+    this.keep(kind, () => eventsToUpdate(kind, events, ids));
+  }
+
+  private keep(kind: EventKind, change: (events: EventFixture[]) => EventFixture[]): void {
+    this.filteredEvents.update((lists) => ({ ...lists, [kind]: change(lists[kind] ?? []) }));
+  }
+}

@@ -1,0 +1,90 @@
+import { Component, inject, input, signal } from '@angular/core';
+import { ChatService } from '@app/chats/data/chat.service';
+import { ClubRolesService } from '@app/contacts/data/club-roles.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { markup } from '@app/platform/data/markup';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ProgressService } from '@app/shared/data/progress.service';
+import type { AddressLabel } from '@common/wire/contacts';
+import { IonButton, IonItem, IonLabel, IonList, IonToggle } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import type { ManagedTeam } from '../data/managed-teams.service';
+
+const switches = [
+  { type: 'EVENT_NOTIFICATIONS', field: 'stopEventNotifications', text: 'eventNotifications' },
+  { type: 'EVENT_MESSAGES', field: 'stopEventMessages', text: 'eventMessages' },
+] as const;
+
+/** What the manager of a team hears of it. */
+@Component({
+  selector: 'app-team-notifications',
+  imports: [IonButton, IonItem, IonLabel, IonList, IonToggle, TranslatePipe],
+  templateUrl: './team-notifications.component.html',
+  styleUrl: './team-notifications.component.css',
+})
+export class TeamNotificationsComponent {
+  private readonly alerts = inject(AlertsService);
+  private readonly chats = inject(ChatService);
+  private readonly language = inject(LanguageService);
+  private readonly progress = inject(ProgressService);
+  private readonly roles = inject(ClubRolesService);
+  private readonly user = inject(UserAccountService);
+
+  readonly teamsYouManage = input.required<ManagedTeam[]>();
+
+  protected readonly switches = switches;
+  /** Descriptions that are shown in full, by team and switch. */
+  protected readonly shown = signal<ReadonlySet<string>>(new Set());
+  /** What the person has just chosen, until the server has answered. */
+  private readonly chosen = signal<Record<string, boolean | undefined>>({});
+
+  protected isOn(place: AddressLabel, { type, field }: (typeof switches)[number]): boolean {
+    return this.chosen()[`${place.addressLabelId} ${type}`] ?? place[field] === -1;
+  }
+
+  protected toggleExtendP(name: string): void {
+    const shown = new Set(this.shown());
+    if (!shown.delete(name)) shown.add(name);
+    this.shown.set(shown);
+  }
+
+  protected async changedNotSetting(
+    type: (typeof switches)[number]['type'],
+    { contactLabel: { contactLabelId }, addressLabel }: ManagedTeam,
+    isOn: boolean,
+  ): Promise<void> {
+    const name = `${addressLabel?.addressLabelId} ${type}`;
+    this.chosen.update((chosen) => ({ ...chosen, [name]: isOn }));
+    const targetUserAccountId = this.user.getCurrentUser().userAccountId;
+    await this.roles.updateTeamNotifications({ targetUserAccountId, contactLabelId, type, disable: !isOn });
+    this.chosen.update((chosen) => ({ ...chosen, [name]: undefined }));
+  }
+
+  protected async manageTeamConversations({ contactLabel: { name }, chats }: ManagedTeam): Promise<void> {
+    const text = (key: string) => this.language.text(`settings.manageChats.${key}`, { name });
+    const alert = await this.alerts.create({
+      header: text('header'),
+      message: markup`${text('message')} ${text('excludes')}<p>${text('how')}</p>`,
+      inputs: chats.map((chat) => ({
+        type: 'checkbox',
+        label: chat.title,
+        value: chat.conversationId,
+        checked: !!chat.userConversationData?.silent,
+      })),
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'settings.manageChats.update', role: 'update' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values: number[] }>();
+    if (role !== 'update') return;
+    const muted = new Set(data?.values);
+    await this.progress.each('settings.manageChats.updating', chats, async (chat) => {
+      const silent = muted.has(chat.conversationId);
+      if (silent !== !!chat.userConversationData?.silent)
+        await this.chats.toggleSilenceConversation(chat, silent);
+    });
+  }
+}

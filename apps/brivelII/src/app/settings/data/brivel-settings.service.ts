@@ -1,0 +1,46 @@
+import { inject, Injectable } from '@angular/core';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import type { BrivelSettings, ResponseDefaults } from '@common/wire/contacts';
+
+const pushed = { visible: true, push: true };
+const silent = { visible: false, push: false };
+
+/** Settings that go with the account, whatever the device. */
+@Injectable({ providedIn: 'root' })
+export class BrivelSettingsService {
+  private readonly toast = inject(ToastService);
+  private readonly user = inject(UserAccountService);
+  private readonly wss = inject(WebsocketService);
+
+  readonly settingsDefault = {
+    quickUpload: false,
+    responseOptions: {
+      fixture: { Yes: pushed, No: pushed, Maybe: { visible: false, push: true } },
+      training: { Yes: silent, No: silent, Maybe: silent },
+      social: { Yes: silent, No: silent, Maybe: silent },
+    },
+  };
+
+  /** False when they could not be saved, which the person was told. */
+  saveUpdate(
+    settings: BrivelSettings | null | undefined,
+    responseOptions: ResponseDefaults,
+    quickUpload: boolean,
+  ): Promise<boolean> {
+    return this.saveUpdateNow({ ...settings, responseOptions, quickUpload });
+  }
+
+  async saveUpdateNow(brivelSettings: BrivelSettings): Promise<boolean> {
+    try {
+      await this.wss.request('updateBrivelSettings', { brivelSettings });
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      void this.toast.presentToast(error.message);
+      return false;
+    }
+    this.user.updateContactIsMe({ ...this.user.getCurrentUser(), brivelSettings });
+    return true;
+  }
+}

@@ -1,0 +1,21 @@
+import { isLiveEvent } from '@common/events';
+import type { ResponseDefaults } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+
+export type EventKind = keyof ResponseDefaults;
+
+/** The events still to come to which new defaults could apply as well. */
+export function eventsToUpdate(
+  kind: EventKind,
+  events: readonly EventFixture[],
+  managedLabelIds: readonly number[],
+  now = Date.now(),
+): EventFixture[] {
+  return events.filter(
+    (event) =>
+      event.eventType.toLowerCase() === kind &&
+      event.startDate > now &&
+      isLiveEvent(event) &&
+      event.contactLabelIds.some((id) => managedLabelIds.includes(id)),
+  );
+}

@@ -1,0 +1,209 @@
+import { Component, computed, inject, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ChatService } from '@app/chats/data/chat.service';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { emailPreferences } from '@app/home/home.screens';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { ModalService } from '@app/shared/modal.service';
+import type { ResponseDefaults } from '@common/wire/contacts';
+import type { Consent } from '@common/wire/session';
+import {
+  IonButton,
+  IonContent,
+  IonHeader,
+  IonIcon,
+  IonItem,
+  IonLabel,
+  IonList,
+  IonSegment,
+  IonSegmentButton,
+  IonToggle,
+  type ViewWillEnter,
+  type ViewWillLeave,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { informationCircleOutline } from 'ionicons/icons';
+import { filter, firstValueFrom } from 'rxjs';
+import { EventDefaultsComponent } from '../components/event-defaults.component';
+import { TeamNotificationsComponent } from '../components/team-notifications.component';
+import { BrivelSettingsService } from '../data/brivel-settings.service';
+import { ManagedTeamsService } from '../data/managed-teams.service';
+
+type Section = 'General' | 'Notifications' | 'Events';
+
+const governingBody = 'eh';
+
+/** The signed-in person's own settings; who manages a team has more of them. */
+@Component({
+  selector: 'app-general-settings',
+  imports: [
+    DateTimePipe,
+    EventDefaultsComponent,
+    IonButton,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSegment,
+    IonSegmentButton,
+    IonToggle,
+    StandardHeaderComponent,
+    TeamNotificationsComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './general-settings.page.html',
+  styleUrl: './general-settings.page.css',
+  host: { '(window:pagehide)': 'savePending()' },
+})
+export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
+  private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly chats = inject(ChatService);
+  private readonly info = inject(MoreInfoService);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
+  private readonly modals = inject(ModalService);
+  private readonly saved = inject(BrivelSettingsService);
+
+  protected readonly user = toSignal(this.account.currentUser, { requireSync: true });
+  protected readonly teamsYouManage = toSignal(inject(ManagedTeamsService).teams, { initialValue: [] });
+  protected readonly isManager = computed(() => this.teamsYouManage().length > 0);
+
+  protected readonly sections: { section: Section; label: string }[] = [
+    { section: 'General', label: 'settings.generalHeading' },
+    { section: 'Notifications', label: 'settings.teamNotifications' },
+    { section: 'Events', label: 'settings.eventsHeading' },
+  ];
+  private readonly chosen = signal<Section>('General');
+  protected readonly currentSection = computed(() => (this.isManager() ? this.chosen() : 'General'));
+
+  protected readonly reduceNotifications = signal(false);
+  protected readonly quickUpload = signal(false);
+  protected readonly optimiseChats = signal(false);
+  protected readonly responseOptions = signal<ResponseDefaults>(this.saved.settingsDefault.responseOptions);
+  protected readonly lastOptimisedChats = computed(() => this.user().brivelSettings?.lastOptimisedChats ?? 0);
+  protected readonly consentNames = ['dataConsent', 'marketingConsent'] as const;
+  protected readonly consentData = signal<Consent | undefined>(undefined);
+
+  private pendingBrivelSettings = false;
+  private editedOnce = false;
+
+  constructor() {
+    addIcons({ informationCircleOutline });
+  }
+
+  async ionViewWillEnter(): Promise<void> {
+    // Who opens the app here is still being signed in.
+    const user = await firstValueFrom(
+      this.account.currentUser.pipe(filter((known) => known.userAccountId > 0)),
+    );
+    const { brivelSettings, notificationSettings } = user;
+    const { quickUpload, responseOptions } = { ...this.saved.settingsDefault, ...brivelSettings };
+    this.quickUpload.set(quickUpload);
+    this.responseOptions.set({ ...this.saved.settingsDefault.responseOptions, ...responseOptions });
+    this.optimiseChats.set(!!brivelSettings?.optimiseChats);
+    this.reduceNotifications.set((notificationSettings?.brivelSettings?.silent ?? -1) > 0);
+    void this.loadConsentData();
+    // Without a connection the chats that are known have to do.
+    this.chats.wsSyncConversations().catch(() => undefined);
+  }
+
+  ionViewWillLeave(): void {
+    void this.savePending();
+    if (this.editedOnce) void this.book.getMissingContact(this.user().userAccountId, true);
+    this.editedOnce = false;
+  }
+
+  protected segmentChanged(section: unknown): void {
+    this.chosen.set(section as Section);
+  }
+
+  protected explain(event: Event, topic: 'notifications' | 'optimiseChats'): void {
+    const text = (part: string) => this.language.text(`settings.info.${topic}.${part}`);
+    void this.info.moreInfo(event, { heading: text('heading'), message: text('message') });
+  }
+
+  protected async updateNotifiations(isOn: boolean): Promise<void> {
+    this.reduceNotifications.set(isOn);
+    const { address, notificationSettings, userAccountId } = this.user();
+    const known = {
+      oneHourSilence: -1,
+      trendingContentSportIds: [],
+      ...notificationSettings?.brivelSettings,
+    };
+    const changed = { ...notificationSettings, brivelSettings: { ...known, silent: isOn ? Date.now() : -1 } };
+    if (!address) return;
+    this.editedOnce = true;
+    const { addressId, addressBookId } = address;
+    const saving = this.book.updateProfileFields({
+      addressId,
+      addressBookId,
+      targetUserAccountId: userAccountId,
+      updateFields: { notificationSettings: changed },
+    });
+    const moment = new Promise((over) => setTimeout(over, 2000));
+    await this.loader.withLoader(() => Promise.race([saving, moment]), undefined, { spinner: 'bubbles' });
+    if (await saving) this.account.updateContactIsMe({ ...this.user(), notificationSettings: changed });
+    else this.reduceNotifications.set(!isOn);
+  }
+
+  /** Saved when the person leaves the page. */
+  protected pendingChanges({
+    quickUpload = this.quickUpload(),
+    responseOptions = this.responseOptions(),
+  }): void {
+    this.quickUpload.set(quickUpload);
+    this.responseOptions.set(responseOptions);
+    this.pendingBrivelSettings = true;
+  }
+
+  protected async savePending(): Promise<void> {
+    if (!this.pendingBrivelSettings) return;
+    this.pendingBrivelSettings = false;
+    await this.saved.saveUpdate(this.user().brivelSettings, this.responseOptions(), this.quickUpload());
+  }
+
+  protected async reviewEmail(): Promise<void> {
+    const user = this.user();
+    const inputs = { targetContact: user, isAdmin: false };
+    const changed = await this.modals.open(emailPreferences, inputs, { backdropDismiss: false });
+    if (changed) await this.book.getMissingContact(user.userAccountId, true);
+  }
+
+  protected async saveOptimiseChats(optimise: boolean): Promise<void> {
+    this.optimiseChats.set(optimise);
+    if (!(await this.book.saveOptimiseChats(optimise))) return this.optimiseChats.set(!optimise);
+    if (optimise) this.chats.lastCleared = 0;
+    const text = `settings.${optimise ? 'willOptimise' : 'willRestore'}`;
+    const alert = await this.alerts.create({
+      header: `${text}.header`,
+      message: `${text}.message`,
+      buttons: ['OK'],
+    });
+    await alert.present();
+  }
+
+  protected async consentChange(name: keyof Consent, isOn: boolean): Promise<void> {
+    const before = this.consentData();
+    if (!before) return;
+    const consent = { ...before, [name]: isOn ? Date.now() : -1 };
+    this.consentData.set(consent);
+    const saved = await this.account.recordConsent(governingBody, consent, this.user().userAccountId);
+    if (!saved) this.consentData.set(before);
+  }
+
+  private async loadConsentData(): Promise<void> {
+    const consent = await this.account.findConsent(governingBody, this.user().userAccountId);
+    if (consent) this.consentData.set(consent);
+  }
+}

@@ -1,0 +1,73 @@
+import type { Page } from '@playwright/test';
+import { expect, test } from '../journey';
+
+test.use({ as: 'Maëlle Kowalczyk', club: 'saltmarsh' });
+
+const toggle = (page: Page, name: string) => page.getByRole('switch', { name });
+const tab = (page: Page, name: string) => page.locator('ion-segment-button', { hasText: name });
+
+test('settings outlast the page, and a refused one goes back', async ({ page, server }) => {
+  await page.goto('/app/settings');
+  await toggle(page, 'Fewer notifications').click();
+  await toggle(page, 'Fast image upload').click();
+  await expect(page.locator('ion-loading')).toHaveCount(0);
+  await toggle(page, 'Optimise Chats').click();
+  await page.getByRole('button', { name: 'OK' }).click();
+
+  server.trouble('recordConsent', { refuse: 'Not today' });
+  await toggle(page, 'News and offers').click();
+  await expect(toggle(page, 'News and offers')).not.toBeChecked();
+
+  await page.getByRole('button', { name: 'Back' }).first().click();
+  await expect.poll(() => server.received('updateBrivelSettings')).toHaveLength(1);
+  await page.goto('/app/settings');
+  for (const name of ['Fewer notifications', 'Fast image upload', 'Optimise Chats']) {
+    await expect(toggle(page, name)).toBeChecked();
+  }
+});
+
+test('a manager hears less of a team, and mutes its chats at once', async ({ page, server }) => {
+  await page.goto('/app/settings');
+  await tab(page, 'Team Notifications').click();
+  await toggle(page, 'Event Messages').first().click();
+  await expect
+    .poll(() => server.received('updateTeamNotifications'))
+    .toMatchObject([{ fields: { type: 'EVENT_MESSAGES', disable: true } }]);
+  await expect(toggle(page, 'Event Messages').first()).not.toBeChecked();
+
+  await expect(page.getByText(/0 of \d chats? are silent/)).toBeVisible();
+  await page.getByRole('button', { name: 'Manage' }).first().click();
+  await page.getByRole('alertdialog').getByRole('checkbox').first().click();
+  await page.getByRole('button', { name: 'Update' }).click();
+  await expect(page.getByText(/1 of \d chats? are silent/)).toBeVisible();
+  expect(server.received('toggleSilenceConversation')).toHaveLength(1);
+});
+
+test('new defaults reach the matches still to come, which keep their own deadline', async ({
+  page,
+  server,
+}) => {
+  await page.goto('/app/settings');
+  await tab(page, 'Events').click();
+  await toggle(page, 'Tell me who is available').click();
+  await page.getByRole('button', { name: 'Update' }).click();
+  await expect(page.getByRole('button', { name: 'Update' })).toHaveCount(0);
+  const saved = server.received('saveEvent');
+  expect(saved.length).toBeGreaterThan(1);
+  expect(saved[0]).toMatchObject({
+    fields: {
+      sendPrompts: false,
+      updateFields: { responseOptions: { Yes: { push: false }, availabilityDeadline: expect.any(Number) } },
+    },
+  });
+  expect(server.received('updateBrivelSettings')).toHaveLength(1);
+});
+
+test.describe('a member without a team to manage', () => {
+  test.use({ as: 'Noor Haddad' });
+  test('has the general settings only', async ({ page }) => {
+    await page.goto('/app/settings');
+    await expect(toggle(page, 'Fast image upload')).toBeVisible();
+    await expect(tab(page, 'General')).toHaveCount(0);
+  });
+});
