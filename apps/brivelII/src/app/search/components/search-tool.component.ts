@@ -29,7 +29,6 @@ import { SearchResultsComponent } from './search-results.component';
       <ng-template>
         <div class="panel">
           <ion-searchbar
-            [debounce]="0"
             [placeholder]="'search.placeholder' | translate"
             [value]="text()"
             (ionInput)="type($event.detail.value ?? '')"

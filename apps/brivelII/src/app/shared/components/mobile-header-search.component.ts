@@ -3,6 +3,8 @@ import {
   booleanAttribute,
   Component,
   computed,
+  effect,
+  ElementRef,
   inject,
   input,
   output,
@@ -81,6 +83,13 @@ export class MobileHeaderSearchComponent {
 
   constructor() {
     addIcons({ chevronBack, ellipsisHorizontal, searchOutline });
+    const { nativeElement: host } = inject<ElementRef<HTMLElement>>(ElementRef);
+    // The keyboard and screen readers don't reach what is covered.
+    effect(() => {
+      for (const covered of host.parentElement?.children ?? []) {
+        if (covered !== host) covered.toggleAttribute('inert', this.isOpen());
+      }
+    });
   }
 
   /** When the page is shown again, it begins without a search. */
