@@ -42,6 +42,8 @@ export const Environment = {
   clubFiles: `${origin}/storage`,
   /** The main site of who makes the product, for its other flavours. */
   makerHost: origin,
+  /** Serves the websites that clubs publish, each below the club's code. */
+  clubSitesHost: origin,
   staticDir: `${origin}/static`,
   tarnikHost: `${origin}/tarnik`,
   testInstanceHost: `${origin}/test-instance`,

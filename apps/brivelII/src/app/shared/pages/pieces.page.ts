@@ -8,10 +8,12 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import type { Contact } from '@common/wire/contacts';
-import { IonButton, IonContent, IonHeader, IonList } from '@ionic/angular';
+import { IonButton, IonContent, IonHeader, IonIcon, IonList } from '@ionic/angular';
 import { ColorPickerComponent } from '../components/color-picker.component';
 import { ContactRowComponent } from '../components/contact-row.component';
 import { DateInputComponent } from '../components/date-input.component';
+import { DocsCardComponent } from '../components/docs-card.component';
+import { FeatureCardComponent } from '../components/feature-card.component';
 import { NumberInputComponent } from '../components/number-input.component';
 import { ReelsPlayerComponent } from '../components/reels-player.component';
 import { RoleChooserComponent } from '../components/role-chooser.component';
@@ -41,6 +43,8 @@ const person = (userAccountId: number, name: string, more: Partial<Person> = {})
     ColorPickerComponent,
     ContactRowComponent,
     DateInputComponent,
+    DocsCardComponent,
+    FeatureCardComponent,
     FormsModule,
     NumberInputComponent,
     ReelsPlayerComponent,
@@ -48,6 +52,7 @@ const person = (userAccountId: number, name: string, more: Partial<Person> = {})
     IonButton,
     IonContent,
     IonHeader,
+    IonIcon,
     IonList,
     StandardHeaderComponent,
     UserImageComponent,
@@ -71,6 +76,7 @@ export class PiecesPage {
   private readonly clubs = inject(ClubService);
   private readonly packs = inject(ClubFolderService);
 
+  protected readonly soon = Date.now() + 86_400_000;
   protected readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
   protected readonly people: Person[] = [
     person(7, 'Noor Haddad'),

@@ -1,0 +1,107 @@
+import { booleanAttribute, Component, computed, inject, input, output } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { Environment } from '@common/environment';
+import { IonButton, IonIcon } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { openOutline } from 'ionicons/icons';
+import { of, switchMap } from 'rxjs';
+import { UserActionService } from '../data/user-action.service';
+import { FeatureBadgesComponent } from './feature-badges.component';
+
+export interface DocsCardTab {
+  key: string;
+  heading: string;
+}
+
+/** A page about a feature on the club website of the product. */
+export interface HelpPage {
+  url: string;
+  bannerImageUrl?: string;
+}
+
+const defaultTabs = ['overview', 'video', 'faq'];
+const popOut = 'menubar=no,location=no,resizable=yes,scrollbars=yes,status=no,width=360,height=560';
+
+/** Presents a feature: a picture, what it is for, and ways to learn more. What stands inside comes before its heading. */
+@Component({
+  selector: 'app-docs-card',
+  imports: [FeatureBadgesComponent, IonButton, IonIcon, TranslatePipe],
+  templateUrl: './docs-card.component.html',
+  styleUrl: './docs-card.component.css',
+  host: { class: 'card', '[class.clickable]': 'clickable()', '[class.done]': 'hasAction()' },
+})
+export class DocsCardComponent {
+  private readonly actions = inject(UserActionService);
+  private readonly language = inject(LanguageService);
+
+  readonly heading = input('');
+  readonly desc = input('');
+  readonly img = input('');
+  /** A background, before which the picture stands a little to the side. */
+  readonly imgOffsetBg = input('');
+  /** "thumbnail__photo" lets the picture fill the upper part. */
+  readonly overlay = input('');
+  readonly thumb = input<string>();
+  readonly page = input<HelpPage>();
+  /** Name of an Ionicon that the caller has added. */
+  readonly icon = input('');
+  /** Names the feature's help page. */
+  readonly key = input('');
+  /** The caller listens to the card's `click`. */
+  readonly clickable = input(false, { transform: booleanAttribute });
+  readonly desktopOnly = input(false);
+  /** Until when a badge shows. */
+  readonly updated = input(0);
+  readonly new = input(0);
+  readonly beta = input(0);
+  /** "default" stands for the overview, videos and questions. */
+  readonly tabs = input<DocsCardTab[] | 'default'>([]);
+  /** Something that a person does once, by which the card knows that it was done. */
+  readonly action = input<string>();
+  /** The position of the tab. */
+  readonly tabClicked = output<number>();
+
+  protected readonly isMobile = inject(ResolutionService).isMobileResolution;
+  protected readonly picture = computed(() => {
+    const [img, background] = [this.img(), this.imgOffsetBg()];
+    const banner = this.page()?.bannerImageUrl;
+    if (img && background) return { kind: 'offset', source: img, background };
+    if (img && this.overlay() === 'thumbnail__photo') return { kind: 'photo', source: img };
+    if (banner) return { kind: 'banner', source: banner };
+    const thumb = this.thumb();
+    if (thumb) return { kind: 'thumb', source: thumb };
+    const plain = img && img !== 'null' && !this.page() && !background && !this.overlay();
+    return plain ? { kind: 'plain', source: img } : undefined;
+  });
+  protected readonly shownTabs = computed(() => {
+    const tabs = this.tabs();
+    if (tabs !== 'default') return tabs.slice(0, 3);
+    return defaultTabs.map((key) => ({ key, heading: this.language.text(`featureCard.tabs.${key}`) }));
+  });
+  protected readonly hasAction = toSignal(
+    toObservable(this.action).pipe(switchMap((name) => (name ? this.actions.hasAction(name) : of(false)))),
+  );
+
+  constructor() {
+    addIcons({ openOutline });
+  }
+
+  protected tab(event: Event, index: number): void {
+    event.stopPropagation();
+    this.tabClicked.emit(index);
+  }
+
+  /** Opens the feature's help beside the app. */
+  protected newWindow(event: Event): void {
+    event.preventDefault();
+    event.stopPropagation();
+    const page = this.page();
+    const address = page
+      ? `${Environment.clubSitesHost}/brivel/${page.url}`
+      : `${Environment.webHost}/features/${encodeURIComponent(this.key())}`;
+    window.open(address, 'BRIVEL Features Pop-out', popOut);
+  }
+}

@@ -1,0 +1,33 @@
+import { Component, computed, input } from '@angular/core';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** Marks a feature as new, updated or in beta until a given time, and as one for large screens only. */
+@Component({
+  selector: 'app-feature-badges',
+  imports: [TranslatePipe],
+  template: `
+    @for (badge of shown(); track badge) {
+      <span class="chip" [class.paid]="badge === 'new'">{{ 'featureCard.' + badge | translate }}</span>
+    }
+  `,
+  styles: `
+    :host {
+      display: flex;
+      flex-wrap: wrap;
+      gap: var(--space-1);
+    }
+  `,
+})
+export class FeatureBadgesComponent {
+  readonly updated = input(0);
+  readonly new = input(0);
+  readonly beta = input(0);
+  readonly desktopOnly = input(false);
+
+  protected readonly shown = computed(() => {
+    const now = Date.now();
+    const until = { updated: this.updated(), new: this.new(), beta: this.beta() };
+    const current = (Object.keys(until) as (keyof typeof until)[]).filter((badge) => until[badge] > now);
+    return this.desktopOnly() ? [...current, 'desktopOnly' as const] : current;
+  });
+}

@@ -1,0 +1,31 @@
+import { NgTemplateOutlet } from '@angular/common';
+import { booleanAttribute, Component, input } from '@angular/core';
+import { RouterLink } from '@angular/router';
+import { TranslatePipe } from '@ngx-translate/core';
+import { FeatureBadgesComponent } from './feature-badges.component';
+
+/**
+ * One tool among others, with its icon inside. It leads to its route, or does what its `click` says:
+ *
+ *     <app-feature-card clickable heading="manageClub.roles" desc="manageClub.rolesMore" routerLink="/app/manage/roles">
+ *       <ion-icon name="people-outline" />
+ *     </app-feature-card>
+ */
+@Component({
+  selector: 'app-feature-card',
+  imports: [FeatureBadgesComponent, NgTemplateOutlet, RouterLink, TranslatePipe],
+  templateUrl: './feature-card.component.html',
+  styleUrl: './feature-card.component.css',
+})
+export class FeatureCardComponent {
+  /** Texts, or keys of the dictionary. */
+  readonly heading = input('');
+  readonly desc = input('');
+  readonly img = input('');
+  readonly routerLink = input<string>();
+  readonly clickable = input(false, { transform: booleanAttribute });
+  readonly desktopOnly = input(false);
+  /** Until when a badge shows. */
+  readonly updated = input(0);
+  readonly new = input(0);
+}
