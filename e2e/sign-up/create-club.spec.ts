@@ -63,6 +63,33 @@ test('a lost answer and a reload leave the person on the same step with what was
   await expect(page.getByRole('heading', { name: 'Invite members' })).toBeVisible();
 });
 
+test('who has an account but no club always lands where a club is made or joined', async ({
+  page,
+  server,
+}) => {
+  await signUp(page, server.world);
+  await fillDetails(page, '+44 7700 900005');
+  await page.getByRole('button', { name: 'Back' }).click();
+  await expect(page.getByLabel('First name')).toHaveValue('Ana');
+  for (const address of ['/', '/welcome']) {
+    await page.goto(address);
+    await expect(page.getByLabel('First name')).toHaveValue('Ana');
+  }
+
+  await next(page);
+  await page.getByRole('radio', { name: 'Several teams under one roof' }).click();
+  await next(page);
+  await page.getByLabel('Name', { exact: true }).fill('Riverside Rovers');
+  await page.getByRole('radio', { name: 'Rugby' }).click();
+  await page.getByRole('button', { name: 'Create it' }).click();
+  await expect(page.getByText('This phone number belongs to somebody else')).toBeVisible();
+  await expect(page.getByLabel('Phone')).toBeVisible();
+
+  await page.getByRole('button', { name: 'Back' }).click();
+  await page.getByRole('button', { name: 'Join team' }).first().click();
+  await expect(page.getByPlaceholder('Name of your club')).toBeVisible();
+});
+
 async function signUp(page: Page, world: World) {
   await page.goto('/welcome');
   await page.getByRole('button', { name: 'Create a club' }).first().click();

@@ -27,6 +27,9 @@ test('a newcomer signs up and goes on to a club of their own', async ({ page, se
   await page.getByRole('button', { name: 'Sign Up' }).click();
   await expect(page.getByRole('alertdialog')).toContainText('Email already registered');
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
+  await expect(page.getByRole('heading', { name: 'Login' })).toBeVisible();
+  await expect(page.getByLabel('E-mail')).toHaveValue(noor);
+  await page.getByRole('button', { name: 'Back' }).click();
 
   await page.getByLabel('E-mail').fill('new+person@people.example');
   await page.getByRole('button', { name: 'Sign Up' }).click();

@@ -25,10 +25,13 @@ export const newClubPaths = (world: World): Paths => ({
       const info = `Existing account found in ${hasOne ? 'Corvane' : 'brivel'}`;
       return { requirePassword: true, info };
     }
-    if (!known && !/^[^\s@]+@[^\s@]+$/.test(email)) return { errorMessage: 'This is no e-mail address' };
+    if (!known && !/^[^\s@]+@[^\s@]+$/.test(email))
+      return { errorMessage: 'This is no e-mail address', errorField: 'email' };
     const mobileNumber = field('mobileNumber');
     const owner = mobileNumber ? ownerOf(world, mobileNumber) : undefined;
-    if (owner && owner !== known) return { errorMessage: 'This phone number belongs to somebody else' };
+    if (owner && owner !== known) {
+      return { errorMessage: 'This phone number belongs to somebody else', errorField: 'mobileNumber' };
+    }
 
     const creator = known ?? register(world, email);
     if (!known && password) setPassword(world, creator.userAccountId, password);

@@ -72,6 +72,8 @@ export interface SignIn {
 
 /** The pages where people sign in, which they leave once they are in. Making or joining a club goes on. */
 const signInPages = /^\/(welcome(?!\/(create|joinTeam))|doQR)/;
+/** Who is in no club yet makes one or joins one. Anywhere else there would be nothing to see. */
+const firstClubPages = /^\/(welcome\/(create|joinTeam)|club\/(register|waiting)|teamCode)/;
 const notAfterSignIn = /register|registrationForm|login|resetPassword|forgot|accessDenied|resume/;
 const forwards = { replaceUrl: true, animationDirection: 'forward' } as const;
 
@@ -411,7 +413,12 @@ export class UserAccountService {
     const { club } = this.clubService.getCurrentClub();
     if (this.keepsLogin) void this.keepLogin({ userAccountId, userHash, noPushTokens, lastClubCode: club });
     if (this.rememberMe && !this.adminQr && !noPushTokens) this.pushRegistration.next(true);
-    if (forward && signInPages.test(location.pathname)) void this.goOn();
+    const hasNone = !this.clubService.getClubs().length && !this.justRegistered;
+    if (hasNone && !firstClubPages.test(location.pathname)) {
+      void this.navigation.navigateRoot('/welcome/create', forwards);
+    } else if (forward && signInPages.test(location.pathname)) {
+      void this.goOn();
+    }
   }
 
   private async keepLogin(details: LoginDetails): Promise<void> {

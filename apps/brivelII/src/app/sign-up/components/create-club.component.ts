@@ -129,6 +129,7 @@ export class CreateClubComponent {
   }
 
   protected phoneChanged(value: PhoneValue | null): void {
+    this.creation.refusedField.set(undefined);
     this.creation.onPhoneChange(value);
   }
 

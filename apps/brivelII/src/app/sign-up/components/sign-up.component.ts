@@ -140,7 +140,10 @@ export class SignUpComponent {
   protected readonly oneTimeRegister = new Task(async (email: string) => {
     if (!email) return;
     const result = await this.send('register', email);
-    if (result === 'please_use_login') await this.tell('grow', 'signUp.knownEmail', 'signUp.useLogin');
+    if (result !== 'please_use_login') return;
+    const alert = await this.tell('grow', 'signUp.knownEmail', 'signUp.useLogin');
+    await alert.onDidDismiss();
+    this.toggleLogin(true);
   });
 
   constructor() {
@@ -178,24 +181,31 @@ export class SignUpComponent {
     this.loginState.emit(on);
   }
 
+  /** The first step asks who somebody is, so a person who is signed in goes on behind it. */
   changeStep(step: number): void {
     this.isLogin.set(false);
+    if (!step && this.isSignedIn()) return void this.resume();
     this.signUpStep.set(step);
     this.updateStep.emit(step);
   }
 
   async back(target: number): Promise<void> {
-    const signedIn = !!this.session.getCurrentUser().userAccountId;
+    const hasClub = this.isSignedIn() && !!this.session.clubService.getClubs().length;
     if (target) {
-      if (target === 1 && signedIn) await this.navigation.navigateBack('/app/dashboard');
+      if (target === 1 && hasClub) await this.navigation.navigateBack('/app/dashboard');
       else this.changeStep(target);
-    } else if (signedIn) {
+    } else if (hasClub) {
       await this.navigation.navigateRoot('/app/dashboard');
     } else {
-      if (this.isMobile() && !this.isLogin()) this.changeStep(0);
+      if (this.isMobile() && !this.isLogin() && !this.isSignedIn()) this.changeStep(0);
       this.updateStep.emit(undefined);
-      await this.navigation.navigateBack('/welcome');
+      // Who has an account but no club stays here, with all that the landing panel offers.
+      if (!this.isSignedIn()) await this.navigation.navigateBack('/welcome');
     }
+  }
+
+  private isSignedIn(): boolean {
+    return !!this.session.getCurrentUser().userAccountId;
   }
 
   /** With an account at Google, Apple or Facebook. */
@@ -297,9 +307,10 @@ export class SignUpComponent {
     header: string,
     message?: string,
     buttons: { text: string; role: string; handler?: () => void }[] = [{ text: 'Ok', role: 'go' }],
-  ): Promise<void> {
+  ): Promise<HTMLIonAlertElement> {
     const cssClass = `confirmation-popup ${look}`;
     const alert = await this.alerts.create({ header, message, buttons, cssClass });
     await alert.present();
+    return alert;
   }
 }

@@ -94,6 +94,9 @@ export class ClubCreation {
   readonly mobile = signal<PhoneValue | null>(this.draft?.mobile ?? null);
   readonly countryId = signal(this.draft?.countryId ?? 0);
 
+  /** The detail that the server would not take; the message stands beside it. */
+  readonly refusedField = signal<NewClubAnswer['errorField']>(undefined);
+
   readonly selectedGroupType = signal<GroupType | ''>(this.draft?.groupType ?? '');
 
   readonly clubName = signal(this.draft?.clubName ?? '');
@@ -130,6 +133,7 @@ export class ClubCreation {
 
   /** Moves on once what the present step holds is saved. */
   readonly next = new Task(async (step: number, save: boolean) => {
+    this.refusedField.set(undefined);
     if (save && !(await this.save(step))) return;
     this.signUpStep.set(step);
   });
@@ -198,9 +202,12 @@ export class ClubCreation {
     const answer = await this.loader.withLoader(() => this.ask());
     const { newClubBean, activationCode, previousCodeRequest, errorMessage } = answer;
     if (!newClubBean) {
+      this.refusedField.set(answer.errorField);
+      if (answer.errorField) this.signUpStep.set(1);
       throw new RequestError(errorMessage || answer.info || this.language.text('signUp.noAnswer'));
     }
     const { club } = newClubBean;
+    sessionStorage.removeItem(draftKey);
     this.user = this.creator(answer);
     this.session.setLastClub(club);
     const [mobile] = this.user.mobiles;
@@ -221,7 +228,7 @@ export class ClubCreation {
     } else {
       const sent = await this.mobiles.requestCode(mobile?.e164Number ?? mobile?.number ?? '');
       if (sent) await this.smsSent(club, sent.clientShouldSMS, sent.codeLength);
-      else await this.giveUp();
+      else await this.giveUp(club);
     }
     if (errorMessage && this.smsWasSent) {
       await this.tell('validate.SMSalreadySent', 'validate.SMSalreadySentMessageNoTime');
@@ -292,15 +299,20 @@ export class ClubCreation {
       { numberObj, clientShouldSMS, codeLength, showBack: false, email: false },
       stays,
     );
-    if (!proof || 'result' in proof) return this.giveUp();
+    if (!proof || 'result' in proof) return this.giveUp(clubCode);
     await this.signIn(proof, clubCode, this.remember());
     this.user = (await this.signedIn()) ?? this.user;
     await this.clubCreated(clubCode);
   }
 
-  private async giveUp(): Promise<void> {
+  /** The club is there all the same: who is signed in finds it in the app, and is reminded to finish it. */
+  private async giveUp(clubCode: string): Promise<void> {
     void this.toast.presentToast('signUp.mobileError');
-    await this.navigation.navigateRoot(this.platform.isNative ? '/welcome/app' : '/welcome');
+    const { userAccountId } = this.session.getCurrentUser();
+    const club = userAccountId ? await this.enter(clubCode) : undefined;
+    if (club) this.ncos.setAttribute(SetupStep.Teams, club, userAccountId);
+    const start = this.platform.isNative ? '/welcome/app' : '/welcome';
+    await this.navigation.navigateRoot(userAccountId ? '/app/dashboard' : start);
   }
 
   /** Goes on with a club that the server has made, once it is among the person's clubs. */

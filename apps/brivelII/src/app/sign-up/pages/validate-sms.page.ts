@@ -1,4 +1,13 @@
-import { Component, computed, inject, input, type OnInit, signal, viewChild } from '@angular/core';
+import {
+  Component,
+  computed,
+  inject,
+  input,
+  type OnDestroy,
+  type OnInit,
+  signal,
+  viewChild,
+} from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClientSmsUtilsService } from '@app/platform/data/client-sms-utils.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -20,6 +29,7 @@ import type { NotValid } from '../sign-up.screens';
 
 const notValid: NotValid = { result: 'notValid', userAccountId: -1 };
 
+const patience = 20_000;
 const recaptchaPlace = 'user-check-recaptcha-container';
 
 /** Proves a phone number by the code that was sent to it. */
@@ -38,7 +48,7 @@ const recaptchaPlace = 'user-check-recaptcha-container';
   templateUrl: './validate-sms.page.html',
   styleUrl: './team-code.page.css',
 })
-export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> implements OnInit {
+export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> implements OnInit, OnDestroy {
   private readonly alerts = inject(AlertsService);
   private readonly check = inject(CodeCheckService);
   private readonly language = inject(LanguageService);
@@ -63,6 +73,10 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
   protected readonly titleTelNumber = computed(() => this.sms.numberFix(this.numberObj()));
   protected readonly success = signal(false);
   protected readonly refused = signal(false);
+  /** No code came for a while: the number may be mistyped. */
+  private readonly waited = signal(false);
+  protected readonly offersBack = computed(() => this.showBack() || this.refused() || this.waited());
+  private patience?: ReturnType<typeof setTimeout>;
   protected readonly recaptchaPlace = recaptchaPlace;
 
   protected readonly doValidateNumber = new Task(async () => {
@@ -78,9 +92,14 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
   }
 
   async ngOnInit(): Promise<void> {
+    this.patience = setTimeout(() => this.waited.set(true), patience);
     if (!this.clientShouldSMS()) return;
     await this.sendSms();
     await this.fireBaseAuth();
+  }
+
+  ngOnDestroy(): void {
+    clearTimeout(this.patience);
   }
 
   ionViewDidEnter(): void {
