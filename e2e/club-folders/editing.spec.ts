@@ -74,3 +74,33 @@ test('an administrator moves a document, and deletes what is empty', async ({ pa
   await question.getByRole('button', { name: 'Delete' }).click();
   await expect(entry(page, 'Older forms')).toBeHidden();
 });
+
+test('a file that is refused says so in its corner, and is tried again while the page stays in use', async ({
+  page,
+  server,
+}) => {
+  await page.goto('/app/club/documents');
+  await open(page, 'Old forms');
+  await expect(page.getByText('This folder is empty')).toBeVisible();
+  server.trouble('folderAttachments', { refuse: 'The cupboard is full' });
+  server.trouble('folderAttachments', { delay: 2000 });
+  const buffer = pdf('Rain', ['We play on.']);
+  const dropped = await page.evaluateHandle(
+    (bytes) => {
+      const transfer = new DataTransfer();
+      transfer.items.add(new File([new Uint8Array(bytes)], 'Rain.pdf', { type: 'application/pdf' }));
+      return transfer;
+    },
+    [...buffer],
+  );
+  await page.locator('.folder-i-content:visible').last().dispatchEvent('drop', { dataTransfer: dropped });
+
+  const panel = page.locator('app-upload-panel');
+  await expect(panel).toContainText('The cupboard is full');
+  await panel.getByRole('button', { name: 'Try again' }).click();
+  await back(page);
+  await expect(entry(page, 'Coaching')).toBeVisible();
+  await expect(panel).toBeHidden();
+  await open(page, 'Old forms');
+  await expect(entry(page, 'Rain')).toBeVisible();
+});

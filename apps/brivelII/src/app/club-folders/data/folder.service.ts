@@ -17,7 +17,7 @@ import type {
   SessionFolder,
 } from '@common/wire/club-folders';
 import type { Method, Reply, Request } from '@common/wire/wire';
-import { distinctUntilChanged, map, merge, type Observable } from 'rxjs';
+import { distinctUntilChanged, filter, map, merge, type Observable } from 'rxjs';
 
 export type FolderFile = SessionEntity | CustomPractice;
 
@@ -45,6 +45,9 @@ export class FolderService {
     // Pictures and videos change once more when they are ready to be shown.
     const ready = this.wss.pushes('transcodeComplete').pipe(map(({ sketch }) => sketch));
     merge(this.picker.saved, ready).subscribe((media) => this.updateMedia(media));
+    this.picker.filled
+      .pipe(filter((folderId) => !!this.folderData.value?.has(folderId)))
+      .subscribe((folderId) => void this.getFoldersGetFresh(folderId));
   }
 
   /** What a folder holds, from when it was first loaded. */
@@ -135,9 +138,8 @@ export class FolderService {
   }
 
   /** Answers once nothing of it is under way any more. */
-  async upload(folderId: number): Promise<void> {
-    const arrived = await this.picker.clubFolderAttachmentChecker(folderId);
-    if (arrived && this.folderData.value?.has(folderId)) await this.getFoldersGetFresh(folderId);
+  upload(folderId: number): Promise<void> {
+    return this.picker.clubFolderAttachmentChecker(folderId);
   }
 
   // What is known of a folder follows what happens to the things in it. Folders that were never opened stay unknown.

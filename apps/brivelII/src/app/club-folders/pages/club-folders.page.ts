@@ -30,6 +30,7 @@ import { StandardHeaderComponent } from '@app/shared/components/standard-header.
 import { ClubFolderService } from '@app/shared/data/club-folder.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import { DndDirective } from '@app/shared/directives/dnd.directive';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { imagePreview, uploadPanel, uploadPanelLook, videoPlayer } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
@@ -103,6 +104,7 @@ interface Opened {
     CdkFixedSizeVirtualScroll,
     CdkVirtualForOf,
     CdkVirtualScrollViewport,
+    DndDirective,
     FileMenuPopoverComponent,
     FolderEntryComponent,
     InviteHolderPopComponent,
@@ -134,7 +136,6 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   private readonly folders = inject(FolderService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
-  private readonly uploadsShown = new Set<number>();
   private readonly navigation = inject(NavController);
   private readonly pages = inject(GotoPageService);
   private readonly router = inject(Router);
@@ -338,17 +339,16 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
   protected fileSelected(picked: Event | FileList): void {
     this.popover.set(undefined);
     const folder = this.currentFolder();
-    if (!folder || !this.folders.fileSelected(folder.sessionFolderId, picked).length) return;
+    if (!folder || !this.canAdd() || !this.folders.fileSelected(folder.sessionFolderId, picked).length)
+      return;
     void this.folders.upload(folder.sessionFolderId);
-    void this.showUploads(folder.sessionFolderId);
+    void this.showUploads.run(folder.sessionFolderId);
   }
 
-  private async showUploads(sessionFolderId: number): Promise<void> {
-    if (this.uploadsShown.has(sessionFolderId)) return;
-    this.uploadsShown.add(sessionFolderId);
-    await this.modals.open(uploadPanel, { sessionFolderId }, uploadPanelLook);
-    this.uploadsShown.delete(sessionFolderId);
-  }
+  /** One panel shows all files that are on their way to this folder. */
+  private readonly showUploads = new Task((sessionFolderId: number) =>
+    this.modals.open(uploadPanel, { sessionFolderId }, uploadPanelLook),
+  );
 
   protected async change(action: FileMenuAction, item?: FolderItem): Promise<void> {
     this.popover.set(undefined);

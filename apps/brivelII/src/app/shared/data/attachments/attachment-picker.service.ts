@@ -50,6 +50,8 @@ export class AttachmentPickerService {
   readonly pendingFiles = new BehaviorSubject<readonly PendingFile[]>([]);
   /** Pictures and videos that are saved in a post, a broadcast or a folder. */
   readonly saved = new Subject<CustomPractice>();
+  /** Ids of folders into which something was uploaded. */
+  readonly filled = new Subject<number>();
   private readonly transfers = new Map<string, Transfer>();
 
   /** Adds the files of a file input, or those that were dropped. What isn't taken is named in an alert. */
@@ -83,16 +85,16 @@ export class AttachmentPickerService {
   }
 
   /**
-   * Uploads what waits for a folder, with what failed before. Answers how many arrived once nothing of it is under way;
-   * what didn't arrive stays, with its `error`.
+   * Uploads what waits for a folder, with what failed before. Answers once nothing of it is under way; what didn't
+   * arrive stays, with its `error`.
    */
-  async clubFolderAttachmentChecker(sessionFolderId: number, sendIdent = Date.now()): Promise<number> {
+  async clubFolderAttachmentChecker(sessionFolderId: number, sendIdent = Date.now()): Promise<void> {
     const waiting = this.pendingFiles.value.filter(
       ({ ids, sendIdent }) => ids.sessionFolderId === sessionFolderId && !sendIdent,
     );
     for (const { id } of waiting) this.change(id, { sendIdent, error: undefined, isFolderUpload: true });
     const arrived = await Promise.all(waiting.map(({ id }) => this.upload(id, sessionFolderId)));
-    return arrived.filter(Boolean).length;
+    if (arrived.some(Boolean)) this.filled.next(sessionFolderId);
   }
 
   private async upload(id: string, folderId?: number): Promise<boolean> {
