@@ -28,6 +28,8 @@ export class ClubMediaUpload {
   /** It isn't registered before this is taken away. */
   waiting = false;
 
+  /** The media storage has the file; what is missing is its place in the library. */
+  hasArrived = false;
   /** It can only be sent again as a new one. */
   expired = false;
 
@@ -164,6 +166,7 @@ export class ClubMediaUpload {
     this.clubMedia = clubMedia;
     this.uploadUri = uploadUri;
     this.expired = false;
+    this.hasArrived = false;
     this.state.set('init');
   }
 

@@ -98,7 +98,7 @@ export class ClubMediaUploaderService {
     const row: KeptUpload = {
       ...{ clubMediaId, club, uploadUri, filePath, originalWidth, originalSize },
       ...{ originalClubMediaId, batchUuid, clubMedia: upload.getClubMedia() },
-      hasArrived: upload.status === 'loadend',
+      hasArrived: upload.hasArrived,
     };
     await this.store.updateStore({ collectionName: CLUB_MEDIA_UPLOADS, row: { ...row } });
   }
@@ -147,7 +147,7 @@ export class ClubMediaUploaderService {
       const upload = new ClubMediaUpload(clubMedia, this.uploader, uploadUri, file, filePath, batchUuid);
       const { club, originalWidth, originalSize, originalClubMediaId } = row;
       Object.assign(upload, { club, originalWidth, originalSize, originalClubMediaId });
-      if (row.hasArrived) upload.arrived();
+      upload.hasArrived = !!row.hasArrived;
       this.uploads.next([...this.uploads.value, upload]);
       this.hold(upload);
       this.restart.next(upload);

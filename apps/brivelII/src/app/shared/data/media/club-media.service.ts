@@ -1,6 +1,5 @@
 import { inject, Injectable, Injector, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { proxyAddress } from '@app/platform/data/addresses';
 import { HttpService } from '@app/platform/data/http.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -9,7 +8,7 @@ import { Environment } from '@common/environment';
 import type { ClubMedia, ResourceTag } from '@common/wire/media';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import { BehaviorSubject, filter, firstValueFrom, merge, type Observable } from 'rxjs';
-import { MediaUploads } from './media-uploads';
+import { isStored, MediaUploads } from './media-uploads';
 
 const week = 604_800_000;
 const betweenRepairs = 1000;
@@ -276,16 +275,3 @@ export class ClubMediaService extends MediaUploads {
 }
 
 const isProduct = ({ tags }: ClubMedia) => !!tags?.includes('PRODUCT');
-
-async function isStored({ originalFileLocation }: ClubMedia): Promise<boolean> {
-  const address = `${Environment.mediaStorage}/${originalFileLocation}`;
-  const response =
-    (await fetch(address, { mode: 'cors' }).catch(() => undefined)) ??
-    (await fetch(proxyAddress(address)).catch(() => undefined));
-  if (!response) return false;
-  const size = Number(response.headers.get('content-length'));
-  const type = response.headers.get('content-type') ?? '';
-  // Only its head is of interest.
-  await response.body?.cancel();
-  return response.status === 200 && size > 200 && !(type === 'image/png' && size > 20_000_000);
-}

@@ -1,10 +1,12 @@
 import { ElementRef, inject } from '@angular/core';
+import { proxyAddress } from '@app/platform/data/addresses';
 import type { Folder } from '@app/platform/data/device-files.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { VideoService } from '@app/platform/data/video.service';
 import { ClubService } from '@app/session/data/club.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
+import { Environment } from '@common/environment';
 import type { ClubMedia } from '@common/wire/media';
 import type { Observable } from 'rxjs';
 import { FileHandlingService } from '../files/file-handling.service';
@@ -202,11 +204,7 @@ export abstract class MediaUploads {
 
   async cancelUpload(upload: ClubMediaUpload): Promise<void> {
     await this.uploader.remove(upload);
-    // Nobody waits for a record without a file.
-    const { clubMediaId, club } = upload;
-    await this.wss
-      .request('deleteClubMedia', { clubMediaIds: [clubMediaId] }, { club })
-      .catch(() => undefined);
+    await this.discard(upload.clubMediaId, upload.club);
   }
 
   clearPending(): void {
@@ -223,7 +221,8 @@ export abstract class MediaUploads {
   }
 
   private start(upload: ClubMediaUpload): void {
-    if (upload.status !== 'loadend') upload.upload();
+    if (upload.hasArrived) upload.arrived();
+    else upload.upload();
     void this.processPending([upload]);
   }
 
@@ -236,6 +235,7 @@ export abstract class MediaUploads {
     this.registering.add(upload);
     try {
       if (!(await upload.uploadSuccess())) return;
+      upload.hasArrived = true;
       await this.uploader.note(upload);
       const { clubMediaId, originalClubMediaId, originalWidth: width, originalSize: fileSize, club } = upload;
       const { clubMedia } = await this.wss.request(
@@ -248,12 +248,20 @@ export abstract class MediaUploads {
       if (club === this.clubs.getCurrentClub().club) this.publishUpdate(clubMedia);
       await this.uploader.remove(upload);
     } catch (error) {
-      // The server has no such file: it takes another record to send it again.
-      upload.expired = true;
       upload.fail(error);
+      // If the file is gone, it takes another record to send it again.
+      upload.hasArrived = await isStored(upload.getClubMedia());
+      upload.expired = upload.status === 'FAILED' && !upload.hasArrived && !upload.interrupted;
     } finally {
       this.registering.delete(upload);
     }
+  }
+
+  /** Nobody waits for a record without its file. */
+  private async discard(clubMediaId: number, club: string): Promise<void> {
+    await this.wss
+      .request('deleteClubMedia', { clubMediaIds: [clubMediaId] }, { club })
+      .catch(() => undefined);
   }
 
   private async startAnew(upload: ClubMediaUpload): Promise<void> {
@@ -265,6 +273,7 @@ export abstract class MediaUploads {
     );
     upload.startAnew(clubMedia, uploadUri);
     await this.uploader.rename(upload, clubMediaId);
+    await this.discard(clubMediaId, upload.club);
   }
 
   /** Once the file is in the library, the element shows it from there. */
@@ -305,4 +314,18 @@ function nameParts(path: string): { base: string; extension: string } {
 
 function nothing(why: string): undefined {
   console.warn(why);
+}
+
+/** Whether the media storage has the file of an item. */
+export async function isStored({ originalFileLocation }: ClubMedia): Promise<boolean> {
+  const address = `${Environment.mediaStorage}/${originalFileLocation}`;
+  const response =
+    (await fetch(address, { mode: 'cors' }).catch(() => undefined)) ??
+    (await fetch(proxyAddress(address)).catch(() => undefined));
+  if (!response) return false;
+  const size = Number(response.headers.get('content-length'));
+  const type = response.headers.get('content-type') ?? '';
+  // Only its head is of interest.
+  await response.body?.cancel();
+  return response.status === 200 && size > 200 && !(type === 'image/png' && size > 20_000_000);
 }

@@ -1,0 +1,17 @@
+import { Component } from '@angular/core';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { IonContent, IonHeader } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { MediaLibraryComponent } from '../components/media-library.component';
+
+@Component({
+  selector: 'app-club-media',
+  imports: [IonContent, IonHeader, MediaLibraryComponent, StandardHeaderComponent, TranslatePipe],
+  template: `
+    <ion-header>
+      <app-standard-header [title]="'mediaLibrary.title' | translate" [backButton]="true" />
+    </ion-header>
+    <ion-content [scrollY]="false"><app-media-library /></ion-content>
+  `,
+})
+export class ClubMediaPage {}

@@ -1,0 +1,97 @@
+import type { Page } from '@playwright/test';
+import { readFileSync } from 'node:fs';
+import { expect, test } from '../journey';
+
+test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
+
+const film = { mimeType: 'video/mp4', buffer: readFileSync('apps/server/src/demo/films/cup.mp4') };
+const add = (page: Page, ...files: { name: string; mimeType: string; buffer: Buffer }[]) =>
+  page.locator('app-media-library input[type=file]').setInputFiles(files);
+const tiles = (page: Page, name: string) =>
+  page.locator('app-media-library').getByRole('button', { name, exact: true });
+const uploads = (page: Page) => page.locator('app-pending-uploads');
+
+test('an upload goes on after the app was closed, and a refused one can be tried again', async ({
+  page,
+  server,
+  announced,
+}) => {
+  announced.push(/ERR_FAILED/);
+  await page.goto('/app/media');
+  await expect(page.getByText('No pictures or videos yet')).toBeVisible();
+
+  await page.route('**/storage/uploads/**', (route) => route.abort());
+  await add(page, { name: '../../<b>Cup</b> 🏆.mp4', ...film });
+  await expect(uploads(page)).toContainText('b 🏆.mp4');
+  await expect(uploads(page).getByRole('progressbar')).toBeVisible();
+  // The device has the file before anybody else does.
+  await expect.poll(() => kept(page)).toBe(film.buffer.length);
+
+  await page.unroute('**/storage/uploads/**');
+  server.trouble('uploadSuccess', { refuse: 'The club’s storage is full' });
+  await page.reload();
+  await page
+    .getByRole('button', { name: 'Show uploads' })
+    .or(page.locator('.corner.uploads'))
+    .first()
+    .click();
+  await expect(uploads(page)).toContainText('The club’s storage is full');
+  await uploads(page).getByRole('button', { name: 'Try again' }).click();
+  await expect(uploads(page)).toContainText('Everything has arrived');
+  await expect(uploads(page)).toBeHidden();
+  await expect(tiles(page, 'b 🏆.mp4')).toBeVisible();
+  expect(await kept(page)).toBe(0);
+
+  await tiles(page, 'b 🏆.mp4').click();
+  const video = page.locator('app-video-player video');
+  await expect.poll(() => video.evaluate((shown: HTMLVideoElement) => shown.readyState)).toBeGreaterThan(1);
+});
+
+test('says which dropped files it cannot take, and takes the others', async ({ page }) => {
+  await page.goto('/app/media');
+  await expect(page.getByText('No pictures or videos yet')).toBeVisible();
+  await page.locator('app-media-library .dropReady').evaluate(async (zone) => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 300, height: 200 });
+    const drawn = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve));
+    const dropped = new DataTransfer();
+    dropped.items.add(new File([drawn as Blob], 'rain.png', { type: 'image/png' }));
+    dropped.items.add(new File([new Uint8Array(50_000_001)], 'poster.png', { type: 'image/png' }));
+    dropped.items.add(new File(['x'], 'list.txt', { type: 'text/plain' }));
+    zone.dispatchEvent(new DragEvent('drop', { dataTransfer: dropped, bubbles: true, cancelable: true }));
+  });
+  const alert = page.getByRole('alertdialog');
+  await expect(alert).toContainText('poster.png: This file is too large');
+  await expect(alert).toContainText('list.txt: This kind of file');
+  await alert.getByRole('button', { name: 'Ok' }).click();
+  await expect(tiles(page, 'rain.png')).toBeVisible();
+});
+
+test.describe('in a large library', () => {
+  test.use({ as: 'Gwenllian Prys-Abercrombie', size: 'big' });
+
+  test('draws only what is seen, down to the oldest', async ({ page }) => {
+    await page.goto('/app/media');
+    const list = page.locator('app-media-library cdk-virtual-scroll-viewport');
+    await expect(list.locator('img').first()).toBeVisible({ timeout: 15_000 });
+    await list.evaluate((element) => element.scrollTo(0, element.scrollHeight));
+    await expect(list.locator('img[src*="demo-1999/"]')).toBeVisible();
+    expect(await list.locator('img').count()).toBeLessThan(100);
+  });
+});
+
+/** Bytes of the files that wait on the device. */
+function kept(page: Page): Promise<number> {
+  return page.evaluate(async () => {
+    try {
+      const data = await (await navigator.storage.getDirectory()).getDirectoryHandle('data');
+      const folder = (await data.getDirectoryHandle('uploads')) as never as {
+        values(): AsyncIterable<FileSystemFileHandle>;
+      };
+      let size = 0;
+      for await (const file of folder.values()) size += (await file.getFile()).size;
+      return size;
+    } catch {
+      return 0;
+    }
+  });
+}
