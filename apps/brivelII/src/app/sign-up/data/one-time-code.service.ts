@@ -18,6 +18,11 @@ export interface SentCode {
   remember: boolean;
 }
 
+export interface VisitorName {
+  firstName: string;
+  familyName: string;
+}
+
 export type SendResult = OneTimeAnswer['result'] | 'unreadable';
 
 const requests = {
@@ -39,17 +44,19 @@ export class OneTimeCodeService {
     JSON.parse(sessionStorage.getItem(storageKey) ?? 'null') ?? undefined,
   );
 
-  async send(code: SentCode, targetPage?: string): Promise<SendResult> {
+  /** A visitor comes from the product's web site, which knows the name but has no page for the code. */
+  async send(code: SentCode, targetPage?: string, visitor?: VisitorName): Promise<SendResult> {
     const request = requests[code.purpose];
+    const flags = request.flags || !!visitor;
     const text = await this.answer(async () =>
       this.http.brivelPostEscape(`/brivel/Login/${request.action}.do?dec=none`, {
         email: code.email,
         recaptchaToken: await this.human.execute(request.action),
         dravoVoucherId: 0,
-        dataMap: JSON.stringify({ targetPage: targetPage ?? request.targetPage }),
-        ...(code.purpose === 'register' && { firstName: '', familyName: '' }),
-        syncCm: request.flags,
-        preClub: request.flags,
+        dataMap: JSON.stringify(visitor ? {} : { targetPage: targetPage ?? request.targetPage }),
+        ...(code.purpose === 'register' && { firstName: '', familyName: '', ...visitor }),
+        syncCm: flags,
+        preClub: flags,
       }),
     );
     const result = read(text);

@@ -1,0 +1,266 @@
+import { Component, inject, input, type OnDestroy, type OnInit, signal } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { AnalyticsService } from '@app/platform/data/analytics.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ShirtComponent } from '@app/shared/components/shirt.component';
+import { Task } from '@app/shared/task';
+import { countryOf } from '@common/countries';
+import { Environment } from '@common/environment';
+import type { NewClub, NewClubAnswer } from '@common/wire/sign-up';
+import { IonButton, IonContent, IonIcon, NavController } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close } from 'ionicons/icons';
+import { buildShortCode, doMissingSlideStuff } from '../data/new-club';
+import { NewClubService } from '../data/new-club.service';
+import { NewClubSetupService } from '../data/new-club-setup.service';
+import { OneTimeCodeService } from '../data/one-time-code.service';
+
+/** How long an attempt may take before the person can start another. */
+const patience = 15_000;
+
+/** By the name that the product's web site gives. Any other is the United Kingdom. */
+const countryCodes: Record<string, string> = {
+  'United States': 'us',
+  Canada: 'ca',
+  Australia: 'au',
+  'New Zealand': 'nz',
+  'South Africa': 'za',
+  Ireland: 'ie',
+};
+
+/** Makes a club and its administrator's account in one go, from what the product's web site hands over. */
+@Component({
+  selector: 'app-push-to-club',
+  imports: [IonButton, IonContent, IonIcon, ShirtComponent, TranslatePipe],
+  templateUrl: './push-to-club.page.html',
+  styleUrl: './push-to-club.page.css',
+  host: { class: 'club' },
+})
+export class PushToClubPage implements OnInit, OnDestroy {
+  private readonly alerts = inject(AlertsService);
+  private readonly analytics = inject(AnalyticsService);
+  private readonly codes = inject(OneTimeCodeService);
+  private readonly navigation = inject(NavController);
+  private readonly ncos = inject(NewClubSetupService);
+  private readonly newClubs = inject(NewClubService);
+  private readonly session = inject(UserAccountService);
+
+  // From the address.
+  readonly clubName = input('');
+  /** A country's name, whatever it is called here. */
+  readonly countryCode = input('');
+  readonly sportCodeId = input('');
+  readonly email = input('');
+  readonly name = input('');
+  readonly phone = input('');
+
+  protected readonly isModalOpen = signal(true);
+  protected readonly showLottie = signal(false);
+  protected readonly isLoadTimeout = signal(false);
+  protected readonly displayStatus = signal<string[]>([]);
+  protected readonly shirts = [0, 1, 2, 3, 4];
+  private timer?: ReturnType<typeof setTimeout>;
+
+  constructor() {
+    addIcons({ close });
+  }
+
+  ngOnInit(): void {
+    void this.session.logout(true, false);
+  }
+
+  ngOnDestroy(): void {
+    clearTimeout(this.timer);
+  }
+
+  protected async retry(): Promise<void> {
+    await this.pushToClub();
+  }
+
+  protected async pushToClub(password?: string): Promise<void> {
+    await this.session.logout(false, false);
+    this.showLottie.set(!password);
+    this.isModalOpen.set(!!password);
+    this.isLoadTimeout.set(false);
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => this.isLoadTimeout.set(true), patience);
+    this.displayStatus.set([]);
+    this.analytics.trackPageView('/create/doPushCreate');
+
+    const record = this.getNewClubObj();
+    if (!record) return;
+    const { firstName, lastName, mobileNumber, email } = record;
+    const found = await this.ncos.asyncNewUserCheck({
+      fullName: `${firstName} ${lastName}`.trim(),
+      mobileObj: { e164Number: mobileNumber },
+      email,
+    });
+    if (found.checked === 'error') return;
+    if (found.checked === 'existingUser') record.userAccountId = found.userAccountId;
+
+    const answer = await this.postCreateClub(record, password);
+    if (!answer?.newClubBean || !answer.userHash) return;
+    const { currentUserAccountId: userAccountId, club: lastClubCode } = answer.newClubBean;
+    const details = { userAccountId, userHash: answer.userHash, lastClubCode, noPushTokens: false };
+    await this.session.login(details, true);
+    this.end();
+    this.isModalOpen.set(false);
+  }
+
+  /** For whom the club can't be made right now: an account, or the way into it, by a code in the mail. */
+  protected async oneTimeRegister(email: string, firstName: string, familyName: string): Promise<boolean> {
+    if (!email) return false;
+    const visitor = { firstName, familyName };
+    const code = { email, remember: true };
+    let result = await this.codes.send({ ...code, purpose: 'register' }, undefined, visitor);
+    if (result === 'please_use_login') {
+      result = await this.codes.send({ ...code, purpose: 'login' }, undefined, visitor);
+    } else if (result === 'sent_email') {
+      await this.tell('signUp.push.checkMail');
+    } else if (result === 'unreadable') {
+      await this.tell('signUp.contactSupport');
+    }
+    return result === 'sent_email';
+  }
+
+  protected readonly mailCode = new Task(async () => {
+    const { firstName, lastName } = this.names();
+    if (!(await this.oneTimeRegister(decoded(this.email()), firstName, lastName))) return;
+    const isLogin = this.codes.sent()?.purpose === 'login';
+    await this.navigation.navigateForward(isLogin ? '/welcome/login/otc' : '/welcome/login/otc-register');
+  });
+
+  private names() {
+    const [firstName = '', ...others] = this.name().trim().split(/\s+/);
+    return { firstName, lastName: others.join(' ') };
+  }
+
+  private async tell(message: string): Promise<void> {
+    const alert = await this.alerts.create({ message, buttons: [{ text: 'validate.okButton', role: 'ok' }] });
+    await alert.present();
+    await alert.onDidDismiss();
+  }
+
+  /** Nothing when the address lacks something, or the name gives no code. */
+  private getNewClubObj(): NewClub | undefined {
+    const title = this.clubName();
+    const given = [title, this.countryCode(), this.sportCodeId(), this.email(), this.name(), this.phone()];
+    const club = buildShortCode(title);
+    if (!given.every(Boolean) || !club) {
+      console.warn('missing params');
+      return undefined;
+    }
+    const country = countryOf(countryCodes[decoded(this.countryCode())] ?? 'gb');
+    const { branding, ...look } = doMissingSlideStuff(0);
+    return {
+      ...look,
+      branding: JSON.stringify(branding),
+      club,
+      sportCodeId: Number(this.sportCodeId()),
+      title,
+      singleTeam: false,
+      teamName: 'Team Name',
+      schoolVoucher: '',
+      ...this.names(),
+      email: decoded(this.email()),
+      countryId: country?.id ?? 1000,
+      countryCode: (country?.code ?? 'GB').toLowerCase(),
+      mobileNumber: decoded(this.phone()),
+    };
+  }
+
+  private async postCreateClub(record: NewClub, password?: string): Promise<NewClubAnswer | undefined> {
+    const answer = await this.newClubs.create(record, { password }).catch((): NewClubAnswer => ({}));
+    const { newClubBean, userHash, errorMessage, requirePassword, info = '' } = answer;
+    if (newClubBean?.currentUserAccountId && userHash) {
+      this.say('signUp.push.created');
+      return answer;
+    }
+    if (errorMessage) {
+      this.say(errorMessage);
+    } else if (requirePassword && info.includes('Existing account found in Corvane')) {
+      this.end();
+      this.say('signUp.push.passwordNeeded');
+      const typed = await this.askPassword(record);
+      if (typed) await this.pushToClub(typed);
+      return undefined;
+    } else if (requirePassword && info.includes('Existing account found in brivel')) {
+      this.end();
+      await this.tellExisting();
+      return undefined;
+    }
+    this.end();
+    await this.tellFailure();
+    return undefined;
+  }
+
+  private say(status: string): void {
+    this.displayStatus.update((lines) => [...lines, status]);
+  }
+
+  private end(): void {
+    clearTimeout(this.timer);
+    this.isLoadTimeout.set(false);
+    this.showLottie.set(false);
+  }
+
+  private async askPassword({ email, title }: NewClub): Promise<string | undefined> {
+    const alert = await this.alerts.create({
+      header: title,
+      subHeader: email,
+      message: 'signUp.push.passwordNeeded',
+      backdropDismiss: false,
+      inputs: [{ name: 'password', type: 'password', attributes: { autocomplete: 'current-password' } }],
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'continueButton', role: 'go' },
+      ],
+    });
+    await alert.present();
+    const { data, role } = await alert.onDidDismiss<{ values?: { password?: string } }>();
+    return role === 'go' ? data?.values?.password : undefined;
+  }
+
+  private async tellExisting(): Promise<void> {
+    const alert = await this.alerts.create({
+      header: 'signUp.push.existing',
+      message: 'signUp.push.existingHelp',
+      buttons: [
+        { text: 'signUp.push.login', role: 'login' },
+        { text: 'signUp.sms.goBack', role: 'cancel' },
+      ],
+    });
+    await alert.present();
+    if ((await alert.onDidDismiss()).role === 'login') await this.navigation.navigateRoot('/');
+    else this.backToDemos();
+  }
+
+  private async tellFailure(): Promise<void> {
+    const alert = await this.alerts.create({
+      header: 'signUp.push.failed',
+      message: 'signUp.push.failedHelp',
+      buttons: [{ text: 'signUp.sms.goBack', role: 'cancel' }],
+    });
+    await alert.present();
+    await alert.onDidDismiss();
+    this.backToDemos();
+  }
+
+  private backToDemos(): void {
+    location.assign(`${Environment.webHost}/bweb/21/bookADemo.jsp`);
+  }
+
+  protected closeModal(): void {
+    this.navigation.back();
+  }
+}
+
+/** The web site encodes some values twice. */
+function decoded(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}
