@@ -29,7 +29,11 @@ test('an administrator makes a folder for a team, and fills it', async ({ page, 
   await expect(page.locator('app-club-folders:visible h1').last()).toHaveText(name);
 
   const document = pdf('Rain', ['We play on.']);
-  await page.locator('app-club-folders:visible input[type=file]').setInputFiles([
+  const [chooser] = await Promise.all([
+    page.waitForEvent('filechooser'),
+    page.getByRole('button', { name: 'Add file' }).click(),
+  ]);
+  await chooser.setFiles([
     { name: '../../<i>Rain plan.pdf', mimeType: 'application/pdf', buffer: document },
     {
       name: 'The cup.mp4',

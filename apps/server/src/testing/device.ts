@@ -93,7 +93,10 @@ export async function signIn(name: string, { world = new World(), store }: Optio
       { provide: UserActionService, useValue: { record: vi.fn(), recordOnce: vi.fn() } },
       { provide: ModalService, useValue: { open: vi.fn(async () => undefined) } },
       { provide: FeedbackService, useValue: { sendFeedback: vi.fn() } },
-      { provide: TranslateService, useValue: { instant: (key: string) => key, currentLang: () => 'en' } },
+      {
+        provide: TranslateService,
+        useValue: { instant: (key: string) => key, currentLang: () => 'en', getTranslations: () => ({}) },
+      },
     ],
   });
   if (store) TestBed.overrideProvider(StoreWorkerAdapterService, { useValue: store });

@@ -7,6 +7,7 @@ import {
 } from '@app/platform/data/background-uploader.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { markup } from '@app/platform/data/markup';
 import { VideoService } from '@app/platform/data/video.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
@@ -183,12 +184,12 @@ export class AttachmentPickerService {
   }
 
   private async tellRefused(files: File[]): Promise<void> {
-    const reasons = files.map(({ name, type, size }) => {
-      const fault = uploadFault(type, size);
-      return `${name}: ${this.language.text(`upload.${fault}`)}`;
+    const lines = files.map(({ name, type, size }) => {
+      const reason = this.language.text(`upload.${uploadFault(type, size)}`);
+      return markup`<p><strong>${name}</strong> ${reason}</p>`;
     });
-    const header = 'attachments.notAllowed';
-    const alert = await this.alerts.create({ header, message: reasons.join('\n'), buttons: ['Ok'] });
+    const message = lines.reduce((all, line) => markup`${all}${line}`);
+    const alert = await this.alerts.create({ header: 'attachments.notAllowed', message, buttons: ['Ok'] });
     await alert.present();
   }
 
