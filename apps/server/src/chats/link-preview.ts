@@ -27,8 +27,7 @@ export async function linkPreview(requestedUrl: string): Promise<LinkPreview> {
   const [found = ''] = /\bhttps?:\/\/[^\s<>"]+|\bwww\.[^\s<>"]+/i.exec(requestedUrl) ?? [];
   insist(found, 'There is no link in this text');
   const address = new URL(found.startsWith('www') ? `https://${found}` : found);
-  await insistPublic(address.hostname);
-  const page = await read(address);
+  const page = await readPublicPage(address);
   const meta = (name: string) =>
     decode(new RegExp(`<meta[^>]+${name}"[^>]*content="([^"]*)"`, 'i').exec(page)?.[1]);
   return {
@@ -38,6 +37,12 @@ export async function linkPreview(requestedUrl: string): Promise<LinkPreview> {
     description: meta('og:description') || meta('description'),
     image: /^https:/.test(meta('og:image')) ? meta('og:image') : '',
   };
+}
+
+/** What a page on the web holds, if anybody may see it. */
+export async function readPublicPage(address: URL): Promise<string> {
+  await insistPublic(address.hostname);
+  return read(address);
 }
 
 async function insistPublic(host: string): Promise<void> {

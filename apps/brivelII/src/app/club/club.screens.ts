@@ -1,5 +1,4 @@
 import type { Modal } from '@app/shared/modal.service';
-import type { Branding } from '@common/wire/club';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 
 // What other areas may open here.
@@ -24,11 +23,3 @@ export const rewardsPrompt: Modal<{ isDroid: boolean }, { toRewards: true }> = (
 /** The leagues and cups of the club. */
 export const competitions: Modal<{ currentUser: CurrentUser }, void> = () =>
   import('./pages/competitions.page').then((m) => m.CompetitionsManagerComponent);
-
-/** Reads a club's colours off its kit, through the camera. */
-export const colourScan = undefined as
-  Modal<{ branding: Branding; whichColour: 'bgColor' | 'textColor' | 'highlight' }, Branding> | undefined;
-
-/** Takes a club's colours from its website, or lets the person choose each of them. */
-export const brandingColours = undefined as
-  Modal<{ currentClub: ClubRecord; onBoarding: boolean }, Branding> | undefined;

@@ -1,8 +1,9 @@
 import { Component, computed, inject, input, output } from '@angular/core';
 import { FormsModule } from '@angular/forms';
-import { brandingColours, colourScan } from '@app/club/club.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { ColourScanService } from '@app/settings/data/colour-scan.service';
+import { brandingColours } from '@app/settings/settings.screens';
 import { ShirtComponent } from '@app/shared/components/shirt.component';
 import { ModalService } from '@app/shared/modal.service';
 import { IonButton, IonIcon, IonInput } from '@ionic/angular';
@@ -26,6 +27,7 @@ const fromKit = 11;
 export class CustomiseClubComponent {
   protected readonly creation = inject(ClubCreation);
   private readonly alerts = inject(AlertsService);
+  private readonly colourScanService = inject(ColourScanService);
   private readonly modals = inject(ModalService);
   private readonly session = inject(UserAccountService);
 
@@ -33,8 +35,7 @@ export class CustomiseClubComponent {
   readonly back = output<void>();
 
   protected readonly palette = palette;
-  protected readonly canScan = !!colourScan && 'mediaDevices' in navigator;
-  protected readonly canReadWebsite = !!brandingColours;
+  protected readonly canScan = 'mediaDevices' in navigator;
   protected readonly isFromKit = computed(() => this.creation.selectedPalette() === fromKit);
   protected readonly isFromWebsite = computed(() => this.creation.selectedPalette() === fromWebsite);
 
@@ -51,15 +52,15 @@ export class CustomiseClubComponent {
 
   protected async scanKit(): Promise<void> {
     const club = this.creation.currentClub();
-    if (!club || !colourScan) return;
+    if (!club) return;
     const branding = { ...club.branding, ...this.creation.branding() };
-    const colours = await this.modals.open(colourScan, { branding, whichColour: 'bgColor' });
+    const colours = await this.colourScanService.go(branding, 'bgColor');
     if (colours) this.creation.setColours({ ...colours, tabBarLinks: colours.textColor }, fromKit);
   }
 
   protected async choosePaletteAdvanced(): Promise<void> {
     const club = this.creation.currentClub();
-    if (!club || !brandingColours) return;
+    if (!club) return;
     const alert = await this.alerts.create({
       header: 'signUp.club.website',
       message: 'signUp.club.websiteHelp',

@@ -1,0 +1,220 @@
+import { NgTemplateOutlet } from '@angular/common';
+import {
+  Component,
+  computed,
+  ElementRef,
+  inject,
+  input,
+  linkedSignal,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { FormsModule } from '@angular/forms';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { ColorPickerComponent } from '@app/shared/components/color-picker.component';
+import { ShirtComponent } from '@app/shared/components/shirt.component';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { palette as swatches } from '@app/sign-up/data/new-club';
+import { contrast } from '@common/colours';
+import type { Branding } from '@common/wire/club';
+import type { ClubRecord } from '@common/wire/session';
+import {
+  IonButton,
+  IonContent,
+  IonIcon,
+  IonItem,
+  IonLabel,
+  IonList,
+  IonSegment,
+  IonSegmentButton,
+  IonSpinner,
+  IonToggle,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { cameraOutline, checkmark, colorPaletteOutline, pencil, warningOutline } from 'ionicons/icons';
+import { of, startWith, switchMap } from 'rxjs';
+import { AppBrandingService } from '../data/app-branding.service';
+import { ColourScanService } from '../data/colour-scan.service';
+import { type BrandColour, colourPalette } from '../settings.screens';
+
+const squares: { key: BrandColour; label: string }[] = [
+  { key: 'bgColor', label: 'branding.primary' },
+  { key: 'textColor', label: 'branding.contrast' },
+  { key: 'highlight', label: 'branding.secondary' },
+  { key: 'highlightContrast', label: 'branding.contrast' },
+];
+/** What people still read in the rain. */
+const readable = 4.5;
+
+/** A club's colours: ready-made, from its kit, from its website, or one by one. */
+@Component({
+  selector: 'app-colours',
+  imports: [
+    ColorPickerComponent,
+    FormsModule,
+    IonButton,
+    IonContent,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSegment,
+    IonSegmentButton,
+    IonSpinner,
+    IonToggle,
+    NgTemplateOutlet,
+    ShirtComponent,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './branding-colours.component.html',
+  styleUrl: './branding-colours.component.css',
+})
+export class BrandingColoursComponent extends ModalScreen<Branding> {
+  private readonly alerts = inject(AlertsService);
+  private readonly appBranding = inject(AppBrandingService);
+  private readonly colourScanService = inject(ColourScanService);
+  private readonly modals = inject(ModalService);
+  private readonly isNative = inject(PlatformService).isNative;
+  private readonly utils = inject(GeneralUtilsService);
+
+  /** For a club that is being made, in a modal of its own. */
+  readonly onBoarding = input(false);
+  readonly currentClub = input<ClubRecord>();
+
+  private readonly picker = viewChild('picker', { read: ElementRef<HTMLElement> });
+
+  protected readonly swatches = swatches;
+  protected readonly squares = squares;
+  private readonly edited = toSignal(this.appBranding.getTempBranding());
+  protected readonly club = linkedSignal(() => this.currentClub() ?? this.edited());
+  protected readonly branding = computed(() => this.club()?.branding ?? {});
+  protected readonly section = linkedSignal((): 'basic' | 'advanced' =>
+    this.onBoarding() ? 'advanced' : 'basic',
+  );
+  protected readonly selectedColour = signal<BrandColour | ''>('');
+  protected readonly selected = computed(() => this.colourOf(this.selectedColour() || 'bgColor'));
+  protected readonly scanDone = signal(false);
+  protected readonly brandedChat = computed(() => this.branding().brandedChat !== false);
+  protected readonly activeSwatch = computed(() =>
+    swatches.findIndex(
+      ({ primary, secondary }) =>
+        primary === this.branding().bgColor && secondary === this.branding().highlight,
+    ),
+  );
+  protected readonly isHardToRead = computed(() => {
+    const { bgColor = '', textColor } = this.branding();
+    return !!textColor && contrast(textColor, bgColor) < readable;
+  });
+
+  /** Where the club's website is, while its colours are wanted. */
+  private readonly website = computed(() => {
+    const domain = this.section() === 'advanced' ? this.club()?.websiteDomain : '';
+    if (!domain || domain === 'null') return '';
+    return domain.includes('http') ? domain : `http://${domain}`;
+  });
+  /** Undefined while it is read. */
+  protected readonly sitePalette = toSignal(
+    toObservable(this.website).pipe(
+      switchMap((address) =>
+        address ? this.appBranding.getPaletteFromWebsite(address).pipe(startWith(undefined)) : of([]),
+      ),
+    ),
+    { initialValue: [] },
+  );
+
+  constructor() {
+    super();
+    addIcons({ cameraOutline, checkmark, colorPaletteOutline, pencil, warningOutline });
+  }
+
+  protected done(): void {
+    void this.close(this.branding());
+  }
+
+  protected colourOf(key: BrandColour): string {
+    return this.branding()[key] ?? '#ffffff';
+  }
+
+  protected swatchClick(index: number): void {
+    const swatch = swatches[index];
+    if (!swatch) return;
+    const { primary: bgColor, primaryContrast: textColor, secondary: highlight } = swatch;
+    this.change({ bgColor, textColor, tabBarLinks: textColor, highlight });
+  }
+
+  protected async scanKit(key: BrandColour = 'bgColor'): Promise<void> {
+    const scanned = await this.colourScanService.go(this.branding(), key);
+    if (!scanned) return;
+    const { bgColor, textColor, highlight } = scanned;
+    this.scanDone.set(true);
+    this.change({ bgColor, textColor, highlight, tabBarLinks: textColor });
+  }
+
+  protected choose(key: BrandColour): void {
+    if (key === 'highlightContrast') void this.editColour(key);
+    else this.selectedColour.set(key);
+  }
+
+  protected async pickColor(): Promise<void> {
+    if (!this.selectedColour()) return this.tell('branding.noColour', 'branding.selectColour');
+    this.picker()?.nativeElement.querySelector('button')?.click();
+  }
+
+  protected picked(colour: string): void {
+    const key = this.selectedColour();
+    if (key) this.change({ [key]: colour });
+  }
+
+  protected async editColour(key: BrandColour | '' = this.selectedColour()): Promise<void> {
+    if (!key) return this.tell('branding.noColour', 'branding.selectColour');
+    const way = this.isNative ? await this.askWay() : 'pick';
+    if (way === 'scan') return this.scanKit(key);
+    if (way !== 'pick') return;
+    if (key === 'highlightContrast') return this.tell('branding.sorry', 'branding.canNoChange');
+    const currentClub = this.club();
+    if (!currentClub) return;
+    const moreColors = this.sitePalette() ?? [];
+    const colour = await this.modals.open(colourPalette, { currentClub, moreColors });
+    if (!colour) return;
+    if (key === 'highlight' && this.utils.getTextColor(colour) === '#333') {
+      return this.tell('branding.sorry', 'branding.mustContrastWithWhite');
+    }
+    this.change({ [key]: colour });
+  }
+
+  protected toggleBrandedChat(): void {
+    this.change({ brandedChat: !this.brandedChat() });
+  }
+
+  private async askWay(): Promise<string | undefined> {
+    const alert = await this.alerts.create({
+      header: 'branding.scanOrPick',
+      buttons: [
+        { text: 'branding.pick', role: 'pick' },
+        { text: 'branding.scan', role: 'scan' },
+      ],
+    });
+    await alert.present();
+    return (await alert.onDidDismiss()).role;
+  }
+
+  private async tell(header: string, message: string): Promise<void> {
+    const alert = await this.alerts.create({ header, message, buttons: ['Ok'] });
+    await alert.present();
+  }
+
+  private change(colours: Branding): void {
+    const club = this.club();
+    if (!club) return;
+    const changed = { ...club, branding: { ...club.branding, ...colours } };
+    this.club.set(changed);
+    // A club that is being made has no editor around this, whose preview would follow.
+    if (!this.onBoarding()) this.appBranding.updateTempBranding(changed);
+  }
+}

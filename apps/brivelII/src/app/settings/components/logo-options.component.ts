@@ -1,0 +1,161 @@
+import { Component, computed, inject, input, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { mediaAddress } from '@app/platform/data/addresses';
+import type { CropResult } from '@app/shared/data/images/crop-delivery.service';
+import { CropperService } from '@app/shared/data/images/cropper.service';
+import { ModalService } from '@app/shared/modal.service';
+import { cropper } from '@app/shared/shared.screens';
+import { Task } from '@app/shared/task';
+import { isStockImage } from '@common/branding';
+import type { Branding } from '@common/wire/club';
+import type { FoundImage } from '@common/wire/settings';
+import {
+  IonButton,
+  IonIcon,
+  IonItem,
+  IonLabel,
+  IonList,
+  IonPopover,
+  IonSelect,
+  IonSelectOption,
+  IonToggle,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { cloudUploadOutline } from 'ionicons/icons';
+import { AppBrandingService, isUnsaved } from '../data/app-branding.service';
+import { withWhiteBorder } from '../data/white-border';
+import { enlargeImage } from '../settings.screens';
+
+type Switch =
+  'showLogo' | 'dontShowLogoOnTabs' | 'clubNameNotVisible' | 'logoOnBackground' | 'bannerImageVisible';
+
+/** `negated`: the switch is on while the field isn't true. */
+const switches: Record<'logo' | 'cover', { field: Switch; label: string; negated?: true }[]> = {
+  logo: [
+    { field: 'showLogo', label: 'branding.showLogo' },
+    { field: 'dontShowLogoOnTabs', label: 'branding.dontShowLogoOnTabs', negated: true },
+    { field: 'clubNameNotVisible', label: 'branding.showClubName', negated: true },
+    { field: 'logoOnBackground', label: 'branding.logoOnBackground' },
+  ],
+  cover: [{ field: 'bannerImageVisible', label: 'branding.showCoverImage' }],
+};
+const shapes = { logo: { width: 400, height: 400 }, cover: { width: 720, height: 240 } };
+
+/** The club's logo or cover: where it comes from, and how it is shown. */
+@Component({
+  selector: 'app-images',
+  imports: [
+    IonButton,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonPopover,
+    IonSelect,
+    IonSelectOption,
+    IonToggle,
+    TranslatePipe,
+  ],
+  templateUrl: './logo-options.component.html',
+  styleUrl: './logo-options.component.css',
+})
+export class LogoOptionsComponent {
+  private readonly appBranding = inject(AppBrandingService);
+  private readonly cropping = inject(CropperService);
+  private readonly modals = inject(ModalService);
+
+  readonly type = input.required<'logo' | 'cover'>();
+
+  protected readonly club = toSignal(this.appBranding.getTempBranding());
+  protected readonly branding = computed(() => this.club()?.branding ?? {});
+  protected readonly switches = computed(() => switches[this.type()]);
+  protected readonly menuFrom = signal<Event | undefined>(undefined);
+  protected readonly found = signal<FoundImage[]>([]);
+  private readonly plainLogo = signal('');
+  protected readonly whiteBorder = signal(false);
+
+  private readonly current = computed(() =>
+    this.type() === 'logo' ? this.branding().logo : this.club()?.bannerImage,
+  );
+  protected readonly showEdit = computed(() => !!this.current() && !isStockImage(this.current()));
+  protected readonly logo = computed(() => address(this.branding().logo));
+  protected readonly cover = computed(() => {
+    const banner = this.club()?.bannerImage;
+    const shown = this.branding().bannerImageVisible !== false && banner && !isStockImage(banner);
+    return shown ? `url(${JSON.stringify(address(banner))})` : '';
+  });
+  protected readonly isNewLogo = computed(() => isUnsaved(this.branding().logo));
+
+  protected readonly searching = new Task(async () => {
+    const club = this.club();
+    this.found.set([]);
+    if (club)
+      this.found.set(await this.appBranding.searchImages(this.type() === 'logo' ? 'logo' : 'banner', club));
+  });
+
+  constructor() {
+    addIcons({ cloudUploadOutline });
+  }
+
+  protected isOn({ field, negated }: { field: Switch; negated?: true }): boolean {
+    // What a club never chose is as it is shown.
+    return negated ? this.branding()[field] !== true : this.branding()[field] !== false;
+  }
+
+  protected turn({ field, negated }: { field: Switch; negated?: true }, isOn: boolean): void {
+    this.change({ [field]: negated ? !isOn : isOn });
+  }
+
+  protected change(branding: Branding): void {
+    const club = this.club();
+    if (club) this.appBranding.updateTempBranding({ ...club, branding: { ...club.branding, ...branding } });
+  }
+
+  protected async choose(way: 'edit' | 'search' | 'upload'): Promise<void> {
+    this.menuFrom.set(undefined);
+    if (way === 'search') return void this.searching.run();
+    if (way === 'edit') return this.cut(address(this.current()));
+    const { width, height } = shapes[this.type()];
+    const title = `branding.${this.type()}`;
+    const cropped = await this.cropping.getImage(undefined, -1, title, width, height, this.type());
+    if (cropped && cropped !== 'removeImage') this.take(cropped);
+  }
+
+  protected async enlarge(image: string): Promise<void> {
+    const chosen = await this.modals.open(enlargeImage, { type: this.type(), image });
+    if (chosen) await this.cut(chosen);
+  }
+
+  protected async drawBorder(isOn: boolean): Promise<void> {
+    this.whiteBorder.set(isOn);
+    const plain = this.plainLogo();
+    this.change({ logo: isOn ? await withWhiteBorder(plain) : plain });
+  }
+
+  private async cut(inputImage: string): Promise<void> {
+    const inputs = {
+      inputImage,
+      ...shapes[this.type()],
+      whose: this.type(),
+      title: `branding.${this.type()}`,
+    };
+    const cropped = await this.modals.open(cropper, inputs, { cssClass: 'image-crop-modal' });
+    if (cropped) this.take(cropped);
+  }
+
+  private take({ canvas, imageData }: CropResult): void {
+    const image = canvas?.toDataURL('image/png') ?? `data:image/png;base64,${imageData}`;
+    const club = this.club();
+    if (!club) return;
+    if (this.type() === 'cover') {
+      this.appBranding.updateTempBranding({ ...club, bannerImage: image });
+      return;
+    }
+    this.plainLogo.set(image);
+    this.whiteBorder.set(false);
+    this.change({ logo: image });
+  }
+}
+
+const address = (image = '') => (image ? mediaAddress(image) : '');

@@ -1,0 +1,138 @@
+import {
+  Component,
+  effect,
+  type ElementRef,
+  inject,
+  input,
+  linkedSignal,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { BrandingService } from '@app/platform/data/branding.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { MobileHeaderComponent } from '@app/shared/components/mobile-header.component';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { ClubRecord } from '@common/wire/session';
+import {
+  IonButton,
+  IonContent,
+  IonFooter,
+  IonIcon,
+  IonLabel,
+  IonSegment,
+  IonSegmentButton,
+  IonToolbar,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronForward, search } from 'ionicons/icons';
+import { BrandingColoursComponent } from '../components/branding-colours.component';
+import { LogoOptionsComponent } from '../components/logo-options.component';
+import { AppBrandingService, isUnsaved } from '../data/app-branding.service';
+
+type Section = 'colours' | 'logo' | 'cover';
+
+/** How the club looks to its members. Nothing changes for them until the administrator saves. */
+@Component({
+  selector: 'app-app-branding',
+  imports: [
+    BrandingColoursComponent,
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonIcon,
+    IonLabel,
+    IonSegment,
+    IonSegmentButton,
+    IonToolbar,
+    LogoOptionsComponent,
+    MobileHeaderComponent,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './app-branding.page.html',
+  styleUrl: './app-branding.page.css',
+})
+export class AppBrandingComponent extends ModalScreen<void> {
+  private readonly account = inject(UserAccountService);
+  private readonly actions = inject(UserActionService);
+  private readonly alerts = inject(AlertsService);
+  private readonly appBranding = inject(AppBrandingService);
+  private readonly branding = inject(BrandingService);
+  private readonly loader = inject(LoaderService);
+
+  readonly section = input<Section>('colours');
+  protected readonly shown = linkedSignal(() => this.section());
+  protected readonly sections: { section: Section; label: string }[] = [
+    { section: 'colours', label: 'branding.colours' },
+    { section: 'logo', label: 'branding.logo' },
+    { section: 'cover', label: 'branding.coverImage' },
+  ];
+
+  private readonly preview = viewChild.required<ElementRef<HTMLElement>>('preview');
+  protected readonly tempCurrentClub = signal<ClubRecord | undefined>(undefined);
+  protected readonly changes = signal(false);
+
+  protected readonly saving = new Task(async () => {
+    const saved = this.save();
+    const moment = new Promise((over) => setTimeout(over, 5000));
+    await this.loader.withLoader(() => Promise.race([saved, moment]));
+    if (await saved) await this.close();
+  });
+
+  constructor() {
+    super();
+    addIcons({ chevronForward, search });
+    this.appBranding
+      .getTempBranding(true)
+      .pipe(takeUntilDestroyed())
+      .subscribe((club) => this.follow(club));
+    effect(() => {
+      const club = this.tempCurrentClub();
+      if (club) {
+        const look = { ...club.branding, coverImage: club.bannerImage };
+        this.branding.updateTheme(look, this.preview().nativeElement);
+      }
+    });
+  }
+
+  protected async saveChanges(): Promise<void> {
+    const sure = await this.alerts.confirm('branding.saveBranding', 'branding.saveBrandingText', 'Ok');
+    if (sure) await this.saving.run();
+  }
+
+  private follow(club: ClubRecord): void {
+    const before = this.tempCurrentClub();
+    this.tempCurrentClub.set(club);
+    this.changes.set(true);
+    if (!before) return;
+    const { logo } = club.branding;
+    if (logo !== before.branding.logo || club.bannerImage !== before.bannerImage) {
+      const groupIcon = logo !== before.branding.logo && logo ? logo : club.groupIcon;
+      this.tempCurrentClub.set({ ...club, groupIcon, lastEditedTimestamp: Date.now() });
+    }
+  }
+
+  /** New pictures first, so that the branding names where they lie. What fails leaves the edits as they are. */
+  private async save(): Promise<boolean> {
+    for (const kind of ['banner', 'logo'] as const) {
+      const club = this.tempCurrentClub();
+      const image = kind === 'banner' ? club?.bannerImage : club?.branding.logo;
+      if (!club || !isUnsaved(image)) continue;
+      const saved = await this.appBranding.saveImages(image, kind, club);
+      if (!saved) return false;
+      if (kind === 'logo') this.actions.record('hasBranding');
+      this.appBranding.updateTempBranding(saved);
+    }
+    const club = this.tempCurrentClub();
+    if (!club || !(await this.account.setVoucherBranding(club.branding))) return false;
+    this.actions.record('doneColours');
+    return true;
+  }
+}

@@ -1,0 +1,127 @@
+import {
+  Component,
+  computed,
+  type ElementRef,
+  inject,
+  input,
+  linkedSignal,
+  type OnDestroy,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { CameraPreviewService } from '@app/platform/data/camera-preview.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { Branding } from '@common/wire/club';
+import { IonButton, IonButtons, IonFooter, IonHeader, IonIcon, IonToolbar } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close, flashlight, flashlightOutline } from 'ionicons/icons';
+import { pixelAt, sampleFrom } from '../data/sample-colour';
+import type { BrandColour } from '../settings.screens';
+
+const targets: { key: BrandColour; label: string }[] = [
+  { key: 'bgColor', label: 'branding.primary' },
+  { key: 'textColor', label: 'branding.contrast' },
+  { key: 'highlight', label: 'branding.secondary' },
+  { key: 'highlightContrast', label: 'branding.contrast' },
+];
+
+/** Reads the colour under a mark in the camera's picture, many times a second. */
+@Component({
+  selector: 'app-colour-scan-overlay',
+  imports: [IonButton, IonButtons, IonFooter, IonHeader, IonIcon, IonToolbar, TranslatePipe],
+  templateUrl: './colour-scan.page.html',
+  styleUrl: './colour-scan.page.css',
+})
+export class ColourScanComponent extends ModalScreen<Branding> implements OnDestroy {
+  private readonly camera = inject(CameraPreviewService);
+
+  readonly branding = input.required<Branding>();
+  readonly whichColour = input.required<BrandColour>();
+  readonly allowHighlightContrast = input<boolean>();
+
+  private readonly video = viewChild.required<ElementRef<HTMLVideoElement>>('video');
+  private running = true;
+
+  protected readonly targets = targets;
+  protected readonly target = linkedSignal(() => this.whichColour());
+  protected readonly colours = linkedSignal((): Branding => {
+    const { bgColor, textColor, highlight, highlightContrast } = this.branding();
+    return { bgColor, textColor, highlight, ...(this.allowHighlightContrast() && { highlightContrast }) };
+  });
+  protected readonly hexCode = signal(' ');
+  protected readonly torchOn = signal(false);
+  protected readonly notAllowed = signal(false);
+  protected readonly noCamera = signal(false);
+  /** Where the picture is read, from the top of its place. */
+  protected readonly markAt = signal('50%');
+  protected readonly hasReading = computed(() => this.hexCode() !== ' ');
+
+  constructor() {
+    super();
+    addIcons({ close, flashlight, flashlightOutline });
+  }
+
+  async ionViewDidEnter(): Promise<void> {
+    const { nativeElement: video } = this.video();
+    const started = await this.camera.start(video);
+    this.noCamera.set(!started);
+    await new Promise((later) => setTimeout(later, 1000));
+    if (!started || !this.running) return this.stop();
+    await this.toggleTorch();
+    requestAnimationFrame(() => this.read(video));
+  }
+
+  /** Whichever way it closes: also by a phone's back button. */
+  ngOnDestroy(): void {
+    this.stop();
+  }
+
+  protected choose(key: BrandColour): void {
+    const before = this.target();
+    this.target.set(key);
+    if (key !== 'highlightContrast' || this.allowHighlightContrast()) return;
+    this.notAllowed.set(true);
+    setTimeout(() => {
+      this.notAllowed.set(false);
+      if (this.target() === key) this.target.set(before);
+    }, 2000);
+  }
+
+  protected setColor(): void {
+    if (this.notAllowed()) return;
+    this.colours.update((colours) => ({ ...colours, [this.target()]: this.hexCode() }));
+  }
+
+  protected async toggleTorch(): Promise<void> {
+    this.torchOn.set(!this.torchOn());
+    await this.camera.setFlashMode(this.torchOn() ? 'torch' : 'off');
+  }
+
+  protected cancel(): void {
+    void this.close();
+  }
+
+  protected done(): void {
+    void this.close(this.colours());
+  }
+
+  private read(video: HTMLVideoElement): void {
+    if (!this.running) return;
+    this.hexCode.set(sampleFrom(video) ?? this.hexCode());
+    this.markAt.set(markOf(video));
+    requestAnimationFrame(() => this.read(video));
+  }
+
+  private stop(): void {
+    this.running = false;
+    this.camera.stop();
+  }
+}
+
+/** The picture covers its place, so parts of it may lie outside. */
+function markOf({ videoWidth, videoHeight, clientWidth, clientHeight }: HTMLVideoElement): string {
+  const scale = Math.max(clientWidth / videoWidth, clientHeight / videoHeight);
+  const { y } = pixelAt(videoWidth, videoHeight);
+  return `${clientHeight / 2 + (y - videoHeight / 2) * scale}px`;
+}

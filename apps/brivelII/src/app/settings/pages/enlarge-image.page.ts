@@ -1,0 +1,38 @@
+import { Component, input } from '@angular/core';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { IonButton, IonFooter, IonToolbar } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** A picture before it is cut: a cover fills the screen, a logo is shown whole. */
+@Component({
+  selector: 'app-enlarge-image',
+  imports: [IonButton, IonFooter, IonToolbar, TranslatePipe, VimblyHeaderComponent],
+  template: `
+    <app-vimbly-header [otherTitle]="'branding.previewEnlarge' | translate" [swipeClose]="false" />
+    <img [class]="type()" [src]="image()" [alt]="'branding.' + type() | translate" />
+    <ion-footer>
+      <ion-toolbar>
+        <ion-button expand="block" (click)="close(image())">{{
+          'branding.selectCrop' | translate
+        }}</ion-button>
+      </ion-toolbar>
+    </ion-footer>
+  `,
+  styles: `
+    img {
+      flex: 1;
+      min-block-size: 0;
+      inline-size: 100%;
+      object-fit: cover;
+    }
+    .logo {
+      padding-inline: 16px;
+      object-fit: contain;
+    }
+  `,
+})
+export class EnlargeImageComponent extends ModalScreen<string> {
+  readonly type = input.required<'logo' | 'cover'>();
+  readonly image = input.required<string>();
+}

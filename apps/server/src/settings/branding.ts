@@ -1,0 +1,74 @@
+import { randomUUID } from 'node:crypto';
+import { parseColour, toHex } from '@common/colours';
+import { uploadFault } from '@common/uploads';
+import type { FoundImage } from '@common/wire/settings';
+import { readPublicPage } from '../chats/link-preview';
+import { scenePath } from '../demo/scenes';
+import { insist, type Paths, Session } from '../handlers';
+import { storageOf } from '../shared/storage';
+import type { World } from '../world';
+
+const enough = 12;
+
+/** How a club looks: its pictures, and where to find colours and pictures for it. */
+export function brandingPaths(world: World): Paths {
+  const administrator = (userId: number, club = '') => {
+    const session = new Session(world, userId, club);
+    insist(session.administrator, 'Only administrators can change the club');
+    return session.clubRecord;
+  };
+  return {
+    'POST /brivel/Voucher/SetImage.do': ({ fields, userId }) => {
+      const club = administrator(userId, fields['club']);
+      const content = Buffer.from(fields['imageDataString'] ?? '', 'base64');
+      const isPng = content.subarray(1, 4).toString('latin1') === 'PNG';
+      insist(!uploadFault(isPng ? 'image/png' : '', content.length), 'This is no picture');
+      const path = `clubs/${club.club}/${randomUUID()}.png`;
+      storageOf(world).save(path, 'image/png', content);
+      const image = `/storage/${path}`;
+      const changes =
+        fields['kind'] === 'banner'
+          ? { bannerImage: image }
+          : { groupIcon: image, branding: { ...club.branding, logo: image } };
+      world.clubs.set(club.club, { ...club, ...changes, lastEditedTimestamp: Date.now() });
+      return { image };
+    },
+
+    /** The colours that a website names most. */
+    'POST /brivel/Voucher/SitePalette.do': async ({ fields, userId }): Promise<{ colours: string[] }> => {
+      insist(world.accounts.has(userId), 'Please sign in');
+      const text = fields['address'] ?? '';
+      insist(URL.canParse(text), 'This is no address');
+      const address = new URL(text);
+      const known = [...world.clubs.values()].find(({ websiteDomain }) =>
+        websiteDomain?.includes(address.host),
+      );
+      if (known) {
+        const { bgColor = '', highlight = '' } = known.branding;
+        return { colours: [bgColor, highlight, '#f4efe6', '#2b2f38'] };
+      }
+      const counts = new Map<string, number>();
+      for (const [colour] of (await readPublicPage(address)).matchAll(/#[\da-f]{6}\b|rgb\([\d, ]+\)/gi)) {
+        if (parseColour(colour)) counts.set(toHex(colour), (counts.get(toHex(colour)) ?? 0) + 1);
+      }
+      const byCount = [...counts].sort(([, one], [, other]) => other - one);
+      return { colours: byCount.slice(0, enough).map(([colour]) => colour) };
+    },
+
+    /** The real one asks a picture search. */
+    'POST /brivel/Voucher/SearchImages.do': ({ fields, userId }): { images: FoundImage[] } => {
+      const { club, title } = administrator(userId, fields['club']);
+      if (fields['kind'] === 'logo') {
+        const crests = [...world.clubs.values()].sort((one) => (one.club === club ? -1 : 1));
+        return {
+          images: crests.map((one) => ({ title: one.title, image: `/media/crests/${one.club}.svg` })),
+        };
+      }
+      const scenes = (['ground', 'match', 'cup', 'training', 'lineUp', 'close'] as const).map((kind, at) => ({
+        title: `${title} ${at + 1}`,
+        image: scenePath(kind, at + 1, club),
+      }));
+      return { images: scenes };
+    },
+  };
+}

@@ -1,0 +1,64 @@
+import type { Page } from '@playwright/test';
+import sharp from 'sharp';
+import config from '../../playwright.config';
+import { expect, test } from '../journey';
+
+const { executablePath, args = [] } = config.use?.launchOptions ?? {};
+const fakeCamera = ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream'];
+test.use({
+  as: 'Gwenllian Prys-Abercrombie',
+  club: 'hollowood',
+  launchOptions: { executablePath, args: [...args, ...fakeCamera] },
+});
+
+const colour = (page: Page) =>
+  page.evaluate(() => document.documentElement.style.getPropertyValue('--club-first'));
+
+async function save(page: Page) {
+  await page.getByRole('button', { name: 'Save changes' }).click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Ok' }).click();
+}
+
+test('an administrator dresses the club anew', async ({ page, server, isMobile }) => {
+  await page.goto('/app/dashboard');
+  await page.getByText('Customise the app').click();
+  await page.getByRole('radio', { name: 'Colours 5' }).click();
+  await expect(page.locator('.preview')).toHaveAttribute('style', /--club-first: #2a4fb0/);
+  expect(await colour(page)).toBe('#f26a21');
+
+  await page.locator('ion-segment-button', { hasText: 'Logo' }).click();
+  await page.getByRole('button', { name: 'Choose a logo' }).click();
+  const chooser = page.waitForEvent('filechooser');
+  await page.getByText('Upload a picture').click();
+  if (isMobile) await page.getByRole('button', { name: 'Choose a picture' }).click();
+  const buffer = await sharp({ create: { width: 500, height: 500, channels: 3, background: '#00aa55' } })
+    .png()
+    .toBuffer();
+  await (await chooser).setFiles({ name: 'logo.png', mimeType: 'image/png', buffer });
+  await page.getByRole('button', { name: 'Done' }).click();
+  await expect(page.locator('.logo-preview img')).toHaveAttribute('src', /^data:image\/png/);
+
+  server.trouble('setVoucherBranding', { refuse: 'Not today' });
+  await save(page);
+  await expect(page.getByText('Not today')).toBeVisible();
+  await expect(page.locator('app-app-branding')).toBeVisible();
+  await save(page);
+  await expect(page.locator('app-app-branding')).toHaveCount(0);
+  expect(await colour(page)).toBe('#2a4fb0');
+  const { branding, groupIcon } = server.world.clubs.get('hollowood') ?? {};
+  expect(branding).toMatchObject({ bgColor: '#2a4fb0', logo: groupIcon });
+  expect(groupIcon).toMatch(/^\/storage\/clubs\/hollowood/);
+});
+
+test('a colour is read off the kit', async ({ page }) => {
+  await page.goto('/app/dashboard');
+  await page.getByText('Customise the app').click();
+  await page.getByRole('button', { name: 'Scan your kit' }).click();
+  const sampler = page.locator('app-colour-scan-overlay');
+  await sampler.getByRole('button', { name: 'Secondary' }).click();
+  await sampler.getByRole('button', { name: 'Take this colour' }).click();
+  await sampler.getByRole('button', { name: 'Done' }).click();
+  await expect(sampler).toHaveCount(0);
+  await expect(page.locator('.preview')).not.toHaveAttribute('style', /--club-second: #0b0c0f/);
+  await expect(page.locator('.preview')).toHaveAttribute('style', /--club-first: #f26a21/);
+});
