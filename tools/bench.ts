@@ -1,11 +1,11 @@
 // How quick the built app is in a club of 5,000 members, on a phone's screen: npm run bench
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
-import { type BrowserContext, chromium, expect } from '@playwright/test';
+import { type BrowserContext, chromium, expect, type Page } from '@playwright/test';
 import { serve } from '../apps/server/src/serve';
 import { rememberLogin } from '../e2e/sign-in';
 import config from '../playwright.config';
@@ -57,6 +57,10 @@ try {
   add(`reading ${store.rows} members`, store.loadAll, 'ms', '100');
 
   add('longest task while the address book syncs', await longestTaskOfSync(), 'ms', '50');
+
+  const media = await longestTasksOfMedia(page);
+  add('longest task while 2000 pictures are scrolled', media.scrolling, 'ms', '50');
+  add('longest task while 200 MB are uploaded', media.uploading, 'ms', '50');
 
   console.table(table);
 } finally {
@@ -128,6 +132,44 @@ async function longestTaskOfSync(): Promise<number> {
     process.kill();
     await once(process, 'exit');
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  }
+}
+
+/** Scrolls through the club's pictures, then sends a long video. */
+async function longestTasksOfMedia(page: Page): Promise<{ scrolling: number; uploading: number }> {
+  await page.goto('/app/media');
+  const list = page.locator('app-media-library cdk-virtual-scroll-viewport');
+  await list.locator('img').first().waitFor();
+  await page.waitForLoadState('networkidle');
+  const longest = async (work: () => Promise<unknown>) => {
+    await page.evaluate(() => (window.longest = 0));
+    await work();
+    return page.evaluate(() => window.longest);
+  };
+  const scrolling = await longest(() =>
+    list.evaluate(async (element) => {
+      for (let step = 0; step < 300; step++) {
+        element.scrollTop += 150;
+        await new Promise(requestAnimationFrame);
+      }
+    }),
+  );
+
+  const folder = mkdtempSync(join(tmpdir(), 'bench-'));
+  const path = join(folder, 'match.mp4');
+  // Players ignore what follows the film.
+  writeFileSync(path, readFileSync('apps/server/src/demo/films/match.mp4'));
+  truncateSync(path, 200_000_000);
+  try {
+    await page.locator('app-media-library input[type=file]').setInputFiles(path);
+    const pending = page.locator('app-pending-uploads');
+    await pending.getByRole('progressbar').waitFor();
+    const uploading = await longest(() =>
+      expect(pending).toContainText('Everything has arrived', { timeout: 120_000 }),
+    );
+    return { scrolling, uploading };
+  } finally {
+    rmSync(folder, { recursive: true });
   }
 }
 
