@@ -24,6 +24,13 @@ export const RESOURCE_FOLDER = 'resources';
 /** A list that is being drawn asks for many pictures at once. */
 const collectFor = 1000;
 
+const withPictures: string[] = [
+  StoreCollection.CONTACTS,
+  StoreCollection.USER,
+  StoreCollection.CLUBS,
+  StoreCollection.CONVERSATIONS,
+];
+
 interface QueueEntry {
   url: string;
   rowRef?: ImageRowRef;
@@ -105,7 +112,7 @@ export class FileStoreService {
       throw new Error('File write error');
     });
     const address = await this.files.address('cache', path);
-    if (!address) throw new Error('The copy is not there');
+    if (!address) throw new Error('Blah 3');
     this.temporary.set(address, path);
     return address;
   }
@@ -211,6 +218,9 @@ export class FileStoreService {
   private async updateRowOnDownload({ relativePath, rowRefRet }: Download): Promise<void> {
     if (!rowRefRet?.updateField) return;
     const { collectionName, row, subRow, updateField } = rowRefRet;
+    if (!withPictures.includes(collectionName)) {
+      throw new Error(`Nasty switch error, need case for ${collectionName}`);
+    }
     const key = (row as Record<string, Key>)[collections[collectionName].key];
     const stored = key && (await this.store.getCollectionRowPk(collectionName, key));
     if (!stored) return;
