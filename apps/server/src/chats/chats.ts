@@ -110,7 +110,8 @@ export class Chats {
     const last = chat.messages.at(-1);
     const sender = chat.members.find(({ userAccountId }) => userAccountId === message.userAccountId);
     // Who has just joined sees it, and the order of the ids is that of the times.
-    const sentTimestamp = Math.max(time, (last?.sentTimestamp ?? chat.record.startDateTimestamp) + 1);
+    const joined = chat.members.map(({ joinedDateTimestamp }) => joinedDateTimestamp);
+    const sentTimestamp = Math.max(time, 1 + Math.max(last?.sentTimestamp ?? 0, ...joined));
     const conversationMessageId = this.world.nextId('conversationMessage');
     const added: ConversationMessage = {
       message: '',

@@ -1,3 +1,4 @@
+import { isDeletedMessage } from '@common/conversations';
 import {
   type ChatsMethods,
   ChatStatusMessage,
@@ -76,6 +77,7 @@ export const messageHandlers: Handlers<ChatsMethods> = {
       message.userAccountId === session.userId ||
       session.world.membership(chat.club, session.userId)?.administrator;
     insist(mayDelete, 'You can only delete your own messages');
+    if (isDeletedMessage(message)) return { conversationMessage: message };
     const now = Date.now();
     const deleted = { ...message, deleted: now, deletorId: session.userId };
     chat.messages[at] = deleted;
@@ -199,7 +201,8 @@ export function oneToOne(chats: Chats, { world, club, userId }: Session, otherId
   const guardianIds = [userId, otherId].flatMap((id) => world.membership(club, id)?.guardianIds ?? []);
   const people = [...new Set([userId, otherId, ...guardianIds])];
   const known = [...chats.all.values()].find(
-    ({ record, members }) =>
+    ({ record, members, club: other }) =>
+      other === club &&
       record.conversationType === 'Standard' &&
       members.length === people.length &&
       members.every(({ userAccountId }) => people.includes(userAccountId)),

@@ -1,17 +1,21 @@
+import { provideHttpClient } from '@angular/common/http';
 import { TestBed } from '@angular/core/testing';
+import { AREA_SLOTS } from '@app/area-slots';
+import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { RequestError, type RequestOptions, WebsocketService } from '@app/session/data/websocket.service';
 import { FeedbackService } from '@app/shared/data/feedback.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService } from '@app/shared/modal.service';
 import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { Frame } from '@common/wire/wire';
+import { provideIonicAngular } from '@ionic/angular';
 import { TranslateService } from '@ngx-translate/core';
-import { BehaviorSubject, filter, map, Subject } from 'rxjs';
+import { BehaviorSubject, filter, firstValueFrom, map, Subject } from 'rxjs';
 import { vi } from 'vitest';
 import { Answering } from '../answering';
 import { World } from '../world';
@@ -20,6 +24,9 @@ interface Options {
   world?: World;
   store?: StoreWorkerAdapterService;
 }
+
+/** Ends the app that runs on a device. */
+const ended = new WeakMap<StoreWorkerAdapterService, () => void>();
 
 /**
  * For tests of services: signs somebody in, by name, to the local server in this process. With the `store`
@@ -30,11 +37,19 @@ export async function signIn(name: string, { world = new World(), store }: Optio
   const { userAccountId } = account;
   const answering = new Answering(world);
   const pushed = new Subject<Frame>();
+  const online = new BehaviorSubject(true);
   /** What the server knows of this device: it pushes nothing back that came from here. */
   const here = { userId: userAccountId };
-  world.deliver = ({ method, club: code, data, userIds, except }) => {
-    if (except !== here && (!userIds || userIds.includes(userAccountId))) {
-      pushed.next({ method: `b_${method}`, club: code, broadcastData: data });
+  // The app that ran on this device before has ended; other devices go on.
+  if (store) ended.get(store)?.();
+  let isRunning = true;
+  const toOthers = world.deliver;
+  world.deliver = (push) => {
+    toOthers(push);
+    const { method, club: code, data, userIds, except } = push;
+    const isReached = isRunning && online.value && except !== here;
+    if (isReached && (!userIds || userIds.includes(userAccountId))) {
+      pushed.next({ method: `b_${method}`, club: code, broadcastData: JSON.parse(JSON.stringify(data)) });
     }
   };
   const toasts = vi.fn(async () => undefined);
@@ -65,27 +80,47 @@ export async function signIn(name: string, { world = new World(), store }: Optio
   const connection = {
     uuid: 'this device',
     persistedQueue: new BehaviorSubject([]),
-    request: async (method: string, fields: object) => {
-      const { club: code } = clubs.getCurrentClub();
-      const envelope = { method, club: code, metadata: { uuid: crypto.randomUUID() } };
-      const asked = JSON.parse(JSON.stringify({ ...fields, ...envelope }));
-      const text = await answering.answer(asked, here);
-      if (!text) return new Promise(() => undefined);
+    request: async (method: string, fields: object, { club: named, uuid }: RequestOptions = {}) => {
+      const { club: current } = clubs.getCurrentClub();
+      const code = named ?? current;
+      const envelope = { club: code, ...fields, method, metadata: { uuid: uuid ?? crypto.randomUUID() } };
+      const asked = JSON.parse(JSON.stringify(envelope));
+      let text: string | undefined;
+      // What got no answer is sent again under the same name.
+      while (!text) {
+        await firstValueFrom(online.pipe(filter(Boolean)));
+        const answer = await answering.answer(asked, here);
+        if (online.value) text = answer;
+        if (!answer) await new Promise((later) => setTimeout(later, 10_000));
+      }
       const { responseType, responseMessage, responseData } = JSON.parse(text) as Frame;
       if (responseType === 'error') throw new RequestError(responseMessage, 'refused', responseData);
-      if (code !== clubs.getCurrentClub().club) throw new RequestError('The club was changed', 'club');
+      if (!named && code !== clubs.getCurrentClub().club)
+        throw new RequestError('The club was changed', 'club');
       return responseData;
     },
-    pushes: (method: string) =>
+    push: (method: string, fields: object, options?: RequestOptions) => {
+      connection.request(method, fields, options).catch(() => undefined);
+    },
+    pushes: (method: string, { everyClub = false } = {}) =>
       pushed.pipe(
-        filter((frame) => frame.method === `b_${method}` && frame.club === clubs.getCurrentClub().club),
+        filter(({ method: name }) => name === `b_${method}`),
+        filter(({ club: code }) => everyClub || code === clubs.getCurrentClub().club),
         map(({ broadcastData }) => broadcastData),
       ),
+    socketConnected: online.pipe(map((isOnline) => (isOnline ? 'isOpenWs' : 'isClosedWs'))),
+    get connected() {
+      return online.value ? 'isOpenWs' : 'isClosedWs';
+    },
   };
 
   TestBed.resetTestingModule();
   TestBed.configureTestingModule({
     providers: [
+      provideHttpClient(),
+      provideIonicAngular(),
+      { provide: AREA_SLOTS, useValue: [] },
+      { provide: ResolutionService, useValue: { isMobileResolution: true } },
       { provide: ClubService, useValue: clubs },
       { provide: UserAccountService, useValue: session },
       { provide: WebsocketService, useValue: connection },
@@ -102,6 +137,7 @@ export async function signIn(name: string, { world = new World(), store }: Optio
   if (store) TestBed.overrideProvider(StoreWorkerAdapterService, { useValue: store });
   const kept = TestBed.inject(StoreWorkerAdapterService);
   if (!store) await kept.initMasterDB(false);
+  ended.set(kept, () => (isRunning = false));
   clubs.switching.subscribe(({ club }) => void kept.loadClubDataBase(club));
   return {
     world,
@@ -114,5 +150,7 @@ export async function signIn(name: string, { world = new World(), store }: Optio
     asked: (method?: string) => answering.received.filter((request) => !method || request.method === method),
     trouble: answering.trouble.bind(answering),
     store: kept,
+    /** Cuts the device off, or lets it back. */
+    setOnline: (isOnline: boolean) => online.next(isOnline),
   };
 }

@@ -1,18 +1,29 @@
 import { inject, Injectable } from '@angular/core';
-import { Router } from '@angular/router';
+import { told } from '@app/contacts/data/told';
+import { GotoPageService } from '@app/home/data/goto-page.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { HttpService } from '@app/platform/data/http.service';
+import { markup } from '@app/platform/data/markup';
 import { ResolutionService } from '@app/platform/data/resolution.service';
-import { ClubService, SUPPORT_CLUB } from '@app/session/data/club.service';
-import { UserAccountService } from '@app/session/data/user-account.service';
-import { WebsocketService } from '@app/session/data/websocket.service';
-import type {
-  BotOptions,
-  Conversation,
-  ConversationMessage,
-  OutgoingMessage,
-  SentMessage,
+import { SUPPORT_CLUB } from '@app/session/data/club.service';
+import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import { isInConversation } from '@common/conversations';
+import {
+  ChatStatusMessage,
+  ChatType,
+  type Conversation,
+  type ConversationMessage,
+  type ConversationUser,
+  type NewConversation,
 } from '@common/wire/chats';
-import type { ContactLabel } from '@common/wire/contacts';
-import { BehaviorSubject, type Observable } from 'rxjs';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { ResourceTag } from '@common/wire/media';
+import type { CurrentUser } from '@common/wire/session';
+import { ModalController, NavController } from '@ionic/angular';
+import { distinctUntilChanged, firstValueFrom, map, type Observable } from 'rxjs';
+import { keyOf } from './conversations';
+import { Sending } from './sending';
 
 /** What a new chat is made of, or found by. */
 export type ConversationInput =
@@ -23,72 +34,50 @@ export type ConversationInput =
   /** A team's chat. */
   | { contactLabel: ContactLabel; subject: string; imageData?: string };
 
-/** The chats of the signed-in person, in all their clubs. */
+/** Where a notification, a status or a text leads. */
+export interface ParamTarget {
+  event?: number;
+  chatId?: number;
+  /** The fees of a match; for one member, and with one product. */
+  matchFee?: number;
+  uaId?: number;
+  spId?: number;
+  /** The fees of an event that a team's manager looks through. */
+  reviewFees?: number;
+  cLId?: number;
+}
+
+/** What is tied to a record is asked for again after this time. */
+const RESOURCES_HOLD = 60_000;
+/** The server's own name for a team's first chat: nobody waits for it. */
+const DEFAULT_TEAM_CHAT = 'chatPages.defaultTeamChat';
+
+/** The chats of the signed-in person, in all their clubs. What the server refuses, the person is told. */
 @Injectable({ providedIn: 'root' })
-export class ChatService {
-  private readonly wss = inject(WebsocketService);
-  private readonly clubs = inject(ClubService);
-  private readonly user = inject(UserAccountService);
-  private readonly router = inject(Router);
+export class ChatService extends Sending {
+  private readonly alerts = inject(AlertsService);
+  private readonly http = inject(HttpService);
   private readonly resolution = inject(ResolutionService);
+  private readonly navigation = inject(NavController);
+  private readonly overlays = inject(ModalController);
+  private readonly pages = inject(GotoPageService);
+  private readonly cache = inject(SocketSubjectCacheService);
 
-  private readonly conversations = new BehaviorSubject<Conversation[] | undefined>(undefined);
-  private readonly ready = new BehaviorSubject(false);
+  /** Who wrote the latest message of larger chats, by their place in the conversation. */
+  readonly lastMessageUsersMap: Observable<Map<number, Contact>> = this.getViewConversations().pipe(
+    map((conversations) => this.updateClubConversationLastMessageUsersMap(conversations ?? [])),
+  );
 
-  /** True once the chats are there. */
-  readonly chatsReady2022: Observable<boolean> = this.ready;
-  /** True each time a message to many people has gone out. */
-  readonly broadcastSubject = new BehaviorSubject(false);
-  /** When old chats were last tidied up; 0 has it done again. */
-  lastCleared = Date.now();
-
-  /** An administrator looks at the app as a member does: the member's chats stay private. */
-  get adminLogin(): boolean {
-    return this.user.adminLogin;
-  }
-
-  /** The newest first; undefined until they are known. */
-  getViewConversations(): Observable<Conversation[] | undefined> {
-    return this.conversations;
-  }
-
-  /** Asks for what is new, or for everything. `news` gets the chats that came. */
-  async wsSyncConversations(
-    full = false,
-    lastDay = false,
-    news?: (conversations: Conversation[]) => void,
-    noDuplicates = true,
-  ): Promise<void> {
-    const syncTimestamp = lastDay && !full ? Date.now() - 86_400_000 : -1;
-    const clubs = [...this.clubs.getClubs().map(({ club }) => club), SUPPORT_CLUB];
-    const request = { syncTimestamp, timezoneOffset: 0, clubs } as const;
-    const { conversations } = await this.wss.request('syncConversations', request, { noDuplicates });
-    this.conversations.next(conversations);
-    this.ready.next(true);
-    news?.(conversations);
-  }
-
-  /** The conversation as `chat`, asked for when it isn't held, or must be `fresh`. */
-  async getConversation(conversationId: number, fresh = false): Promise<{ chat?: Conversation }> {
-    const held = this.conversations.value?.find((chat) => chat.conversationId === conversationId);
-    if (held && !fresh) return { chat: held };
-    return { chat: await this.wss.request('getConversation', { conversationId }) };
-  }
-
-  /** The one that exists, or a new one; nothing when it can't be had, which the person was told. */
-  async createOrFindConversation(input: ConversationInput): Promise<Conversation | undefined> {
-    return this.create(
-      'subject' in input ? input.subject : '',
-      'userIdArray' in input ? input.userIdArray : [],
-    );
-  }
-
-  /** Opens the chat with a member, or a team's, with a text that is ready to be sent. */
+  /** Opens the chat with a member, or a team's, with a text that is ready to be sent. `outside`: from another page. */
   async findAndOpenStandardChat(target: number | ContactLabel, outside = false, message = ''): Promise<void> {
-    const chat = await this.create('', typeof target === 'number' ? [target] : []);
-    if (!chat) return;
-    chat.pendingMessageText = message;
-    await this.openChat(chat.conversationId, outside);
+    if (typeof target !== 'number') return this.searchChatsForTeamChat(target);
+    const conversation = this.oneToOne(target) ?? (await this.processCreateFindSingle(target));
+    if (!conversation) return;
+    const { conversationId } = conversation;
+    if (message)
+      await this.stored.change(conversationId, (chat) => ({ ...chat, pendingMessageText: message }));
+    if (outside) await this.leaveModals();
+    await this.openConversation(conversationId);
   }
 
   /** Opens the chat with the product's support. */
@@ -96,75 +85,504 @@ export class ChatService {
     return this.findAndOpenStandardChat(this.clubs.SUPPORT_USER.userAccountId, outside);
   }
 
-  /** A message of the signed-in person, ready to be sent. */
-  newMessage(message: string, chat?: Conversation): ConversationMessage {
-    const now = Date.now();
-    return {
-      conversationMessageId: 0,
-      conversationId: chat?.conversationId ?? 0,
-      conversationHash: chat?.conversationHash,
-      message,
-      sentLocal: now,
-      localId: now,
-      sentTimestamp: now,
-      userAccountId: this.user.getCurrentUser().userAccountId,
-      conversationUserId: chat?.userConversationData?.conversationUserId ?? -1,
-      previousMessageId: 0,
-      pinMessage: false,
-      statusMessage: false,
-      attachments: [],
-      quotedMessageId: -1,
-    };
+  /** The one that exists, or a new one; nothing when it can't be had, which the person was told. */
+  async createOrFindConversation(input: ConversationInput): Promise<Conversation | undefined> {
+    if ('eventFixtureId' in input) {
+      const { eventFixtureId } = input;
+      const known = this.stored.list.find((chat) => chat.eventFixtureId === eventFixtureId);
+      return known ?? this.create({ ...input, checkExisting: true });
+    }
+    const { subject: title, imageData } = input;
+    if ('userIdArray' in input) {
+      return this.create({ title, userAccountIds: input.userIdArray, conversationType: 'Group' }, imageData);
+    }
+    const { contactLabelId } = input.contactLabel;
+    const labels = [{ contactLabelId }];
+    return this.create({ title, labels, contactLabelIds: [contactLabelId], conversationType: 'Group' });
   }
 
-  /**
-   * Sends a message to a conversation, or with `broadcast` to each of some people on their own. That one fails with
-   * a `RequestError` when the server refuses; one to a conversation shows there what became of it.
-   */
-  async sendMessageMkII(
-    message: ConversationMessage,
-    conversation?: Conversation,
-    showSentIndicator = false,
-    broadcast = false,
-    userAccountIds?: number[],
-    bot?: BotOptions,
-  ): Promise<SentMessage | undefined> {
-    const conversationHash = conversation?.conversationHash ?? 'broadcast';
-    const outgoing: OutgoingMessage = { ...message, conversationHash };
-    const sent = await this.wss.request('sendMessageMkII', {
-      ...outgoing,
-      broadcast,
-      userAccountIds,
-      keepAudio: true,
-      overwriteExisting: false,
-      removeWatermark: true,
-      mobileFirst: true,
-      makePdfThumbs: true,
-      bot,
+  /** The conversation as `chat`, asked for when it isn't held, or must be `fresh`. */
+  async getConversation(conversationId: number, fresh = false): Promise<{ chat?: Conversation }> {
+    const held = this.stored.get(conversationId);
+    if (held && !fresh) return { chat: held };
+    return { chat: (await this.getConversationWs(conversationId)) || undefined };
+  }
+
+  /** Opens what a parameter names. */
+  async navToParamFake({ event, chatId, ...fees }: ParamTarget): Promise<void> {
+    if (chatId) return this.openConversation(chatId);
+    if (event) await this.navigation.navigateForward(`/app/events/open${this.suffix}/${event}`);
+    else if (fees.matchFee) await this.pages.open({ funcName: 'matchFee', funcData: fees });
+    else if (fees.reviewFees) await this.pages.open({ funcName: 'reviewFees', funcData: fees });
+  }
+
+  async openConversation(conversationId: number, detail = false): Promise<void> {
+    const path = `/app/chats/open${this.suffix}/${conversationId}`;
+    await this.navigation.navigateForward(detail ? `${path}?detail` : path);
+  }
+
+  /** Offers a team's chats, or a new one. */
+  async searchChatsForTeamChat(label: ContactLabel): Promise<void> {
+    const conversations = (await firstValueFrom(this.getViewConversations())) ?? [];
+    const chats = conversations.filter(
+      ({ labels }) => labels?.length === 1 && labels[0]?.contactLabelId === label.contactLabelId,
+    );
+    if (!chats.length) return this.createTeamChat(label);
+    const alert = await this.alerts.create({
+      header: 'chatView.teamChatExists',
+      message: this.language.text('chatView.teamChatExistsMsg', {
+        count: chats.length,
+        teamName: label.name,
+      }),
+      inputs: chats.map(({ title, conversationId }) => ({
+        type: 'radio',
+        name: 'conversation',
+        label: title,
+        value: conversationId,
+        checked: chats.length === 1,
+      })),
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'chatView.openRename', role: 'open' },
+        { text: 'chatView.createNew', role: 'new' },
+      ],
     });
-    if (showSentIndicator) this.broadcastSubject.next(true);
-    return sent;
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: number }>();
+    if (role === 'new') return this.createTeamChat(label);
+    if (role !== 'open') return undefined;
+    if (data?.values) return this.openConversation(data.values, true);
+    const reminder = await this.alerts.create({
+      header: 'chatView.pleaseSelectAConversation',
+      buttons: ['Ok'],
+    });
+    await reminder.present();
+    await reminder.onDidDismiss();
+    return this.searchChatsForTeamChat(label);
+  }
+
+  /** When somebody last wrote in the chat with the support: 1 for never, false without any chats. */
+  lastChatWithSupport(): number | false {
+    const { list } = this.stored;
+    if (!list.length) return false;
+    const { userAccountId } = this.clubs.SUPPORT_USER;
+    const times = list
+      .filter(({ conversationUsers }) =>
+        conversationUsers.some((user) => user.userAccountId === userAccountId),
+      )
+      .map(({ latestMessage }) => latestMessage?.sentTimestamp ?? 1);
+    return Math.max(1, ...times);
+  }
+
+  async updateConversation(title: string, description: string, conversationId: number): Promise<boolean> {
+    const change = { title, description };
+    if (!(await this.asked('updateConversation', conversationId, change))) return false;
+    await this.stored.change(conversationId, (chat) => ({ ...chat, ...change }));
+    return true;
+  }
+
+  /** Who was added, with their guardians. */
+  async conversationAddUser(
+    conversation: Conversation,
+    targetUserAccountId: number,
+  ): Promise<ConversationUser[] | false> {
+    const { conversationId } = conversation;
+    const request = { ...keyOf(conversation), targetUserAccountId };
+    const answer = await told(
+      this.toasts,
+      this.wss.request('conversationAddUser', request, this.clubOf(conversation)),
+    );
+    if (!answer) return false;
+    const { conversationUser, guardianConversationUsers = [] } = answer;
+    const added = [conversationUser, ...guardianConversationUsers].map((user) => ({ ...user, deleted: -1 }));
+    await this.replaceUsers(conversationId, added);
+    await this.sendStatusMessage(
+      ChatStatusMessage.addUserToGroup,
+      conversationId,
+      conversationUser.firstName,
+    );
+    return added;
+  }
+
+  async conversationRemoveUser(
+    conversation: Conversation,
+    targetUserAccountId: number,
+  ): Promise<'success' | false> {
+    const request = { ...keyOf(conversation), targetUserAccountId };
+    const answer = await told(
+      this.toasts,
+      this.wss.request('conversationRemoveUser', request, this.clubOf(conversation)),
+    );
+    if (!answer) return false;
+    await this.replaceUsers(conversation.conversationId, [answer.conversationUser]);
+    return 'success';
+  }
+
+  /** The members of a conversation by their id, again after every change of the address book. */
+  makeUserArray({ conversationUsers }: Conversation): Observable<Map<number, Contact | CurrentUser>> {
+    const own = this.user.getCurrentUser();
+    return this.book.viewAddressBook.pipe(
+      map(() => {
+        const found = conversationUsers.flatMap(({ userAccountId }): [number, Contact | CurrentUser][] => {
+          const contact = this.contactOf(userAccountId, own);
+          return contact ? [[userAccountId, contact]] : [];
+        });
+        return new Map(found);
+      }),
+      distinctUntilChanged(isSameMap),
+    );
+  }
+
+  /** Puts a conversation away (1), takes it back (2), or does what it wasn't (-1). */
+  async toggleArchiveChat(conversation: Conversation, overrideToggle: -1 | 1 | 2 = -1): Promise<boolean> {
+    const request = { ...keyOf(conversation), overrideToggle };
+    return this.keepMarks(
+      conversation,
+      this.wss.request('toggleArchiveConversation', request, this.clubOf(conversation)),
+    );
+  }
+
+  /** Until that time; -1 ends it. */
+  async muteConversation(conversation: Conversation, muteUntil: number): Promise<boolean> {
+    if (!conversation.userConversationData) return false;
+    const request = { ...keyOf(conversation), muteUntil, silenceConversation: false };
+    return this.keepMarks(
+      conversation,
+      this.wss.request('muteConversation', request, this.clubOf(conversation)),
+    );
   }
 
   /** Without an end. */
   async toggleSilenceConversation(conversation: Conversation, silence?: boolean): Promise<boolean> {
-    const { conversationId, conversationHash, userConversationData } = conversation;
-    const silenceConversation = silence ?? !userConversationData?.silent;
-    const request = { conversationId, conversationHash, silenceConversation };
-    await this.wss.request('toggleSilenceConversation', request);
-    await this.wsSyncConversations();
+    const own = conversation.userConversationData;
+    if (!own) return false;
+    const request = { ...keyOf(conversation), silenceConversation: silence ?? !own.silent };
+    return this.keepMarks(
+      conversation,
+      this.wss.request('toggleSilenceConversation', request, this.clubOf(conversation)),
+    );
+  }
+
+  async reportConversation(conversationId: number, description: string): Promise<'success' | false> {
+    const answer = await told(
+      this.toasts,
+      this.wss.request('reportConversation', { conversationId, description }),
+    );
+    return answer && answer.conversationReported && 'success';
+  }
+
+  async markUnread(conversationId: number): Promise<boolean> {
+    const targetUserAccountId = this.user.getCurrentUser().userAccountId;
+    const request = this.wss.request('markUnread', { conversationId, targetUserAccountId });
+    const answer = await told(this.toasts, request);
+    if (!answer) return false;
+    void this.toasts.presentToast('chatView.markedUnread');
+    await this.updateUserConversationData(conversationId, answer.conversationUser, { newMessages: 1 });
     return true;
   }
 
-  private async openChat(conversationId: number, outside: boolean): Promise<void> {
-    const wide = this.resolution.isMobileResolution ? '' : '-md';
-    await this.router.navigateByUrl(`/app/chats/open${wide}/${conversationId}`, { state: { outside } });
+  /** Deletes a message for everybody. It comes back when the server refuses. */
+  async markAsDeleted(message: ConversationMessage, conversation: Conversation): Promise<boolean> {
+    const { conversationId } = conversation;
+    const { conversationMessageId } = message;
+    const deletorId = this.user.getCurrentUser().userAccountId;
+    const show = (deleted: Partial<ConversationMessage>) =>
+      this.stored.changeMessages(conversationId, (other) =>
+        other.conversationMessageId === conversationMessageId ? { ...other, ...deleted } : undefined,
+      );
+    await show({ deleted: Date.now(), deletorId });
+    const request = { ...keyOf(conversation), conversationMessageId };
+    const answer = await told(
+      this.toasts,
+      this.wss.request('deleteMessage', request, this.clubOf(conversation)),
+    );
+    if (answer) await this.stored.merge(conversationId, [answer.conversationMessage]);
+    else await show({ deleted: -1, deletorId: undefined });
+    return !!answer;
   }
 
-  private async create(title: string, userAccountIds: number[]): Promise<Conversation | undefined> {
-    const localId = 1 + Math.floor(Math.random() * 100_000);
-    const request = { localId, userAccountIds, title, image: '', labels: null };
-    const { conversationId } = await this.wss.request('createConversation', request);
-    return (await this.getConversation(conversationId, true)).chat;
+  /** What is tied to a record. An answer of the last minute holds unless `noCache` is set. */
+  async getResources(
+    targetId: number,
+    targetType: string,
+    noCache = false,
+    refresh = false,
+  ): Promise<ResourceTag[]> {
+    const request = { targets: [{ targetType, targetId }], refresh };
+    const key = `${targetType}_${targetId}`;
+    const answer = await this.cache.request('getResources', request, key, noCache ? 0 : RESOURCES_HOLD);
+    return answer.resources;
   }
+
+  updateClubConversationLastMessageUsersMap(conversations: readonly Conversation[]): Map<number, Contact> {
+    const found = conversations.flatMap(
+      ({ conversationUsers, latestMessage, userConversationData }): [number, Contact][] => {
+        const id = latestMessage?.conversationUserId;
+        const isLarge = conversationUsers.filter(isInConversation).length > 2;
+        if (!id || !isLarge || id === userConversationData?.conversationUserId) return [];
+        const sender = conversationUsers.find((user) => user.conversationUserId === id);
+        const contact = sender && this.book.getContactSync(sender.userAccountId, true);
+        return contact ? [[id, contact]] : [];
+      },
+    );
+    return new Map(found);
+  }
+
+  /** For support staff: in which clubs the members of a conversation are, and with which versions of the app. */
+  async conversationsUsersAppVersions(conversationId: number): Promise<void> {
+    const conversations = await firstValueFrom(this.getViewConversations());
+    const chat = conversations?.find((other) => other.conversationId === conversationId);
+    if (!chat) return void this.toasts.presentToastWithOptions('chatView.noConversations');
+    const { userAccountId: supportId } = this.clubs.SUPPORT_USER;
+    const lines = chat.conversationUsers
+      .filter(({ userAccountId }) => userAccountId !== supportId)
+      .flatMap(({ userAccountId }) => this.book.getContactSync(userAccountId) ?? [])
+      .map(({ firstName, lastName, dravoVouchers = [], brivelSettings }) => {
+        const clubs = dravoVouchers.map(({ club }) => club).join(', ');
+        const versions = Object.entries(brivelSettings?.['appVersions'] ?? {})
+          .filter(([, version]) => version)
+          .map(([name, version]) => `${name}>>${version}`);
+        return `${firstName} ${lastName} : ${clubs} ${versions.join(', ')}`;
+      });
+    if (!lines.length) return this.toasts.presentToast('chatView.noData');
+    await this.toasts.presentToastWithOptions(lines.join('\n'), 'chatView.appVersions', 'top');
+  }
+
+  /** Counts afresh what the person has not seen. */
+  redisNewMessagesCount(userAccountId: number, action: 'reset'): void {
+    const isOwn = userAccountId === this.user.getCurrentUser().userAccountId;
+    if (isOwn && action === 'reset') this.updateNewMessageCount();
+  }
+
+  /** The conversation with one member, or with the support. */
+  private oneToOne(userAccountId: number): Conversation | undefined {
+    const isSupport = userAccountId === this.clubs.SUPPORT_USER.userAccountId;
+    const { addressBookId } = isSupport ? this.clubs.SUPPORT_USER : this.clubs.getCurrentClub();
+    return this.stored.list.find((chat) => {
+      const isStandard = chat.conversationType === 'Standard' && !chat.broadcast && chat.conversationId > 0;
+      const present = chat.conversationUsers.filter(isInConversation);
+      const other = present.find((user) => user.userAccountId === userAccountId);
+      const isAboutIt = present.length === 2 || !!other?.primaryUser;
+      return isStandard && chat.addressBookId === addressBookId && !!other && isAboutIt;
+    });
+  }
+
+  /** Starts the chat with a member. It stands in the lists while the server makes it. */
+  private async processCreateFindSingle(userAccountId: number): Promise<Conversation | undefined> {
+    const isSupport = userAccountId === this.clubs.SUPPORT_USER.userAccountId;
+    const contact = isSupport ? this.utils.supportContact : await this.utils.missingContact(userAccountId);
+    if (!contact) {
+      void this.toasts.presentToast('chatView.noSuchMember');
+      return undefined;
+    }
+    const own = this.user.getCurrentUser().userAccountId;
+    const isInSupportClub = this.clubs.getCurrentClub().club === SUPPORT_CLUB;
+    return this.create({
+      title: `${contact.firstName} ${contact.lastName}`,
+      image: contact.portraitSource,
+      userAccountIds: [...(isInSupportClub ? [] : [own]), ...(isSupport ? [] : [userAccountId])],
+      ...(isSupport && { club: SUPPORT_CLUB }),
+    });
+  }
+
+  /** Asks the server for a conversation, and finishes what makes a group one. */
+  private async create(
+    wish: Partial<NewConversation>,
+    imageData?: string,
+  ): Promise<Conversation | undefined> {
+    const localId = 1 + Math.floor(Math.random() * 100_000);
+    const request: NewConversation = {
+      localId,
+      userAccountIds: [],
+      title: '',
+      image: '',
+      labels: null,
+      ...wish,
+    };
+    const local = this.localConversation(request);
+    if (!request.conversationType) await this.stored.replace(-1, () => local);
+    try {
+      const { conversationId, conversationHash } = await this.wss.request('createConversation', request);
+      const isKnown = !!this.stored.get(conversationId);
+      if (!isKnown) {
+        if (wish.contactLabelIds && !wish.checkExisting) this.actions.record('createTeamChat');
+        this.actions.recordOnce('startedChat');
+      }
+      const fetched = await this.getConversationWs(conversationId, conversationHash);
+      // It exists, so who asked for it gets in even when its copy didn't come.
+      const made = fetched || { ...local, conversationId, conversationHash, localId: undefined };
+      const conversation =
+        this.stored.get(conversationId) ?? (await this.stored.replace(conversationId, () => made));
+      if (!isKnown && conversation.conversationType === 'Group') {
+        await this.finishGroup(conversation, request, imageData);
+      }
+      return this.stored.get(conversationId);
+    } catch (error) {
+      return this.refused(error, request);
+    } finally {
+      if (this.stored.get(-1)?.localId === localId) await this.stored.remove([-1]);
+    }
+  }
+
+  private localConversation({ userAccountIds, localId, ...wish }: NewConversation): Conversation {
+    const { userAccountId } = this.user.getCurrentUser();
+    const { addressBookId } = wish.club ? this.clubs.SUPPORT_USER : this.clubs.getCurrentClub();
+    const now = Date.now();
+    const member = { conversationUserId: -1, conversationId: -1, firstName: '', deleted: -1 };
+    const marks = { sentId: 0, sentDateTimestamp: -1, deliveredId: 0, deliveredDateTimestamp: -1 };
+    return {
+      conversationId: -1,
+      conversationHash: '',
+      localId,
+      title: wish.title,
+      description: 'individual chat',
+      image: wish.image,
+      creatorId: userAccountId,
+      startDateTimestamp: now,
+      conversationType: wish.conversationType ?? 'Standard',
+      broadcast: false,
+      labels: wish.labels,
+      addressBookId,
+      conversationUsers: userAccountIds.map((id) => ({
+        ...member,
+        ...marks,
+        ...{ userAccountId: id, joinedDateTimestamp: now, removedDateTimestamp: -1 },
+        ...{ viewedId: 0, viewedDateTimestamp: -1 },
+      })),
+      messages: [],
+      latestMessage: null,
+      latestMessageId: null,
+      pinnedMessageId: null,
+    };
+  }
+
+  private async finishGroup(
+    conversation: Conversation,
+    { checkExisting, broadcast }: NewConversation,
+    imageData?: string,
+  ): Promise<void> {
+    const { conversationId, labels } = conversation;
+    if (!broadcast) {
+      const said = checkExisting ? ChatStatusMessage.autoGenerated : ChatStatusMessage.createdGroupChat;
+      await this.sendStatusMessage(said, conversationId);
+    }
+    if (imageData && !labels?.length && !broadcast) await this.uploadImage(conversation, imageData);
+  }
+
+  private async uploadImage(conversation: Conversation, imageData: string): Promise<void> {
+    const { userAccountId, userHash } = this.user.getCurrentUser();
+    const fields = {
+      ...keyOf(conversation),
+      imageData: encodeURIComponent(imageData.replace('data:image/png;base64,', '')),
+      ...{ userAccountId, userHash },
+    };
+    const path = '/brivel/Conversation/UpdateConversationImage.do?dec=none';
+    try {
+      const answer = JSON.parse(await firstValueFrom(this.http.brivelPost(path, fields)));
+      const image: string = answer.conversationImageUrl;
+      await this.stored.change(conversation.conversationId, (chat) => ({
+        ...chat,
+        image,
+        localImage: undefined,
+      }));
+      await this.sendStatusMessage(ChatStatusMessage.changedGroupImage, conversation.conversationId);
+    } catch (error) {
+      console.warn('The picture of the group was not taken', error);
+      void this.toasts.presentToast('chatView.imageFailed');
+    }
+  }
+
+  private async refused(error: unknown, { description }: NewConversation): Promise<undefined> {
+    if (!(error instanceof RequestError)) throw error;
+    const isTooLarge = (error.data as { message?: string } | undefined)?.message?.includes('256 users');
+    if (!isTooLarge) {
+      if (description !== DEFAULT_TEAM_CHAT && error.reason !== 'signedOut') {
+        void this.toasts.presentToastWithOptions(error.message, 'chatView.errorCreating');
+      }
+      return undefined;
+    }
+    const text = (key: string) => this.language.text(`chatView.tooMany.${key}`);
+    const alert = await this.alerts.create({
+      message: markup`<strong>${text('header')}</strong><br/><br/>${text('limit')}<br/><br/>${text('advice')}`,
+      backdropDismiss: false,
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'chatView.tooMany.broadcast', role: 'broadcast' },
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    if (role === 'broadcast') await this.utils.startNew(ChatType.BROADCAST, this.user.getCurrentUser());
+    return undefined;
+  }
+
+  private async createTeamChat(label: ContactLabel): Promise<void> {
+    const input = await this.utils.newChatForContactLabel(label);
+    const conversation = input && (await this.createOrFindConversation(input));
+    if (conversation) await this.openConversation(conversation.conversationId);
+  }
+
+  private get suffix(): string {
+    return this.resolution.isMobileResolution ? '' : '-md';
+  }
+
+  /** A chat opens under the modals from which it was asked for. */
+  private async leaveModals(): Promise<void> {
+    for (let top = await this.overlays.getTop(); top; top = await this.overlays.getTop()) {
+      if (!(await top.dismiss())) return;
+    }
+  }
+
+  private async asked(
+    method: 'updateConversation',
+    conversationId: number,
+    fields: { title: string; description: string },
+  ): Promise<boolean> {
+    const chat = this.stored.get(conversationId);
+    const options = chat && this.clubOf(chat);
+    return !!(await told(this.toasts, this.wss.request(method, { conversationId, ...fields }, options)));
+  }
+
+  private contactOf(userAccountId: number, own: CurrentUser): Contact | CurrentUser | undefined {
+    if (userAccountId === own.userAccountId) return own;
+    if (userAccountId === this.clubs.SUPPORT_USER.userAccountId) return this.utils.supportContact;
+    if (this.user.isSupportUser()) void this.book.getMissingSupportContact(userAccountId);
+    return this.book.getContactSync(userAccountId);
+  }
+
+  private async replaceUsers(conversationId: number, users: ConversationUser[]): Promise<void> {
+    const ids = new Set(users.map(({ conversationUserId }) => conversationUserId));
+    await this.stored.change(conversationId, (chat) => ({
+      ...chat,
+      conversationUsers: [
+        ...chat.conversationUsers.filter(({ conversationUserId }) => !ids.has(conversationUserId)),
+        ...users,
+      ],
+    }));
+  }
+
+  private async keepMarks(
+    { conversationId }: Conversation,
+    request: Promise<{ conversationUser: ConversationUser }>,
+  ): Promise<boolean> {
+    const answer = await told(this.toasts, request);
+    if (answer) await this.updateUserConversationData(conversationId, answer.conversationUser);
+    return !!answer;
+  }
+
+  private async updateUserConversationData(
+    conversationId: number,
+    row: ConversationUser,
+    change: Partial<Conversation> = {},
+  ): Promise<void> {
+    await this.stored.change(conversationId, (chat) => ({
+      ...chat,
+      ...change,
+      userConversationData: { ...chat.userConversationData, ...row },
+    }));
+  }
+}
+
+function isSameMap<Key, Value>(one: ReadonlyMap<Key, Value>, other: ReadonlyMap<Key, Value>): boolean {
+  return one.size === other.size && [...one].every(([key, value]) => other.get(key) === value);
 }

@@ -398,7 +398,7 @@ function flag(held: BehaviorSubject<boolean | undefined>): Observable<boolean> {
 }
 
 /** Somebody who can be talked to, though not a member of the club. */
-function outsider(
+export function outsider(
   person: Partial<Contact> & Pick<Contact, 'userAccountId' | 'firstName' | 'lastName'>,
   addressBookId: number,
 ): Contact {

@@ -13,6 +13,7 @@ const onlyHere: string[] = [
   StoreCollection.PERSISTED_WEB_SOCKETS,
   StoreCollection.POST_UPLOADS,
   StoreCollection.CLUB_MEDIA_UPLOADS,
+  StoreCollection.UNSENT_MESSAGES,
 ];
 /** A collection is kept in so many texts, and only those with a change are written. */
 const CHUNKS = 32;

@@ -1,3 +1,4 @@
+import type { Conversation, ConversationMessage } from '@common/wire/chats';
 import type { ClubRole, Contact, ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture } from '@common/wire/events';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -7,6 +8,8 @@ export enum StoreCollection {
   USER = 'user',
   CLUBS = 'clubs',
   CONVERSATIONS = 'conversations',
+  CONVERSATION_MESSAGES = 'conversationMessages',
+  UNSENT_MESSAGES = 'unsentMessages',
   NOTIFICATIONS = 'notifications',
   PERSISTED_WEB_SOCKETS = 'persistedWs',
   CONTACTS = 'contacts',
@@ -48,7 +51,11 @@ export enum UniqueKey {
 export interface StoreRows {
   [StoreCollection.USER]: CurrentUser;
   [StoreCollection.CLUBS]: ClubRecord;
-  [StoreCollection.CONVERSATIONS]: Unnamed<{ conversationId: number }>;
+  /** Without its messages, but with the first number of each page of them. */
+  [StoreCollection.CONVERSATIONS]: Omit<Conversation, 'messages'> & { pages: number[] };
+  /** Some messages of a conversation, so that a new one doesn't rewrite all. */
+  [StoreCollection.CONVERSATION_MESSAGES]: { name: string; messages: ConversationMessage[] };
+  [StoreCollection.UNSENT_MESSAGES]: { uuid: string; message: ConversationMessage };
   [StoreCollection.NOTIFICATIONS]: Unnamed<{ interactionNotificationId: number }>;
   [StoreCollection.PERSISTED_WEB_SOCKETS]: PersistedRequest;
   [StoreCollection.CONTACTS]: Contact;
@@ -70,6 +77,8 @@ export const collections = {
   [StoreCollection.USER]: { masterDb: true, key: UniqueKey.userAccountId },
   [StoreCollection.CLUBS]: { masterDb: true, key: UniqueKey.dravoVoucherId },
   [StoreCollection.CONVERSATIONS]: { masterDb: true, key: UniqueKey.conversationId },
+  [StoreCollection.CONVERSATION_MESSAGES]: { masterDb: true, key: UniqueKey.NAME },
+  [StoreCollection.UNSENT_MESSAGES]: { masterDb: true, key: UniqueKey.UUID },
   [StoreCollection.NOTIFICATIONS]: { masterDb: true, key: UniqueKey.interactionNotificationId },
   [StoreCollection.PERSISTED_WEB_SOCKETS]: { masterDb: true, key: UniqueKey.UUID },
   [StoreCollection.CONTACTS]: { masterDb: false, key: UniqueKey.userAccountId },

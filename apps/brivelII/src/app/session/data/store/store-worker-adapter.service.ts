@@ -164,6 +164,11 @@ export class StoreWorkerAdapterService {
     return this.call(collectionName, 'removeRows', { rmIds: keys });
   }
 
+  /** Removes rows of a collection that is too large to be answered. */
+  dropRows(collectionName: Collection, keys: Key[]): Promise<unknown> {
+    return this.call(collectionName, 'dropRows', { keys });
+  }
+
   /** Empties a collection. */
   rmColl(collectionName: Collection): Promise<unknown> {
     return this.call(collectionName, 'rmColl', {});

@@ -114,6 +114,12 @@ export class StoreWorker {
     return this.all(needs);
   }
 
+  /** The same without an answer, which would be long for a large collection. */
+  async dropRows({ keys, ...place }: Place & { keys: Key[] }): Promise<void> {
+    const db = await this.database(place);
+    for (const key of keys) db?.remove(place.collectionName, key);
+  }
+
   async rmColl(place: Place): Promise<void> {
     (await this.database(place))?.clear(place.collectionName);
   }

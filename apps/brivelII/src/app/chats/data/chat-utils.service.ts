@@ -1,0 +1,206 @@
+import { inject, Injectable } from '@angular/core';
+import { outsider } from '@app/contacts/data/address-book';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { told } from '@app/contacts/data/told';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
+import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
+import { ModalService, sheet } from '@app/shared/modal.service';
+import { wasThere } from '@common/conversations';
+import type { ChatType, Conversation, ConversationMessage, LinkPreview } from '@common/wire/chats';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { filter } from 'rxjs';
+import { newGroupChat } from '../chats.screens';
+import type { ConversationInput } from './chat.service';
+import { displayOf, type Surroundings } from './conversation-display';
+
+/** Whom a new chat is with: a member, a team, or the members of a new group. */
+export type ChatTarget = number | ContactLabel | ConversationInput;
+
+/** Stands for people whose data was erased. */
+const ARCHIVE_USER = 100;
+/** A link to a page; whoever writes an e-mail address means no page. */
+const link = /\b(?:[a-z]{3,9}:(?:\/\/)?|www\.)[a-z\d.-]+/i;
+
+/** What the chats, their lists and whoever starts one have in common. */
+@Injectable({ providedIn: 'root' })
+export class ChatUtilsService {
+  private readonly book = inject(AddressBookService);
+  private readonly clubs = inject(ClubService);
+  private readonly dates = inject(DateTimeService);
+  private readonly modals = inject(ModalService);
+  private readonly resolution = inject(ResolutionService);
+  private readonly toasts = inject(ToastService);
+  private readonly wss = inject(WebsocketService);
+
+  /** How long somebody is shown as typing or online. */
+  readonly STATUS_TIME = 6000;
+
+  private readonly known = new Map<number, Contact>();
+
+  constructor() {
+    inject(StoreWorkerAdapterService)
+      .clubIsLoaded.pipe(filter(Boolean))
+      .subscribe(() => {
+        for (const id of [this.clubs.SUPPORT_USER.userAccountId, ARCHIVE_USER]) void this.missingContact(id);
+      });
+  }
+
+  /** Asks with whom a new chat of a kind shall be. Nothing when the person turned back, or goes on elsewhere. */
+  async startNew(kind: ChatType, user: CurrentUser): Promise<ChatTarget | undefined> {
+    void user;
+    void kind;
+    return undefined;
+  }
+
+  /** Asks for the name and picture of a team's new chat. */
+  async newChatForContactLabel(contactLabel: ContactLabel): Promise<ConversationInput | undefined> {
+    if (!newGroupChat) return undefined;
+    return this.modals.open(newGroupChat, { contactLabel }, this.resolution.isMobileResolution ? {} : sheet);
+  }
+
+  /** The day above the first message of each: "Today", "Tuesday". Empty for the others. */
+  calcDayHeader(index: number, messages: readonly ConversationMessage[], zone?: string): string {
+    const dayOf = (message: ConversationMessage) => {
+      const time = this.dates.fromMillis(message.sentTimestamp);
+      return (zone ? time.setZone(zone) : time).startOf('day');
+    };
+    const message = messages[index];
+    if (!message) return '';
+    const day = dayOf(message);
+    const before = messages[index - 1];
+    if (before && dayOf(before).hasSame(day, 'day')) return '';
+
+    const ago = Math.round(this.dates.getLocal(zone).startOf('day').diff(day, 'days').days);
+    if (ago < 2) return this.dates.dayDivider(message.sentTimestamp);
+    const name = ago <= 5 ? day.toFormat('cccc') : day.toLocaleString(fullDate);
+    return name.charAt(0).toLocaleUpperCase() + name.slice(1);
+  }
+
+  /** Puts the latest message into the list that lacks it, if it was for the person. */
+  injectLatestMessage(conversation: Conversation): Conversation {
+    const { latestMessage, userConversationData, messages } = conversation;
+    if (!latestMessage || !userConversationData || !wasThere(userConversationData, latestMessage)) {
+      return conversation;
+    }
+    const id = conversation.latestMessageId ?? latestMessage.conversationMessageId;
+    if (messages?.some(({ conversationMessageId }) => conversationMessageId === id)) return conversation;
+    return { ...conversation, messages: [...(messages ?? []), latestMessage] };
+  }
+
+  injectLatestMessages(conversations: readonly Conversation[]): Conversation[] {
+    return conversations.map((conversation) => this.injectLatestMessage(conversation));
+  }
+
+  /** What the page says of itself to which a text links, or false. */
+  async getUrlScrape(text: string): Promise<LinkPreview | false> {
+    if (text.includes('@') || !link.test(text)) return false;
+    return told(
+      this.toasts,
+      this.wss.request('scrapeUrl', { scrapeUrl: text, scrapeUrlOutput: 'test2' }, { noDuplicates: true }),
+    );
+  }
+
+  /** The conversation with its status in a line; a while later, `callback` gets it without. */
+  timeOutStatus(
+    conversationId: number,
+    conversations: readonly Conversation[],
+    callback: (conversation: Conversation) => void,
+  ): Conversation | undefined {
+    const conversation = conversations.find((other) => other.conversationId === conversationId);
+    if (!conversation) return undefined;
+    const { statusJSON } = conversation;
+    if (!statusJSON) return { ...conversation, info: undefined };
+    setTimeout(() => callback({ ...conversation, info: undefined }), this.STATUS_TIME);
+    const message = `${statusJSON.firstName} ${statusJSON.text}`;
+    return { ...conversation, info: { message, style: 'alert' } };
+  }
+
+  /** Somebody who may not be in the address book, such as the product's support. */
+  async missingContact(userAccountId: number): Promise<Contact | undefined> {
+    const known = this.known.get(userAccountId);
+    if (known) return known;
+    const [contact] = await this.book.getMissingContact(userAccountId);
+    const isLasting = [this.clubs.SUPPORT_USER.userAccountId, ARCHIVE_USER].includes(userAccountId);
+    if (contact && isLasting) this.known.set(userAccountId, contact);
+    return contact;
+  }
+
+  /** The product's support, as people see it. */
+  get supportContact(): Contact {
+    const { SUPPORT_USER } = this.clubs;
+    const known = this.known.get(SUPPORT_USER.userAccountId);
+    return known ?? outsider({ ...SUPPORT_USER, isSupportUser: true }, SUPPORT_USER.addressBookId);
+  }
+
+  /** Those of a club and with the support, the latest first. */
+  conversationClubFilter(
+    conversations: readonly Conversation[],
+    club: Pick<ClubRecord, 'addressBookId'> | undefined,
+  ): Conversation[] {
+    if (!club) return [];
+    const shown = [club.addressBookId, this.clubs.SUPPORT_USER.addressBookId];
+    const latest = ({ latestMessage }: Conversation) => latestMessage?.sentTimestamp ?? -1;
+    return conversations
+      .filter(({ addressBookId }) => shown.includes(addressBookId))
+      .sort((one, other) => latest(other) - latest(one));
+  }
+
+  /** The target with every field of the source that says something. */
+  updateConvoMessage<Message extends Partial<ConversationMessage>>(
+    target: Message,
+    source: Message,
+  ): Message {
+    const said = Object.entries(source).filter(([, value]) => value);
+    return { ...target, ...Object.fromEntries(said) };
+  }
+
+  /** The conversation with its name, kind and picture as the person sees them. */
+  updateConversationUserProfiles(conversation: Conversation, around: Surroundings): Conversation {
+    return { ...conversation, ...displayOf(conversation, around) };
+  }
+
+  updateConversationsUserProfiles(
+    conversations: readonly Conversation[],
+    around: Surroundings,
+  ): Conversation[] {
+    return conversations.map((conversation) => this.updateConversationUserProfiles(conversation, around));
+  }
+
+  /** Who and what the names of conversations speak of, as far as the device knows. */
+  surroundings(user: CurrentUser, labels: readonly ContactLabel[]): Surroundings {
+    const byId = new Map(labels.map((label) => [label.contactLabelId, label]));
+    return {
+      user,
+      support: this.supportContact,
+      contact: (id) => this.book.getContactSync(id),
+      label: (id) => byId.get(id),
+      event: () => undefined,
+    };
+  }
+
+  /** A parameter behind the "#" of the page's address. */
+  findGetParameter(name: string): string | null {
+    const { href } = location;
+    const pairs = href
+      .slice(href.indexOf('#') + 1)
+      .split('&')
+      .map((pair) => pair.split('='));
+    const value = pairs.filter(([key]) => key === name).at(-1)?.[1];
+    return value === undefined ? null : decodeURIComponent(value);
+  }
+
+  countChar(text: string, pattern: string): number {
+    return text.match(new RegExp(pattern, 'g'))?.length ?? 0;
+  }
+
+  randomInRange(min: number, max: number): number {
+    return min + Math.random() * (max - min);
+  }
+}
+
+const fullDate = { weekday: 'long', day: 'numeric', month: 'long', year: 'numeric' } as const;

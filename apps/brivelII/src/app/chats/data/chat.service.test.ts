@@ -1,0 +1,238 @@
+import { TestBed } from '@angular/core/testing';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ClubService } from '@app/session/data/club.service';
+import { StoreCollection } from '@app/session/data/store/schema';
+import { isDeletedMessage } from '@common/conversations';
+import type { Conversation, ConversationMessage, ConversationUser } from '@common/wire/chats';
+import type { Contact } from '@common/wire/contacts';
+import { NavController } from '@ionic/angular';
+import { beforeEach, expect, it, vi } from 'vitest';
+import type { Chat } from '../../../../../server/src/chats/chats';
+import { chatsOf } from '../../../../../server/src/chats/state';
+import { Dice } from '../../../../../server/src/demo/tools';
+import { World } from '../../../../../server/src/world';
+import { signIn } from '../../../../../server/src/testing/device';
+import { ChatService } from './chat.service';
+
+beforeEach(() => vi.useFakeTimers());
+
+/** Signs somebody in and gives the chats time to come. */
+async function open(name: string, options: Parameters<typeof signIn>[1] = {}) {
+  const device = await signIn(name, options);
+  const chats = TestBed.inject(ChatService);
+  let list: Conversation[] = [];
+  chats.getViewConversations().subscribe((shown) => (list = shown ?? []));
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(8000);
+  return { ...device, chats, list: () => list };
+}
+
+it('shows the chats of the current club and with the support, by the names that people know', async () => {
+  const { list, chats } = await open('Noor Haddad');
+  expect(list().map(({ title }) => title)).toContain('Women’s 2nds');
+  expect(list().map(({ title }) => title)).toContain('Bo Li');
+  expect(list().map(({ title }) => title)).toContain('Brivel Support');
+  expect(list()).toHaveLength(12);
+  expect(chats.unreadTotal.value).toBeGreaterThan(0);
+});
+
+it('sends what was written offline once and in its order, also after a restart', async () => {
+  const first = await open('Noor Haddad');
+  const { world, store, chats } = first;
+  const chat = first.list().find(({ title }) => title === 'Bo Li') as Conversation;
+  const { conversationId } = chat;
+  first.setOnline(false);
+  for (const text of ['One', 'Two', 'Three']) {
+    const held = await known(chats, conversationId);
+    void chats.sendMessageMkII(chats.newMessage(text, held), held);
+    await vi.advanceTimersByTimeAsync(100);
+  }
+  expect((await known(chats, conversationId)).messages.slice(-3).map(({ message }) => message)).toEqual([
+    'One',
+    'Two',
+    'Three',
+  ]);
+
+  const second = await open('Noor Haddad', { world, store });
+  const arrived = () => chatsOf(world).all.get(conversationId)?.messages.slice(-3);
+  expect(arrived()?.map(({ message }) => message)).toEqual(['One', 'Two', 'Three']);
+  const { messages } = await known(second.chats, conversationId);
+  expect(messages.slice(-3).map(asLine)).toEqual(arrived()?.map(asLine));
+  expect(await store.getCollectionData(StoreCollection.UNSENT_MESSAGES)).toEqual([]);
+});
+
+it('shows a refused message as failed, and sends it on a second try', async () => {
+  const { chats, list, trouble } = await open('Noor Haddad');
+  const chat = list().find(({ title }) => title === 'Bo Li') as Conversation;
+  trouble('sendMessageMkII', { refuse: 'Not today' });
+  await chats.sendMessageMkII(chats.newMessage('Hello', chat), chat);
+  const last = async () => (await known(chats, chat.conversationId)).messages.at(-1) as ConversationMessage;
+  expect(await last()).toMatchObject({ message: 'Hello', conversationMessageId: 0, sendFailed: true });
+  await chats.resendMessage(await last());
+  expect((await last()).conversationMessageId).toBeGreaterThan(0);
+  expect((await last()).sendFailed).toBeFalsy();
+});
+
+it('counts what the person has not seen, in each club, and tells of it', async () => {
+  const { world, chats, list, toasts, userAccountId } = await open('Noor Haddad');
+  const clubs = TestBed.inject(ClubService);
+  const count = (code: string) => clubs.getClubs().find(({ club }) => club === code)?.unreadChatCount ?? 0;
+  const before = { saltmarsh: count('saltmarsh'), tern: count('tern') };
+  expect(before.saltmarsh).toBe(3);
+
+  const bo = list().find(({ title }) => title === 'Bo Li') as Conversation;
+  const write = async (conversationId: number, club: string) => {
+    const server = chatsOf(world);
+    const chat = server.all.get(conversationId) as Chat;
+    const other = chat.members.find((member) => member.userAccountId !== userAccountId) as ConversationUser;
+    const message = server.add(chat, { userAccountId: other.userAccountId, message: '<b>Ball</b> found' });
+    world.push('sendMessage', club, message, [userAccountId]);
+    await vi.advanceTimersByTimeAsync(100);
+    return message;
+  };
+  const { conversationMessageId } = await write(bo.conversationId, 'saltmarsh');
+  expect(count('saltmarsh')).toBe(before.saltmarsh + 1);
+  expect(toasts).toHaveBeenLastCalledWith('Bo: Ball found');
+
+  const support = list().find(({ title }) => title === 'Brivel Support') as Conversation;
+  await write(support.conversationId, 'support');
+  expect([count('saltmarsh'), count('tern')]).toEqual([before.saltmarsh + 2, before.tern + 1]);
+
+  await chats.viewedMessage(await known(chats, bo.conversationId), conversationMessageId);
+  await chats.toggleArchiveChat(await known(chats, support.conversationId), 1);
+  expect([count('saltmarsh'), count('tern')]).toEqual([before.saltmarsh, before.tern]);
+});
+
+it('keeps what is written and not sent when everything is fetched afresh', async () => {
+  const { chats, list, setOnline, trouble } = await open('Noor Haddad');
+  const chat = list().find(({ title }) => title === 'Bo Li') as Conversation;
+  trouble('sendMessageMkII', { delay: 100_000 });
+  void chats.sendMessageMkII(chats.newMessage('Still here', chat), chat);
+  setOnline(false);
+  const sync = chats.reSyncAll();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(list()).toHaveLength(12);
+  setOnline(true);
+  await vi.advanceTimersByTimeAsync(6000);
+  await sync;
+  const { messages } = await known(chats, chat.conversationId);
+  expect(messages.map(({ message }) => message)).toContain('Still here');
+});
+
+it('starts a chat with a member once, and leaves nothing behind when that is refused', async () => {
+  const { chats, list, trouble, store } = await open('Noor Haddad');
+  const navigate = vi.spyOn(TestBed.inject(NavController), 'navigateForward').mockResolvedValue(true);
+  const book = TestBed.inject(AddressBookService);
+  const wren = book.getViewAddressBook().find(({ firstName }) => firstName === 'Wren') as Contact;
+  const find = async () => {
+    void chats.findAndOpenStandardChat(wren.userAccountId);
+    await vi.advanceTimersByTimeAsync(1000);
+  };
+  trouble('createConversation', { refuse: 'Not today' });
+  await find();
+  expect(list()).toHaveLength(12);
+  expect(navigate).not.toHaveBeenCalled();
+
+  await find();
+  const chat = list().find(({ title }) => title === 'Wren Ito') as Conversation;
+  expect(chat.conversationHash).not.toBe('');
+  await find();
+  expect(list()).toHaveLength(13);
+  expect(navigate.mock.calls).toEqual(Array(2).fill([`/app/chats/open/${chat.conversationId}`]));
+  const rows = await store.getCollectionData(StoreCollection.CONVERSATIONS);
+  expect(rows.filter(({ conversationId }) => conversationId < 1)).toEqual([]);
+});
+
+it('tells from an address which chat is open', async () => {
+  const { chats } = await open('Noor Haddad');
+  const idIn = (address: string) => {
+    chats.openChatChecker(address);
+    return chats.openChatIdSubject.value;
+  };
+  expect(
+    ['/app/chats/open/123?detail', '/app/chats/open-md/45', '/x#chatId=77', '/app/chats/open/123/456'].map(
+      idIn,
+    ),
+  ).toEqual([123, 45, 77, 123]);
+  expect(idIn('/app/chats')).toBeUndefined();
+});
+
+const seed = Number(process.env['SEED']) || Math.floor(Math.random() * 1_000_000);
+
+it(`ends with the same messages on every device, whatever gets lost (SEED=${seed})`, async () => {
+  const dice = new Dice(seed);
+  const world = new World();
+  const tablet = await open('Noor Haddad', { world });
+  const phone = await open('Noor Haddad', { world });
+  const other = await open('Maëlle Kowalczyk', { world });
+  const devices = [tablet, phone, other];
+  const chat = tablet.list().find(({ title }) => title === 'Women’s 2nds') as Conversation;
+  const { conversationId } = chat;
+  const sent: string[] = [];
+
+  for (let turn = 0; turn < 120; turn++) {
+    const device = dice.pick(devices);
+    const { chats } = device;
+    const held = await known(chats, conversationId);
+    const own = held.messages.filter(
+      (message) => message.userAccountId === device.userAccountId && message.conversationMessageId > 0,
+    );
+    const act = dice.roll();
+    if (act < 0.55) {
+      const text = `Message ${turn}`;
+      sent.push(text);
+      void chats.sendMessageMkII(chats.newMessage(text, held), held);
+    } else if (act < 0.65 && own.length) {
+      void chats.markAsDeleted(dice.pick(own), held);
+    } else if (act < 0.8) {
+      device.setOnline(dice.chance(0.5));
+    } else if (act < 0.9) {
+      device.trouble('sendMessageMkII', { drop: true });
+    } else {
+      void chats.loadStoredConversationMessages(conversationId);
+      void chats.catchUp(conversationId);
+    }
+    await vi.advanceTimersByTimeAsync(dice.between(1, 4000));
+  }
+
+  for (const device of devices) device.setOnline(true);
+  await vi.advanceTimersByTimeAsync(200_000);
+  for (const { chats } of devices) await Promise.all([chats.catchUp(conversationId), settle()]);
+
+  const shown = await Promise.all(
+    devices.map(async ({ chats }) => {
+      while (await Promise.race([lookBack(chats, conversationId), settle()]));
+      return (await known(chats, conversationId)).messages.map(asLine);
+    }),
+  );
+  const atServer = chatsOf(world).all.get(conversationId)?.messages ?? [];
+  const expected = atServer.map(asLine);
+  for (const list of shown) expect(list).toEqual(expected);
+  const texts = atServer.map(({ message }) => message);
+  for (const text of sent) expect(texts.filter((one) => one === text)).toEqual([text]);
+});
+
+const asLine = (message: ConversationMessage) =>
+  `${message.conversationMessageId} ${isDeletedMessage(message)} ${message.userAccountId}`;
+
+/** Scrolls up: gaps are filled where they come to sight, then older messages come. */
+async function lookBack(chats: ChatService, conversationId: number): Promise<boolean> {
+  const { messages } = await known(chats, conversationId);
+  const gap = messages.find(
+    ({ previousMessageId }, at) => at && previousMessageId !== messages[at - 1]?.conversationMessageId,
+  );
+  if (!gap) return chats.wsPreviousMessages(conversationId);
+  await chats.getMissingPrevious(gap.conversationMessageId, conversationId);
+  return true;
+}
+
+async function known(chats: ChatService, conversationId: number): Promise<Conversation> {
+  const { chat } = await chats.getConversation(conversationId);
+  if (!chat) throw new Error('The conversation is gone');
+  return chat;
+}
+
+/** Time in which the server answers. */
+async function settle(): Promise<undefined> {
+  await vi.advanceTimersByTimeAsync(1000);
+}

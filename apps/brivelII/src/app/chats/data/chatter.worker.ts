@@ -1,0 +1,7 @@
+/// <reference lib="webworker" />
+import type { MergeRequest } from './chat-merge-worker.service';
+import { mergeMessages } from './message-merge';
+
+addEventListener('message', ({ data: { method, uuid, fresh, held } }: MessageEvent<MergeRequest>) => {
+  postMessage({ method, uuid, merged: mergeMessages(fresh, held) });
+});

@@ -1,0 +1,75 @@
+import { isInConversation } from '@common/conversations';
+import { relativeIds } from '@common/members';
+import { ChatType, type Conversation, type ConversationUser } from '@common/wire/chats';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import type { CurrentUser } from '@common/wire/session';
+
+/** What the names and pictures of conversations are taken from. */
+export interface Surroundings {
+  user: CurrentUser;
+  support: Contact;
+  contact: (userAccountId: number) => Contact | undefined;
+  label: (contactLabelId: number) => ContactLabel | undefined;
+  event: (eventFixtureId: number) => EventFixture | undefined;
+}
+
+type Display = Pick<Conversation, 'title' | 'chatType' | 'image' | 'noImageContact' | 'eventFixture'>;
+
+/** How a conversation is called, of which kind it is and whose picture stands for it. */
+export function displayOf(conversation: Conversation, around: Surroundings): Display {
+  const { title, image, eventFixtureId = 0 } = conversation;
+  const chatType = typeOf(conversation, around.support.userAccountId);
+  if (chatType === ChatType.SUPPORT) {
+    const { support } = around;
+    return { chatType, title: support.fullName ?? support.firstName, image, noImageContact: support };
+  }
+  if (chatType !== ChatType.INDIVIDUAL) {
+    const [label] = conversation.labels ?? [];
+    const name = label && around.label(label.contactLabelId)?.name;
+    return {
+      chatType,
+      title: title || name || namesOf(othersIn(conversation, around.user), around),
+      image: image || 'groupHTML',
+      eventFixture: eventFixtureId > 0 ? around.event(eventFixtureId) : undefined,
+    };
+  }
+  const other = counterpart(conversation, around.user);
+  const noImageContact = other && around.contact(other.userAccountId);
+  return { chatType, title: (other && namesOf([other], around)) || title, image, noImageContact };
+}
+
+function typeOf(conversation: Conversation, supportId: number): ChatType {
+  const { broadcast, eventFixtureId = 0, labels, conversationUsers, conversationType } = conversation;
+  if (broadcast) return ChatType.BROADCAST;
+  if (conversationUsers.some(({ userAccountId }) => userAccountId === supportId)) return ChatType.SUPPORT;
+  if (eventFixtureId > 0) return ChatType.EVENT;
+  if (labels?.length) return ChatType.TEAM;
+  return conversationType === 'Standard' ? ChatType.INDIVIDUAL : ChatType.GROUP;
+}
+
+/** With whom the person talks; a child's parents are talked to, but the chat is about the child. */
+function counterpart(conversation: Conversation, user: CurrentUser): ConversationUser | undefined {
+  const others = othersIn(conversation, user);
+  const child = others.find(({ primaryUser }) => primaryUser);
+  const own = new Set(relativeIds(user.dependants, conversation.addressBookId));
+  if (child && !own.has(child.userAccountId)) return child;
+  return others.find(({ userAccountId }) => !own.has(userAccountId)) ?? others[0];
+}
+
+function othersIn({ conversationUsers }: Conversation, { userAccountId }: CurrentUser): ConversationUser[] {
+  const others = conversationUsers.filter((member) => member.userAccountId !== userAccountId);
+  const present = others.filter(isInConversation);
+  return present.length ? present : others;
+}
+
+/** First names until the address book knows more. */
+function namesOf(members: ConversationUser[], { contact }: Surroundings): string {
+  if (members.length > 1) return members.map(({ firstName }) => firstName).join(', ');
+  return members
+    .map(({ userAccountId, firstName }) => {
+      const known = contact(userAccountId);
+      return known ? `${known.firstName} ${known.lastName}` : firstName;
+    })
+    .join();
+}

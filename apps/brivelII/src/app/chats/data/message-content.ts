@@ -1,0 +1,290 @@
+import { inject } from '@angular/core';
+import { RequestError } from '@app/session/data/websocket.service';
+import {
+  type Attachment,
+  type Conversation,
+  type ConversationMessage,
+  type ObjectData,
+  POLL_TIME_MESSAGE,
+  type PollNews,
+  type PollQuestion,
+  type SessionData,
+  type SketchData,
+} from '@common/wire/chats';
+import { Conversations, keyOf } from './conversations';
+import { PollsService } from './polls.service';
+
+/** A poll is asked for again when it is older. */
+const POLL_HOLDS = 120_000;
+
+type Content = { sketchData: SketchData } | { sessionData: SessionData };
+
+/** What messages show beside their text: files, the messages that they quote, and polls. */
+export abstract class MessageContent extends Conversations {
+  protected readonly polls = inject(PollsService);
+
+  readonly POLL_TIME_MESSAGE = POLL_TIME_MESSAGE;
+
+  /** By the number of the file. One request serves all messages with that file. */
+  private readonly contents = new Map<number, Promise<Content | undefined>>();
+  /** Quoted messages that the server doesn't give. */
+  private readonly lostQuotes = new Set<number>();
+
+  constructor() {
+    super();
+    for (const news of [this.polls.pollAnswerSubscribe, this.polls.savePollSubscribe]) {
+      news.subscribe((poll) => this.quietly(this.updateChatPolls(poll)));
+    }
+  }
+
+  /** Brings what the loaded messages of a conversation still lack. */
+  protected async complete(conversation: Conversation): Promise<void> {
+    await Promise.all([
+      this.fetchQuoted(conversation),
+      this.fetchAttachmentsData(conversation),
+      this.fetchPollsData(conversation),
+    ]);
+  }
+
+  async getCustomPracticeJson(customPracticeId: number): Promise<{ sketch?: SketchData }> {
+    return this.orNothing(this.wss.request('getCustomPracticeJson', { customPracticeId }));
+  }
+
+  async getSessionEntityJson(sessionEntityId: number): Promise<{ session?: SessionData }> {
+    return this.orNothing(this.wss.request('getSessionEntityJson', { sessionEntityId }));
+  }
+
+  fetchAttachmentData({ contentId }: Attachment, conversation: Conversation): Promise<void> {
+    return this.fill(conversation, (attachment) => attachment.contentId === contentId);
+  }
+
+  /** Of all loaded messages, or of one. */
+  fetchAttachmentsData(conversation: Conversation, conversationMessageId?: number): Promise<void> {
+    const isAsked = (_: Attachment, message: ConversationMessage) =>
+      !conversationMessageId || message.conversationMessageId === conversationMessageId;
+    return this.fill(conversation, isAsked);
+  }
+
+  /** The message with the data of its files. */
+  async getMessageAttachments(message: ConversationMessage): Promise<ConversationMessage> {
+    const attachments = await Promise.all(
+      message.attachments.map(async (attachment) =>
+        hasData(attachment) ? attachment : { ...attachment, ...(await this.contentOf(attachment)) },
+      ),
+    );
+    return { ...message, attachments };
+  }
+
+  /** Takes over what became of a file that was uploaded for a message. */
+  async processAttachmentData(
+    objectData: ObjectData,
+    sketch?: SketchData,
+    session?: SessionData,
+  ): Promise<Conversation | undefined> {
+    const { conversationId = 0, conversationMessageId = 0, sentLocal = 0 } = objectData;
+    const content = sketch ? { sketchData: sketch } : session && { sessionData: session };
+    if (!content) return undefined;
+    return this.stored.changeMessages(conversationId, (message) => {
+      const isIt =
+        matches(message.conversationMessageId, conversationMessageId) ||
+        matches(message.sentLocal, sentLocal);
+      const at = isIt ? message.attachments.findIndex((attachment) => isNamed(attachment, objectData)) : -1;
+      if (at < 0) return undefined;
+      const { attachmentLocalId } = message.attachments[at] as Attachment;
+      const isVideo = sketch?.mimeType.includes('video');
+      return {
+        ...message,
+        attachments: message.attachments.map((other, index) =>
+          index === at ? { ...other, ...content } : other,
+        ),
+        pendingAttachments: isVideo
+          ? message.pendingAttachments?.filter((pending) => pending.attachmentLocalId !== attachmentLocalId)
+          : [],
+      };
+    });
+  }
+
+  /** Nothing when the server doesn't give it. */
+  async wsGetMessage(
+    conversation: Conversation,
+    conversationMessageId: number,
+  ): Promise<ConversationMessage | undefined> {
+    const request = { ...keyOf(conversation), conversationMessageId };
+    try {
+      return await this.wss.request('getConversationMessage', request, this.clubOf(conversation));
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      return undefined;
+    }
+  }
+
+  /** Puts the messages that others quote into those. */
+  async fetchQuoted(conversation: Conversation): Promise<void> {
+    const { conversationId, messages } = conversation;
+    const asked = new Set(
+      messages.filter(lacksQuote).map(({ quotedMessageId }) => quotedMessageId as number),
+    );
+    if (!asked.size) return;
+    const quoted = new Map<number, ConversationMessage>();
+    await Promise.all(
+      [...asked].map(async (id) => {
+        const found = this.lostQuotes.has(id) ? undefined : await this.find(conversation, id);
+        if (found) quoted.set(id, await this.getMessageAttachments(found));
+        else this.lostQuotes.add(id);
+      }),
+    );
+    await this.stored.changeMessages(conversationId, (message) => {
+      if (!lacksQuote(message) || !asked.has(message.quotedMessageId as number)) return undefined;
+      const found = quoted.get(message.quotedMessageId as number);
+      // What can't be had isn't waited for.
+      if (!found) return { ...message, quotedMessageId: -1 };
+      const isQuotedFrom = message.conversationMessageId;
+      return { ...message, quotedMessage: { ...found, quotedMessage: undefined, isQuotedFrom } };
+    });
+  }
+
+  /** Refreshes a message's poll. With `returnMessage` it answers the message and keeps nothing. */
+  async fetchPollData(
+    message: ConversationMessage,
+    returnMessage = false,
+  ): Promise<ConversationMessage | undefined> {
+    const id = pollIdOf(message);
+    if (!id) return undefined;
+    const fetched = isStale(message.poll) && (await this.polls.getPoll(id));
+    if (returnMessage) return fetched ? { ...message, poll: fetched.pollQuestion } : message;
+    if (fetched) await this.setPolls(message.conversationId, new Map([[id, fetched.pollQuestion]]));
+    return undefined;
+  }
+
+  async fetchPollsData({ conversationId, messages }: Conversation): Promise<void> {
+    const ids = new Set(messages.filter(({ poll }) => isStale(poll)).flatMap((one) => pollIdOf(one) ?? []));
+    const polls = new Map<number, PollQuestion>();
+    await Promise.all(
+      [...ids].map(async (id) => {
+        const answer = await this.polls.getPoll(id);
+        if (answer) polls.set(id, answer.pollQuestion);
+      }),
+    );
+    if (polls.size) await this.setPolls(conversationId, polls);
+  }
+
+  /** Shows the news of a poll in the message that asks it. */
+  async updateChatPolls({ pollQuestion, resourceTag }: PollNews): Promise<void> {
+    if (resourceTag.targetType !== 'POLL_QUESTION') return;
+    const holds = (message: ConversationMessage) =>
+      pollIdOf(message) === pollQuestion.pollQuestionId ||
+      message.conversationMessageId === resourceTag.resourceId;
+    const conversation = this.stored.list.find(({ messages }) => messages.some(holds));
+    if (!conversation) return;
+    await this.updateMessagePoll(resourceTag.resourceId ?? 0, pollQuestion, conversation.conversationId);
+  }
+
+  async updateMessagePoll(
+    conversationMessageId: number,
+    poll: PollQuestion,
+    conversationId: number,
+  ): Promise<void> {
+    const tag = { targetType: 'POLL_QUESTION', targetId: poll.pollQuestionId };
+    await this.stored.changeMessages(conversationId, (message) =>
+      message.conversationMessageId === conversationMessageId || pollIdOf(message) === poll.pollQuestionId
+        ? { ...message, poll, resourceTags: pollIdOf(message) ? message.resourceTags : [tag] }
+        : undefined,
+    );
+  }
+
+  private async setPolls(conversationId: number, polls: ReadonlyMap<number, PollQuestion>): Promise<void> {
+    await this.stored.changeMessages(conversationId, (message) => {
+      const poll = polls.get(pollIdOf(message) ?? 0);
+      return poll && { ...message, poll };
+    });
+  }
+
+  private async fill(
+    conversation: Conversation,
+    isAsked: (attachment: Attachment, message: ConversationMessage) => boolean,
+  ): Promise<void> {
+    const found = new Map<number, Content>();
+    const lacking = conversation.messages.flatMap((message) =>
+      message.attachments.filter((attachment) => !hasData(attachment) && isAsked(attachment, message)),
+    );
+    await Promise.all(
+      lacking.map(async (attachment) => {
+        const content = await this.contentOf(attachment, conversation);
+        if (content) found.set(attachment.contentId, content);
+      }),
+    );
+    if (!found.size) return;
+    await this.stored.changeMessages(conversation.conversationId, (message) =>
+      message.attachments.some((attachment) => !hasData(attachment) && found.has(attachment.contentId))
+        ? {
+            ...message,
+            attachments: message.attachments.map((attachment) =>
+              hasData(attachment) ? attachment : { ...attachment, ...found.get(attachment.contentId) },
+            ),
+          }
+        : undefined,
+    );
+  }
+
+  private contentOf(attachment: Attachment, conversation?: Conversation): Promise<Content | undefined> {
+    const { contentId, contentType, conversationMessageId, localId, attachmentLocalId } = attachment;
+    const known = this.contents.get(contentId);
+    if (known) return known;
+    const { conversationId } = conversation ?? {};
+    const objectData = { conversationId, conversationMessageId, contentId, localId, attachmentLocalId };
+    const options = conversation && this.clubOf(conversation);
+    const answer: Promise<Content> =
+      contentType === 'SessionEntity'
+        ? this.wss
+            .request('getSessionEntityJson', { sessionEntityId: contentId, objectData }, options)
+            .then(({ session }) => ({ sessionData: session }))
+        : this.wss
+            .request('getCustomPracticeJson', { customPracticeId: contentId, objectData }, options)
+            .then(({ sketch }) => ({ sketchData: sketch }));
+    const content = answer.catch((error) => {
+      // Who needs it next asks again.
+      this.contents.delete(contentId);
+      return this.giveUp(error);
+    });
+    this.contents.set(contentId, content);
+    return content;
+  }
+
+  private async find(conversation: Conversation, id: number): Promise<ConversationMessage | undefined> {
+    const known = await this.stored.findMessage(conversation.conversationId, id);
+    return known ?? this.wsGetMessage(conversation, id);
+  }
+
+  private async orNothing<T extends object>(request: Promise<T>): Promise<Partial<T>> {
+    try {
+      return await request;
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      return {};
+    }
+  }
+}
+
+const matches = (one: number, other: number) => one > 0 && one === other;
+
+const hasData = ({ sketchData, sessionData }: Attachment) => !!sketchData || !!sessionData;
+
+function isNamed(attachment: Attachment, { contentId, localId, attachmentLocalId }: ObjectData): boolean {
+  const { attachmentLocalId: name = 0, localId: other = 0 } = attachment;
+  return (
+    matches(attachment.contentId, contentId ?? 0) ||
+    matches(name, attachmentLocalId ?? 0) ||
+    matches(name, localId ?? 0) ||
+    matches(other, localId ?? 0)
+  );
+}
+
+const lacksQuote = ({ quotedMessageId, quotedMessage }: ConversationMessage) =>
+  (quotedMessageId ?? -1) > 0 && !quotedMessage;
+
+const isStale = (poll: PollQuestion | undefined) => !poll || Date.now() - (poll.lastFetch ?? 0) > POLL_HOLDS;
+
+/** The poll that a message asks. */
+export function pollIdOf({ resourceTags }: ConversationMessage): number | undefined {
+  return resourceTags?.find(({ targetType }) => targetType === 'POLL_QUESTION')?.targetId;
+}

@@ -1,0 +1,63 @@
+import type { ConversationMessage } from '@common/wire/chats';
+import { expect, it } from 'vitest';
+import { mergeAttachments, mergeMessages } from './message-merge';
+
+function message(id: number, sentTimestamp: number, fields: Partial<ConversationMessage> = {}) {
+  return {
+    conversationMessageId: id,
+    sentTimestamp,
+    sentLocal: sentTimestamp,
+    conversationUserId: 7,
+    userAccountId: 70,
+    attachments: [],
+    ...fields,
+  } as unknown as ConversationMessage;
+}
+
+const ids = (messages: ConversationMessage[]) => messages.map((one) => one.conversationMessageId);
+
+it('orders by the numbers of the server, whatever clocks say, and numbers the places', () => {
+  const merged = mergeMessages([message(3, 10), message(1, 99)], [message(2, 50), message(3, 10)]);
+  expect(ids(merged)).toEqual([1, 2, 3]);
+  expect(merged.map(({ messageIndex }) => messageIndex)).toEqual([0, 1, 2]);
+});
+
+it('puts what waits to be sent behind the last message that is not later', () => {
+  const held = [message(1, 100), message(2, 300), message(3, 200)];
+  const merged = mergeMessages([message(0, 250), message(0, 50), message(0, 900)], held);
+  expect(merged.map((one) => one.conversationMessageId || one.sentTimestamp)).toEqual([
+    50, 1, 2, 3, 250, 900,
+  ]);
+});
+
+it('takes a sent message and its copy from the server for one', () => {
+  const photo = { contentId: 5, contentType: 'CustomPractice' as const };
+  const local = message(0, 100, { conversationUserId: -1, attachments: [{ ...photo, localId: 1 }] });
+  const [only, ...others] = mergeMessages([message(8, 101, { sentLocal: 100 })], [local]);
+  expect(others).toEqual([]);
+  expect(only).toMatchObject({ conversationMessageId: 8, attachments: [{ contentId: 5 }] });
+
+  // Somebody else wrote in the same millisecond.
+  const other = { conversationUserId: 8, userAccountId: 80 };
+  expect(mergeMessages([message(8, 100, other)], [local])).toHaveLength(2);
+});
+
+it.each([
+  ['the number decides first', { attachmentId: 1, contentId: 5 }, { attachmentId: 2, contentId: 5 }, 2],
+  ['then the file', { attachmentId: 1, contentId: 5 }, { contentId: 5 }, 1],
+  ['then its local name', { localId: 4 }, { contentId: 5, localId: 4 }, 1],
+  ['without anything in common they differ', { localId: 4 }, { contentId: 5 }, 2],
+])('tells attachments apart: %s', (_, one, other, count) => {
+  const contentType = 'CustomPractice' as const;
+  const of = (fields: object) => ({ attachments: [{ contentId: 0, contentType, ...fields }] });
+  expect(mergeAttachments(of(one), of(other))).toHaveLength(count);
+});
+
+it('keeps what was fetched to show a message when its new version comes', () => {
+  const poll = { pollQuestionId: 3 } as ConversationMessage['poll'];
+  const sketchData = { customPracticeId: 5, mimeType: 'image/png', externalFilePath: 'a' };
+  const attachment = { contentId: 5, contentType: 'CustomPractice' as const };
+  const held = message(1, 100, { poll, attachments: [{ ...attachment, sketchData }] });
+  const [merged] = mergeMessages([message(1, 100, { attachments: [attachment] })], [held]);
+  expect(merged).toMatchObject({ poll, attachments: [{ sketchData }] });
+});

@@ -1,0 +1,18 @@
+import { expect, it } from 'vitest';
+import { plainText, replaceItalicsIfNotUrlOrEmail } from './message-text';
+
+it.each([
+  ['the *Match* is on _Sunday_', 'the <b>Match</b> is on <i>Sunday</i>'],
+  ['_*both*_', '<i><b>both</b></i>'],
+  ['an odd * and _ stay', 'an odd * and _ stay'],
+  ['https://club.org/a_b_c and b_o_@club.org', 'https://club.org/a_b_c and b_o_@club.org'],
+  ['my_club_site.org.uk', 'my_club_site.org.uk'],
+  ['<a href="x">an _old_ link</a>', '<a href="x">an _old_ link</a>'],
+  ['*two\nlines*', '<b>two\nlines</b>'],
+  ['<John> & 1 < 2', '&lt;John> & 1 &lt; 2'],
+  ['<script>alert(1)</script>', '&lt;script>alert(1)&lt;/script>'],
+])('marks %j', (typed, sent) => expect(replaceItalicsIfNotUrlOrEmail(typed)).toBe(sent));
+
+it('gives the text of a message without its markup', () => {
+  expect(plainText('<b>Rain</b><br/>&lt;John&gt; &amp; I')).toBe('Rain\n<John> & I');
+});

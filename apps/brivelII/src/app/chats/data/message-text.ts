@@ -1,0 +1,39 @@
+import { markupNodes } from '@app/platform/data/markup';
+
+/** What is no text to be marked: web addresses, e-mail addresses and names such as www.club.org. */
+const addresses =
+  /(https?:\/\/\S+|\b[a-z\d._%+-]+@[a-z\d.-]+\.[a-z]{2,}\b|\b[\w.-]+\.[a-z]{2,}\.[a-z]{2,}\b)/gi;
+
+/** Markup that messages carry. Any other "<" was typed, and means itself. */
+const known = /<(?!\/?(?:b|i|strong|em|br|p|ul|ol|li|span|a|img)(?:\s[^<>]*)?\/?>)/gi;
+
+/** Turns `_text_` into italics and `*text*` into bold, except in addresses and links. */
+export function replaceItalicsIfNotUrlOrEmail(text: string): string {
+  return text
+    .replace(known, '&lt;')
+    .split(addresses)
+    .map((piece, at) => (at % 2 ? piece : marked(marked(piece, '_', 'i'), '*', 'b')))
+    .join('');
+}
+
+function marked(text: string, sign: string, tag: string): string {
+  const pair = new RegExp(`\\${sign}([^${sign}]+)\\${sign}`, 'g');
+  return text.replace(pair, (whole: string, inner: string, at: number) => {
+    const closing = at + whole.length - 1;
+    const isInLink = endsLink(text, at + 1) || endsLink(text, closing);
+    return isInLink ? whole : `<${tag}>${inner}</${tag}>`;
+  });
+}
+
+/** Whether the next tag after a place is the end of a link. */
+function endsLink(text: string, from: number): boolean {
+  const tag = text.indexOf('<', from);
+  return tag >= 0 && text.startsWith('</a>', tag);
+}
+
+/** A message without its markup, for toasts, lists and the clipboard. */
+export function plainText(text: string): string {
+  if (!/[<&]/.test(text)) return text;
+  const lines = text.replace(/<br\s*\/?>|<\/(p|li)>/gi, '\n');
+  return (markupNodes(lines).textContent ?? '').trim();
+}

@@ -1,0 +1,225 @@
+import { SyncTimeKey } from '@app/session/data/store/schema';
+import { isDeletedMessage, wasThere } from '@common/conversations';
+import type { Conversation, ConversationMessage } from '@common/wire/chats';
+import { keyOf } from './conversations';
+import { MessageContent } from './message-content';
+import { isSent } from './message-merge';
+
+/** A message that was asked for may be asked for again after this time. */
+const ASK_AGAIN = 15_000;
+/** Messages that arrive one by one are merged together. */
+const MERGE_PAUSE = 200;
+
+/** The messages of each conversation: brought up to date, older ones fetched, and merged as they come. */
+export abstract class Messages extends MessageContent {
+  /** Before which messages others were asked for, and when; answered ones stay asked. */
+  private readonly fetchingMessageIds = new Map<number, number>();
+  private readonly askedMessages = new Map<number, number>();
+  private readonly gotMissingMessages = new Map<number, ConversationMessage[]>();
+  private mergeTimer?: ReturnType<typeof setTimeout>;
+
+  /** Shows what the device has of a conversation, then what is new on the server. */
+  async loadStoredConversationMessages(conversationId: number): Promise<Conversation | undefined> {
+    const stored = await this.stored.open(conversationId);
+    if (stored) this.quietly(this.complete(stored));
+    return stored;
+  }
+
+  /** Asks for what came since a conversation was last brought up to date, and what was deleted meanwhile. */
+  async catchUp(conversationId: number): Promise<void> {
+    const key = `${SyncTimeKey.conversationMessagesSyncTime}${conversationId}` as const;
+    const since = (await this.store.getGlobalSyncTime(key)) ?? (await this.reachesBackTo(conversationId));
+    const news = await (since
+      ? this.wsSyncMessagesSince(conversationId, since)
+      : this.wsSyncMessages(conversationId, -1));
+    // By the server's clock. A later change may have come after the server answered.
+    const until = Math.max(since ?? 0, ...news.map(({ sentTimestamp }) => sentTimestamp));
+    if (until) await this.store.setGlobalSyncTime(key, false, until);
+  }
+
+  /** Asks for the messages after one, or after the newest. */
+  async wsSyncMessages(
+    conversationId: number,
+    lastReceivedMessageId?: number,
+  ): Promise<ConversationMessage[]> {
+    const conversation =
+      (await this.stored.open(conversationId)) ?? (await this.fetchForPage(conversationId));
+    if (!conversation) return [];
+    this.reportDelivered(conversation);
+    return this.ask(conversation, lastReceivedMessageId ?? conversation.latestMessageId ?? -1);
+  }
+
+  async wsSyncMessagesSince(conversationId: number, syncTimestamp: number): Promise<ConversationMessage[]> {
+    const conversation =
+      (await this.stored.open(conversationId)) ?? (await this.fetchForPage(conversationId));
+    return conversation ? this.ask(conversation, -1, syncTimestamp) : [];
+  }
+
+  /** Brings older messages, from the device or the server. False when there are none. */
+  async wsPreviousMessages(conversationId: number): Promise<boolean> {
+    const first = this.stored.get(conversationId)?.messages.find(isSent);
+    if (!first || !(first.previousMessageId > 0)) return false;
+    const isHere = await this.stored.findMessage(conversationId, first.previousMessageId);
+    const fetched = isHere ? 0 : await this.fetchBefore(conversationId, first.conversationMessageId);
+    const isLoaded = await this.stored.loadOlder(conversationId);
+    const conversation = this.stored.get(conversationId);
+    if (isLoaded && conversation) this.quietly(this.complete(conversation));
+    return isLoaded || fetched > 0;
+  }
+
+  /** Fills the gap before a message. Each is asked for once, unless the answer got lost. */
+  async getMissingPrevious(conversationMessageId: number, conversationId: number): Promise<void> {
+    const asked = this.fetchingMessageIds.get(conversationMessageId) ?? 0;
+    if (conversationMessageId < 1 || Date.now() - asked < ASK_AGAIN) return;
+    this.fetchingMessageIds.set(conversationMessageId, Date.now());
+    try {
+      await this.fetchBefore(conversationId, conversationMessageId);
+      this.fetchingMessageIds.set(conversationMessageId, Infinity);
+    } catch (error) {
+      this.giveUp(error);
+    }
+  }
+
+  /** Asks for one message, which is merged when it arrives. */
+  async getMessage(conversationMessageId: number, conversationId: number): Promise<void> {
+    const asked = this.askedMessages.get(conversationMessageId) ?? 0;
+    const conversation = this.stored.get(conversationId);
+    if (conversationMessageId < 1 || Date.now() - asked < ASK_AGAIN || !conversation) return;
+    this.askedMessages.set(conversationMessageId, Date.now());
+    const message = await this.wsGetMessage(conversation, conversationMessageId);
+    if (!message) return;
+    const others = this.gotMissingMessages.get(conversationId) ?? [];
+    this.gotMissingMessages.set(conversationId, [...others, message]);
+    this.mergeMessagesDebounce();
+  }
+
+  /** The conversation as the server has it now, or false. */
+  async getConversationWs(conversationId: number, conversationHash?: string): Promise<Conversation | false> {
+    try {
+      const held = this.stored.get(conversationId);
+      const options = held && this.clubOf(held);
+      const request = { conversationId, conversationHash };
+      const conversation = await this.wss.request('getConversation', request, options);
+      const [merged] = await this.mergeConversations([conversation]);
+      return merged ?? false;
+    } catch (error) {
+      return this.giveUp(error) ?? false;
+    }
+  }
+
+  /**
+   * Merges messages into their conversation, as far as the person took part when they were written. Who joined an old
+   * conversation sees since when in their place.
+   */
+  async getMergeConversationMessages(
+    conversationId: number,
+    messages: readonly ConversationMessage[],
+  ): Promise<Conversation | undefined> {
+    const own = this.stored.get(conversationId)?.userConversationData;
+    const last = messages.at(-1);
+    if (!own || !last) return undefined;
+    const seen = messages.filter((message) => wasThere(own, message));
+    const isBefore =
+      last.userAccountId !== own.userAccountId &&
+      last.sentTimestamp < own.joinedDateTimestamp &&
+      !seen.length;
+    const merged = await this.stored.merge(
+      conversationId,
+      isBefore ? [joined(last, own.joinedDateTimestamp)] : seen,
+      withLatest,
+    );
+    if (!merged) return undefined;
+    this.reportDelivered(merged);
+    this.quietly(this.complete(merged));
+    return merged;
+  }
+
+  /** Since when the device has messages; undefined when there is only the latest, which the newest ones bring along. */
+  private async reachesBackTo(conversationId: number): Promise<number | undefined> {
+    const [first, ...others] = (await this.stored.open(conversationId))?.messages.filter(isSent) ?? [];
+    return others.length ? first?.sentTimestamp : undefined;
+  }
+
+  private async ask(
+    conversation: Conversation,
+    lastReceivedMessageId: number,
+    syncTimestamp?: number,
+  ): Promise<ConversationMessage[]> {
+    const request = {
+      ...keyOf(conversation),
+      lastReceivedMessageId,
+      ...(syncTimestamp !== undefined && { syncTimestamp }),
+    };
+    const { conversationMessages } = await this.wss.request(
+      'syncConversationMessages',
+      request,
+      this.clubOf(conversation),
+    );
+    const { conversationId } = conversation;
+    const news = syncTimestamp
+      ? this.withoutIslands(conversationId, conversationMessages)
+      : conversationMessages;
+    await this.getMergeConversationMessages(conversationId, news);
+    return conversationMessages;
+  }
+
+  /** A message that was deleted says nothing to a device that doesn't reach back so far. */
+  protected withoutIslands(
+    conversationId: number,
+    messages: readonly ConversationMessage[],
+  ): ConversationMessage[] {
+    const oldest = this.stored.oldestId(conversationId);
+    return messages.filter(
+      (message) => !isDeletedMessage(message) || message.conversationMessageId >= oldest,
+    );
+  }
+
+  /** Answers how many came. */
+  private async fetchBefore(conversationId: number, lastReceivedMessageId: number): Promise<number> {
+    const conversation = this.stored.get(conversationId);
+    if (!conversation) return 0;
+    const { conversationMessages } = await this.wss.request(
+      'previousMessages',
+      { ...keyOf(conversation), lastReceivedMessageId },
+      { ...this.clubOf(conversation), timeLimit: ASK_AGAIN },
+    );
+    await this.getMergeConversationMessages(conversationId, conversationMessages);
+    return conversationMessages.length;
+  }
+
+  /** Who has followed a link to a chat that isn't theirs goes back to the list. */
+  private async fetchForPage(conversationId: number): Promise<Conversation | undefined> {
+    const conversation = await this.getConversationWs(conversationId);
+    if (conversation) return conversation;
+    if (this.router.url.includes('/app/chats/open')) await this.router.navigateByUrl('/app/chats');
+    return undefined;
+  }
+
+  private mergeMessagesDebounce(): void {
+    clearTimeout(this.mergeTimer);
+    this.mergeTimer = setTimeout(() => {
+      const arrived = [...this.gotMissingMessages];
+      this.gotMissingMessages.clear();
+      for (const [conversationId, messages] of arrived) {
+        this.quietly(this.getMergeConversationMessages(conversationId, messages));
+      }
+    }, MERGE_PAUSE);
+  }
+}
+
+/** Takes the newest message over as the latest. */
+export function withLatest(conversation: Conversation): Conversation {
+  const latest = conversation.messages.filter(isSent).at(-1);
+  if (!latest || latest.conversationMessageId < (conversation.latestMessageId ?? 0)) return conversation;
+  return { ...conversation, latestMessage: latest, latestMessageId: latest.conversationMessageId };
+}
+
+function joined(message: ConversationMessage, joinedDateTimestamp: number): ConversationMessage {
+  return {
+    ...message,
+    message: `youJoined ${joinedDateTimestamp}`,
+    statusMessage: true,
+    previousMessageId: 0,
+    attachments: [],
+  };
+}

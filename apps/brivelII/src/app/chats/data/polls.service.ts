@@ -1,0 +1,90 @@
+import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { told } from '@app/contacts/data/told';
+import { ToastService } from '@app/platform/data/toast.service';
+import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { POLL_TIME_MESSAGE, type PollAnswer, type PollNews, type PollQuestion } from '@common/wire/chats';
+import type { Contact } from '@common/wire/contacts';
+import type { CurrentUser } from '@common/wire/session';
+import { filter, firstValueFrom, map, merge, Subject } from 'rxjs';
+
+/** Who asks again within this time gets the same answer. */
+const HOLDS = 10_000;
+
+/** Questions with fixed answers, which a chat asks in one of its messages. */
+@Injectable({ providedIn: 'root' })
+export class PollsService {
+  private readonly wss = inject(WebsocketService);
+  private readonly cache = inject(SocketSubjectCacheService);
+  private readonly toasts = inject(ToastService);
+  private readonly book = inject(AddressBookService);
+
+  readonly POLL_TIME_MESSAGE = POLL_TIME_MESSAGE;
+
+  private readonly answered = new Subject<PollNews>();
+  private readonly saved = new Subject<PollNews>();
+
+  /** News of answers, and of new polls, by this device and others. */
+  readonly pollAnswerSubscribe = merge(
+    this.answered,
+    this.wss.pushes('answerPoll', { everyClub: true }).pipe(map(dirty)),
+  );
+  readonly savePollSubscribe = merge(
+    this.saved,
+    this.wss.pushes('savePoll', { everyClub: true }).pipe(map(dirty)),
+  );
+
+  /** Ties a new poll to the message that asks it. False when the server refused, which the person was told. */
+  async savePoll(
+    pollQuestion: PollQuestion,
+    attachTo: 'CONVERSATION_MESSAGE',
+    attachToId: number,
+  ): Promise<PollNews | false> {
+    const request = this.wss.request('savePoll', { pollQuestion, attachTo, attachToId });
+    const news = await told(this.toasts, request);
+    if (news) this.saved.next(dirty(news));
+    return news;
+  }
+
+  /** False when it can't be had. */
+  async getPoll(pollQuestionId: number): Promise<{ pollQuestion: PollQuestion } | false> {
+    try {
+      const { pollQuestion } = await this.cache.request(
+        'pollById',
+        { pollQuestionId },
+        pollQuestionId,
+        HOLDS,
+      );
+      return { pollQuestion: { ...pollQuestion, lastFetch: Date.now() } };
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      return false;
+    }
+  }
+
+  /** The poll with the answer, or false when the server refused, which the person was told. */
+  async answerPoll(pollAnswer: PollAnswer): Promise<PollNews | false> {
+    const news = await told(this.toasts, this.wss.request('answerPoll', { pollAnswer }));
+    if (news) this.answered.next(dirty(news));
+    return news;
+  }
+
+  /** Contacts by their id, once the address book is there. */
+  async makeUserArray(
+    userAccountIds: number[],
+    currentUser: CurrentUser,
+  ): Promise<Map<number, Contact | CurrentUser>> {
+    await firstValueFrom(this.book.addressBookReady.pipe(filter(Boolean)));
+    const people = userAccountIds.flatMap((id): [number, Contact | CurrentUser][] => {
+      const contact = this.book.getContactSync(id);
+      if (contact) return [[id, contact]];
+      return id === currentUser.userAccountId ? [[id, currentUser]] : [];
+    });
+    return new Map(people);
+  }
+}
+
+function dirty({ pollQuestion, ...news }: PollNews): PollNews {
+  return { ...news, pollQuestion: { ...pollQuestion, dirty: Date.now() } };
+}

@@ -1,0 +1,558 @@
+import { inject } from '@angular/core';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { markup } from '@app/platform/data/markup';
+import { type RequestOptions, RequestError } from '@app/session/data/websocket.service';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import { isDeletedMessage, isInConversation } from '@common/conversations';
+import {
+  type Attachment,
+  type BotOptions,
+  type ChatStatusMessage,
+  type Conversation,
+  type ConversationMessage,
+  type ConversationUser,
+  type OutgoingMessage,
+  POLL_TIME_MESSAGE,
+  type Receipt,
+  type SentMessage,
+} from '@common/wire/chats';
+import { BehaviorSubject, merge } from 'rxjs';
+import { keyOf } from './conversations';
+import { isSent } from './message-merge';
+import { plainText, replaceItalicsIfNotUrlOrEmail } from './message-text';
+import { Messages, withLatest } from './messages';
+
+const VIEWED_PAUSE = 2000;
+const TYPING_PAUSE = 3000;
+/** How long it shows that a message to many has gone out. */
+const SENT_SHOWS = 2000;
+
+const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, milliseconds));
+
+/** The person's messages on their way out, those of others coming in, and who has seen what. */
+export abstract class Sending extends Messages {
+  protected readonly actions = inject(UserActionService);
+  private readonly dates = inject(DateTimeService);
+  private readonly loader = inject(LoaderService);
+
+  /** True each time a message to many people has gone out, once that was shown. */
+  readonly broadcastSubject = new BehaviorSubject(false);
+
+  /** Each conversation's messages leave one after another, in the order in which they were written. */
+  private readonly leaving = new Map<number, Promise<unknown>>();
+  private readonly viewedAt = new Map<number, number>();
+  private readonly typedAt = new Map<number, number>();
+  private messageQueuedThisSession = false;
+
+  constructor() {
+    super();
+    this.newMessageSubscribe();
+    this.statusSubscribes();
+    this.messageStatusSubscribes();
+  }
+
+  /** A message of the signed-in person, ready to be sent. */
+  newMessage(message: string, chat?: Conversation): ConversationMessage {
+    const last = chat?.messages.at(-1)?.sentTimestamp ?? 0;
+    // Behind what is there, even when the device's clock is late.
+    const now = Date.now() > last ? Date.now() : last + 5000;
+    return {
+      conversationMessageId: 0,
+      conversationId: chat?.conversationId ?? 0,
+      conversationHash: chat?.conversationHash,
+      message,
+      sentLocal: now,
+      localId: now,
+      sentTimestamp: now,
+      userAccountId: this.user.getCurrentUser().userAccountId,
+      conversationUserId: chat?.userConversationData?.conversationUserId ?? -1,
+      previousMessageId: 0,
+      pinMessage: false,
+      statusMessage: false,
+      attachments: [],
+      quotedMessageId: chat?.pendingQuotedMessage?.conversationMessageId ?? -1,
+    };
+  }
+
+  /** Shows a message in its conversation at once, while its files still go up. */
+  async preSendMessage(
+    message: ConversationMessage,
+    { conversationId }: Conversation,
+    bot?: BotOptions,
+  ): Promise<void> {
+    await this.stored.merge(conversationId, [this.written(message, bot)]);
+  }
+
+  /**
+   * Sends a message to a conversation, or with `broadcast` to each of some people on their own. That one fails with
+   * a `RequestError` when the server refuses; what becomes of one to a conversation shows there.
+   */
+  async sendMessageMkII(
+    message: ConversationMessage,
+    conversation?: Conversation,
+    showSentIndicator = false,
+    broadcast = false,
+    userAccountIds?: number[],
+    bot?: BotOptions,
+  ): Promise<SentMessage | undefined> {
+    const written = this.written(message, bot);
+    const ready = { ...written, attachments: written.attachments.map(toSend) };
+    if (conversation && !broadcast) {
+      const sendUuid = crypto.randomUUID();
+      await this.stored.merge(conversation.conversationId, [
+        { ...written, sendUuid, pendingAttachments: [], sendFailed: undefined },
+      ]);
+      return this.leave(conversation.conversationId, ready, sendUuid, bot);
+    }
+    const request = { ...this.extras(bot), broadcast, userAccountIds };
+    const sent = await this.wss.request('sendMessageMkII', { ...outgoing(ready, 'broadcast'), ...request });
+    this.actions.recordOnce('sent1Message');
+    this.quietly(this.wsSyncConversations(false, true));
+    if (showSentIndicator) await this.showSent();
+    return sent;
+  }
+
+  /** Sends a message as it is; it shows once the server has it. */
+  async sendMessage(
+    message: ConversationMessage,
+    conversation: Conversation,
+    options: RequestOptions = { persisted: true },
+  ): Promise<SentMessage | undefined> {
+    const ready = { ...message, attachments: message.attachments.map(withoutData) };
+    const request = outgoing(ready, conversation.conversationHash);
+    try {
+      const sent = await this.inTurn(conversation.conversationId, () =>
+        this.wss.request('sendMessage', request, { ...this.clubOf(conversation), ...options }),
+      );
+      await this.arrived(message, sent);
+      return sent;
+    } catch (error) {
+      return this.giveUp(error);
+    }
+  }
+
+  /** Tries a failed message once more. */
+  async resendMessage(message: ConversationMessage, bot?: BotOptions): Promise<void> {
+    const conversation = this.stored.get(message.conversationId);
+    if (conversation) await this.sendMessageMkII(message, conversation, false, false, undefined, bot);
+  }
+
+  /** Shows that a message can't go out, such as when one of its files didn't get up. */
+  async messageFailed({ conversationId, sentLocal }: ConversationMessage): Promise<void> {
+    await this.stored.changeMessages(conversationId, (other) =>
+      !isSent(other) && other.sentLocal === sentLocal ? { ...other, sendFailed: true } : undefined,
+    );
+  }
+
+  /** Takes away a message that never went out. */
+  async removeUnsent({ conversationId, sentLocal }: ConversationMessage): Promise<void> {
+    await this.stored.removeUnsent(conversationId, sentLocal);
+  }
+
+  /** The message that will hold a poll. It goes out now or not at all: the poll has to follow. */
+  async sendPollMessage(conversationId: number): Promise<SentMessage | undefined> {
+    const conversation = this.stored.get(conversationId);
+    const message = conversation && this.newMessage(POLL_TIME_MESSAGE, conversation);
+    return message && this.sendMessage({ ...message, quotedMessageId: -1 }, conversation, {});
+  }
+
+  /** A word of the app's own to new members, once while the app runs. */
+  async sendAutoMessage(fields: Record<string, unknown>): Promise<string> {
+    if (this.messageQueuedThisSession) return 'already queued this session';
+    this.messageQueuedThisSession = true;
+    try {
+      const { message = '' } = await this.wss.request('addAutoMessage', { broadcast: true, ...fields });
+      return `Success ${message}`;
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      return error.message;
+    }
+  }
+
+  /** Has a conversation say what happened in it. */
+  async sendStatusMessage(key: ChatStatusMessage, conversationId: number, data?: string): Promise<void> {
+    const conversation = this.stored.get(conversationId);
+    if (!conversation) return;
+    const message = this.newMessage(data ? `${key} ${data}` : key, conversation);
+    await this.sendMessage({ ...message, statusMessage: true, quotedMessageId: -1 }, conversation);
+  }
+
+  /** What a status message says to the person; nothing for what is none of their business. */
+  prepareStatusMessage(
+    text: string,
+    conversation: Pick<Conversation, 'title'>,
+    sender: { userAccountId?: number; firstName?: string } | undefined,
+    own: boolean,
+  ): string {
+    if (text.includes('getAppVersionAnd')) return '';
+    if (text.includes('AppVersion')) return own ? '' : text;
+    const name = sender?.firstName || this.book.getContactSync(sender?.userAccountId ?? 0)?.firstName || '';
+    const blank = text.indexOf(' ', 1);
+    if (blank < 0) {
+      const values = { groupName: conversation.title, name };
+      return this.language.text(`chatView.${text}.${own ? 'sent' : 'received'}`, values);
+    }
+    const key = text.slice(0, blank);
+    const data = text.slice(blank + 1);
+    if (key === 'youJoined') {
+      const time = this.dates.toFormat(Number(data), 'dd/MM/yyyy, HH:mm');
+      return this.language.text('chatView.youJoined', { data: time });
+    }
+    return this.language.text(`chatView.${key}.${own ? 'sent' : 'received'}`, { data, name });
+  }
+
+  /** Adds the last message in a line. */
+  updateRecentMessage(conversation: Conversation): Conversation {
+    const message = conversation.messages.at(-1);
+    if (!message) return { ...conversation, recentMessage: this.language.text('chatView.noMessage') };
+    const sender = conversation.conversationUsers.find(
+      ({ conversationUserId, userAccountId }) =>
+        conversationUserId === message.conversationUserId || userAccountId === message.userAccountId,
+    );
+    const own = message.userAccountId === this.user.getCurrentUser().userAccountId;
+    const recentMessage = message.statusMessage
+      ? sender && this.prepareStatusMessage(message.message, conversation, sender, own)
+      : this.preview(message, sender);
+    return { ...conversation, recentMessage: recentMessage?.replace('!{firstName}', '') };
+  }
+
+  /** A message as text, or who sent a moving picture. */
+  sanitizeString(
+    text: string,
+    sender?: Pick<ConversationUser, 'userAccountId' | 'firstName'> | null,
+  ): string {
+    if (!text.includes('giphy.gif') || sender === null) return plainText(text);
+    const own = sender?.userAccountId === this.user.getCurrentUser().userAccountId;
+    const name = own ? this.language.text('chatView.you') : (sender?.firstName ?? '');
+    return `${name} ${this.language.text('chatView.sharedGif')}`.trim();
+  }
+
+  /** Reports the newest message that the person has before their eyes. */
+  async viewedMessage(conversation: Conversation, conversationMessageId: number): Promise<void> {
+    const last = this.viewedAt.get(conversationMessageId) ?? 0;
+    if (Date.now() - last < VIEWED_PAUSE) return;
+    this.viewedAt.set(conversationMessageId, Date.now());
+    const conversationUserId = conversation.userConversationData?.conversationUserId ?? -1;
+    const receipt = { ...keyOf(conversation), conversationMessageId, conversationUserId };
+    this.wss.push('viewedMessage', receipt, this.clubOf(conversation));
+    await this.stored.change(conversation.conversationId, (chat) => {
+      const own = chat.userConversationData;
+      const marks = { viewedId: conversationMessageId, viewedDateTimestamp: Date.now() };
+      const isLater = own && own.viewedId < conversationMessageId;
+      return {
+        ...chat,
+        newMessages: this.leftToResolve(chat),
+        userConversationData: isLater ? { ...own, ...marks } : own,
+      };
+    });
+  }
+
+  /** Says that the person looks at a conversation, and learns how far the others are. */
+  async openedConversation(conversation: Conversation): Promise<void> {
+    const answer = await this.wss.request(
+      'openedConversation',
+      keyOf(conversation),
+      this.clubOf(conversation),
+    );
+    const users = answer.conversationUsers;
+    const present = users.filter(isInConversation);
+    if (!present.length) return;
+    const chat = await this.stored.change(conversation.conversationId, (held) => ({
+      ...held,
+      newMessages: this.leftToResolve(held),
+      conversationUsers: users.map((user) => ({
+        ...held.conversationUsers.find((known) => known.conversationUserId === user.conversationUserId),
+        ...user,
+      })),
+    }));
+    const sentId = Math.max(...present.map((user) => user.sentId));
+    if (chat && sentId > (chat.latestMessageId ?? 0)) await this.getMessage(sentId, chat.conversationId);
+  }
+
+  /** Says now and then that the person is writing. */
+  typingMessage(conversation: Conversation): void {
+    const { conversationId } = conversation;
+    if (Date.now() - (this.typedAt.get(conversationId) ?? 0) < TYPING_PAUSE) return;
+    this.typedAt.set(conversationId, Date.now());
+    // Nobody wants to know later.
+    if (this.wss.connected !== 'isOpenWs') return;
+    this.wss.push('typingMessage', keyOf(conversation), this.clubOf(conversation));
+  }
+
+  /** What was written before the app was closed goes out, in its order. A file that was still going up is lost. */
+  protected sendWaiting(): void {
+    for (const { conversationId, messages } of this.stored.list) {
+      for (const message of messages) {
+        if (isSent(message) || message.sendFailed) continue;
+        if (message.pendingAttachments?.length) this.quietly(this.messageFailed(message));
+        else
+          this.quietly(
+            this.leave(conversationId, { ...message, attachments: message.attachments.map(toSend) }),
+          );
+      }
+    }
+  }
+
+  /** A conversation that support staff work through keeps its count when they only look at it. */
+  private leftToResolve({ messages, userConversationData: own }: Conversation): number {
+    const isWorkedThrough =
+      this.user.getCurrentUser().brivelSettings?.contactsFilter?.['messageMode'] === 'resolve';
+    if (!isWorkedThrough || !own) return 0;
+    const others = messages.filter(
+      ({ conversationMessageId, userAccountId }) =>
+        conversationMessageId > own.viewedId && userAccountId !== own.userAccountId,
+    );
+    return Math.max(0, others.length - 1);
+  }
+
+  private written(message: ConversationMessage, bot?: BotOptions): ConversationMessage {
+    const { preUploadedAttachments = [], ...rest } = message;
+    return {
+      ...rest,
+      message: replaceItalicsIfNotUrlOrEmail(message.message),
+      attachments: [...message.attachments, ...preUploadedAttachments],
+      ...(bot?.sendToBot && { toBot: true }),
+    };
+  }
+
+  private extras(bot?: BotOptions) {
+    return {
+      broadcast: false,
+      keepAudio: true,
+      overwriteExisting: false,
+      removeWatermark: true,
+      mobileFirst: true,
+      makePdfThumbs: true,
+      bot,
+    } as const;
+  }
+
+  private async leave(
+    conversationId: number,
+    message: ConversationMessage,
+    uuid = message.sendUuid,
+    bot?: BotOptions,
+  ): Promise<SentMessage | undefined> {
+    try {
+      const sent = await this.inTurn(conversationId, () => {
+        const conversation = this.stored.get(conversationId);
+        if (!conversation) throw new RequestError('The conversation is gone', 'signedOut');
+        const request = { ...outgoing(message, conversation.conversationHash), ...this.extras(bot) };
+        return this.wss.request('sendMessageMkII', request, { ...this.clubOf(conversation), uuid });
+      });
+      await this.arrived(message, sent);
+      this.actions.recordOnce('sent1Message');
+      return sent;
+    } catch (error) {
+      const isRefused = error instanceof RequestError && error.reason === 'refused';
+      if (isRefused) await this.messageFailed(message);
+      return this.giveUp(error);
+    }
+  }
+
+  /** The next one leaves when this one has arrived or failed. */
+  private inTurn<T>(conversationId: number, send: () => Promise<T>): Promise<T> {
+    const done = (this.leaving.get(conversationId) ?? Promise.resolve()).then(send);
+    const settled = done.catch(() => undefined);
+    this.leaving.set(conversationId, settled);
+    return done;
+  }
+
+  /** The server has numbered the message. */
+  private async arrived(message: ConversationMessage, sent: SentMessage): Promise<void> {
+    const { conversationMessageId, previousMessageId, conversationUserId, sentTimestamp, attachments } = sent;
+    const numbered: ConversationMessage = {
+      ...message,
+      ...{ sendUuid: undefined, sendFailed: undefined, pendingAttachments: undefined },
+      conversationMessageId,
+      previousMessageId: previousMessageId || message.previousMessageId,
+      ...(conversationUserId > 0 && { conversationUserId }),
+      ...(sentTimestamp && { sentTimestamp }),
+      attachments: attachments ?? message.attachments,
+    };
+    const merged = await this.stored.merge(sent.conversationId, [numbered], withLatest);
+    if (merged) this.quietly(this.complete(merged));
+  }
+
+  private async showSent(): Promise<void> {
+    await this.loader.withLoader(() => wait(SENT_SHOWS), 10_000, {
+      spinner: null,
+      translucent: true,
+      message: markup`<ion-icon name="paper-plane"></ion-icon>`,
+    });
+    this.broadcastSubject.next(true);
+  }
+
+  private preview(message: ConversationMessage, sender: ConversationUser | undefined): string {
+    if (isDeletedMessage(message)) return this.language.text('chatView.messageDeleted');
+    const { poll, attachments } = message;
+    if (message.message === POLL_TIME_MESSAGE) {
+      const question = poll && plainText(poll.questionText);
+      return question ? this.language.text('chatView.poll', { question }) : POLL_TIME_MESSAGE.slice(0, -1);
+    }
+    const text = this.sanitizeString(message.message, sender);
+    return attachments.length ? `${this.checkLastMessageAttachments(attachments)} ${text}`.trim() : text;
+  }
+
+  private checkLastMessageAttachments(attachments: readonly Attachment[]): string {
+    const kinds = attachments.map(({ contentType, sketchData }) =>
+      contentType === 'SessionEntity'
+        ? 'document'
+        : sketchData?.mimeType.includes('video')
+          ? 'video'
+          : 'photo',
+    );
+    const kind = kinds.every((other) => other === kinds[0]) ? kinds[0] : 'file';
+    return this.language.text(`chatView.attached.${kind}`, { count: attachments.length });
+  }
+
+  private newMessageSubscribe(): void {
+    this.wss
+      .pushes('sendMessage', { everyClub: true })
+      .subscribe((message) => this.quietly(this.receive(message)));
+  }
+
+  private async receive(message: ConversationMessage): Promise<void> {
+    const { conversationId, conversationMessageId } = message;
+    if (this.adminLogin || !this.stored.isLoaded) return;
+    const me = this.user.getCurrentUser().userAccountId;
+    const isOwn = message.userAccountId === me;
+    if (!this.stored.get(conversationId)) {
+      const isBroadcast = message.broadcastMessage || message.broadcastConversationMessage;
+      if (!isBroadcast || isOwn) await this.wsSyncConversations(true, true);
+      return;
+    }
+    const known = await this.stored.findMessage(conversationId, conversationMessageId);
+    const isNews = !known || isDeletedMessage(message) !== isDeletedMessage(known);
+    if (!isNews) return;
+    const news = this.withoutIslands(conversationId, [message]);
+    const chat = await this.getMergeConversationMessages(conversationId, news);
+    if (chat && isDeletedMessage(message)) await this.forgetUnseen(chat, message);
+    if (!chat || known || isOwn || isDeletedMessage(message)) return;
+
+    const sender = chat.conversationUsers.find(
+      (user) => user.conversationUserId === message.conversationUserId,
+    );
+    if (!sender) return;
+    const isOpen = this.openChatIdSubject.value === conversationId;
+    const isMerged = chat.messages.some((other) => other.conversationMessageId === conversationMessageId);
+    if (isMerged) {
+      await this.stored.change(conversationId, (held) => ({
+        ...held,
+        newMessages: (held.newMessages ?? 0) + 1,
+      }));
+    }
+    if (message.statusMessage) await this.processStatusMessage(chat);
+    else if (!isOpen)
+      void this.toasts.presentToast(`${sender.firstName}: ${this.preview(message, sender) || '✨'}`);
+  }
+
+  /** What was deleted before the person saw it needs no looking at. */
+  private async forgetUnseen({ conversationId }: Conversation, message: ConversationMessage): Promise<void> {
+    await this.stored.change(conversationId, (chat) => {
+      const { newMessages = 0, userConversationData: own } = chat;
+      const isUnseen = own && message.conversationMessageId > own.viewedId;
+      const isOthers = message.userAccountId !== own?.userAccountId;
+      return isUnseen && isOthers && newMessages ? { ...chat, newMessages: newMessages - 1 } : undefined;
+    });
+  }
+
+  /** Who takes part, or how it is called, has changed. */
+  private async processStatusMessage({ conversationId, conversationHash }: Conversation): Promise<void> {
+    await this.getConversationWs(conversationId, conversationHash);
+  }
+
+  private statusSubscribes(): void {
+    const notice = (key: string) => (push: { conversationId: number; userAccountId: number }) => {
+      const { conversationId, userAccountId } = push;
+      const chat = this.stored.get(conversationId);
+      const member = chat?.conversationUsers.find((user) => user.userAccountId === userAccountId);
+      if (!member || userAccountId === this.user.getCurrentUser().userAccountId) return;
+      const statusJSON = { firstName: member.firstName, text: this.language.text(key) };
+      this.stored.show(conversationId, (held) => ({ ...held, statusJSON }));
+      const shown = this.utils.timeOutStatus(conversationId, this.stored.list, ({ info }) =>
+        this.stored.show(conversationId, (held) => ({ ...held, info })),
+      );
+      this.stored.show(conversationId, (held) => ({ ...held, info: shown?.info }));
+    };
+    this.wss.pushes('typingMessage', { everyClub: true }).subscribe(notice('chatView.isTyping'));
+    this.wss.pushes('openedConversation', { everyClub: true }).subscribe(notice('chatView.isOnline'));
+  }
+
+  private messageStatusSubscribes(): void {
+    const delivered = this.wss.pushes('deliveredMessage', { everyClub: true });
+    const viewed = this.wss.pushes('viewedMessage', { everyClub: true });
+    merge(delivered, viewed).subscribe((receipt) => this.quietly(this.mark(receipt)));
+  }
+
+  private async mark(
+    receipt: Receipt & { deliveredTimestamp?: number; viewedTimestamp?: number },
+  ): Promise<void> {
+    const { conversationId, userAccountId, conversationMessageId: id } = receipt;
+    const { deliveredTimestamp, viewedTimestamp } = receipt;
+    const isOwn = userAccountId === this.user.getCurrentUser().userAccountId;
+    const marks = viewedTimestamp
+      ? { viewedId: id, viewedDateTimestamp: viewedTimestamp }
+      : { deliveredId: id, deliveredDateTimestamp: deliveredTimestamp ?? -1 };
+    await this.stored.change(conversationId, (chat) => ({
+      ...chat,
+      // Seen on another device.
+      ...(isOwn && viewedTimestamp && { newMessages: this.leftToResolve(chat) }),
+      ...(isOwn &&
+        chat.userConversationData && { userConversationData: { ...chat.userConversationData, ...marks } }),
+      conversationUsers: chat.conversationUsers.map((user) =>
+        user.userAccountId === userAccountId ? { ...user, ...marks } : user,
+      ),
+    }));
+  }
+}
+
+const DEVICE_ONLY = [
+  'pendingAttachments',
+  'sendUuid',
+  'sendFailed',
+  'poll',
+  'missingMessage',
+  'viewedMessageAcked',
+  'fromCurrentUser',
+  'gettingMissing',
+  'showUnread',
+  'calculatedHeight',
+  'calculatedChatWidth',
+  'optimisedVersion',
+  'calcHeightHasImages',
+  'messageIndex',
+  'quotedMessage',
+] as const satisfies (keyof ConversationMessage)[];
+
+function outgoing(message: ConversationMessage, conversationHash: string): OutgoingMessage {
+  const sent = { ...message, conversationHash };
+  for (const field of DEVICE_ONLY) delete sent[field];
+  return sent;
+}
+
+/** A file as the server needs it to file it with the message. */
+function toSend(attachment: Attachment): Attachment {
+  const { contentData, contentType } = attachment;
+  const rest = { ...attachment };
+  delete rest.contentData;
+  if (!contentData) return rest;
+  const { externalFilePath = '', mimeType = '', title } = contentData;
+  if (contentType === 'CustomPractice') {
+    const customPracticeId = contentData.customPracticeId ?? attachment.contentId;
+    return { ...rest, sketchData: { mimeType, customPracticeId, externalFilePath, title } };
+  }
+  const { awsData, sessionData } = attachment;
+  const isStored = sessionData?.pdfUrl || (awsData?.fullKey && awsData.awsDirectoryKey);
+  if (!isStored) throw new Error('Failed to get AWS Data');
+  const place = `standard${externalFilePath}`;
+  const sessionEntityId = contentData.sessionEntityId ?? attachment.contentId;
+  return { ...rest, sessionData: { sessionEntityId, fullKey: place, resourceLocation: place } };
+}
+
+function withoutData(attachment: Attachment): Attachment {
+  const rest = { ...attachment };
+  for (const field of ['sketchData', 'sessionData', 'awsData', 'contentData'] as const) delete rest[field];
+  return rest;
+}

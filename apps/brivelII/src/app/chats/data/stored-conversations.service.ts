@@ -1,0 +1,337 @@
+import { inject, Injectable } from '@angular/core';
+import { StoreCollection, type StoreRows } from '@app/session/data/store/schema';
+import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import type { Conversation, ConversationMessage } from '@common/wire/chats';
+import { BehaviorSubject, type Observable } from 'rxjs';
+import { ChatMergeWorkerService } from './chat-merge-worker.service';
+import { isSent, withWaiting } from './message-merge';
+import { byPage, cut, PAGE, type Page, pageOf } from './message-pages';
+
+type Row = StoreRows[StoreCollection.CONVERSATIONS];
+
+interface Held {
+  conversation: Conversation;
+  /** What the device has of its messages, the oldest first. The last ones are loaded. */
+  pages: Page[];
+}
+
+/** Makes a change of what it gets; nothing when there is none to make. */
+export type Change = (conversation: Conversation) => Conversation | undefined;
+
+/**
+ * The conversations of the signed-in person as the device keeps them, each with its newest messages and, when they are
+ * asked for, the older ones. Changes to one conversation run one after another, each on what the one before left.
+ */
+@Injectable({ providedIn: 'root' })
+export class StoredConversationsService {
+  private readonly store = inject(StoreWorkerAdapterService);
+  private readonly merger = inject(ChatMergeWorkerService);
+
+  private readonly held = new Map<number, Held>();
+  private readonly published = new BehaviorSubject<readonly Conversation[] | undefined>(undefined);
+  private readonly turns = new Map<number, Promise<unknown>>();
+  private willPublish = false;
+
+  /** Undefined until the device's rows are read; each change publishes new records of what changed. */
+  readonly conversations: Observable<readonly Conversation[] | undefined> = this.published;
+
+  constructor() {
+    // Another person's session, or none.
+    this.store.isLoaded.subscribe((isLoaded) => {
+      if (isLoaded) return;
+      this.held.clear();
+      this.turns.clear();
+      this.published.next(undefined);
+    });
+  }
+
+  get isLoaded(): boolean {
+    return !!this.published.value;
+  }
+
+  get list(): Conversation[] {
+    return [...this.held.values()].map(({ conversation }) => conversation);
+  }
+
+  get(conversationId: number): Conversation | undefined {
+    return this.held.get(conversationId)?.conversation;
+  }
+
+  async load(): Promise<void> {
+    const [rows, unsent] = await Promise.all([
+      this.store.getCollectionData(StoreCollection.CONVERSATIONS),
+      this.store.getCollectionData(StoreCollection.UNSENT_MESSAGES),
+    ]);
+    for (const row of rows) {
+      const { pages, ...conversation } = row;
+      const waiting = unsent
+        .map(({ message }) => message)
+        .filter(({ conversationId }) => conversationId === conversation.conversationId);
+      this.held.set(conversation.conversationId, {
+        // Until it is opened, the last message stands for all.
+        conversation: { ...conversation, messages: withWaiting(latestOf(conversation), waiting) },
+        pages: pages.map((from) => ({ from })),
+      });
+    }
+    this.published.next(this.list);
+  }
+
+  /** Answers the changed record, or the present one when nothing changed. */
+  change(conversationId: number, change: Change): Promise<Conversation | undefined> {
+    return this.inTurn(conversationId, async () => {
+      const held = this.held.get(conversationId);
+      const changed = held && change(held.conversation);
+      if (held && changed) await this.keep(held, { ...changed, messages: held.conversation.messages });
+      return this.get(conversationId);
+    });
+  }
+
+  /** Puts a conversation into the place of the one with its number, if there is one. The messages of both stay. */
+  replace(conversationId: number, make: (held?: Conversation) => Conversation): Promise<Conversation> {
+    return this.inTurn(conversationId, async () => {
+      const known = this.held.get(conversationId);
+      const made = make(known?.conversation);
+      const held = known ?? { conversation: { ...made, messages: [] }, pages: [] };
+      this.held.set(conversationId, held);
+      const { messages } = held.conversation;
+      const fresh = made.messages.filter((message) => !messages.includes(message));
+      if (fresh.length) await this.fold(held, fresh, () => made);
+      else await this.keep(held, { ...made, messages });
+      return held.conversation;
+    });
+  }
+
+  async remove(conversationIds: number[]): Promise<void> {
+    const names: string[] = [];
+    for (const id of conversationIds) {
+      names.push(...(this.held.get(id)?.pages ?? []).map(({ from }) => nameOf(id, from)));
+      this.held.delete(id);
+    }
+    this.publishSoon();
+    await this.store.dropRows(StoreCollection.CONVERSATIONS, conversationIds);
+    await this.store.dropRows(StoreCollection.CONVERSATION_MESSAGES, names);
+  }
+
+  /** Shows a change that is not worth writing. */
+  show(conversationId: number, change: Change): void {
+    const held = this.held.get(conversationId);
+    const shown = held && change(held.conversation);
+    if (!held || !shown) return;
+    held.conversation = { ...shown, messages: held.conversation.messages };
+    this.publishSoon();
+  }
+
+  /** Merges messages into a conversation. `change` is made in the same turn. */
+  merge(
+    conversationId: number,
+    messages: readonly ConversationMessage[],
+    change?: Change,
+  ): Promise<Conversation | undefined> {
+    return this.inTurn(conversationId, async () => {
+      const held = this.held.get(conversationId);
+      if (held) await this.fold(held, messages, change);
+      return held?.conversation;
+    });
+  }
+
+  /** Changes messages as they are, wherever they lie. */
+  changeMessages(
+    conversationId: number,
+    change: (message: ConversationMessage) => ConversationMessage | undefined,
+  ): Promise<Conversation | undefined> {
+    return this.inTurn(conversationId, async () => {
+      const held = this.held.get(conversationId);
+      const changed = held?.conversation.messages.flatMap((message) => change(message) ?? []) ?? [];
+      if (held && changed.length) await this.fold(held, changed, undefined, true);
+      return held?.conversation;
+    });
+  }
+
+  /** Takes away messages that never got to the server. */
+  removeUnsent(conversationId: number, sentLocal: number): Promise<Conversation | undefined> {
+    return this.inTurn(conversationId, async () => {
+      const held = this.held.get(conversationId);
+      if (!held) return undefined;
+      const { conversation } = held;
+      const messages = conversation.messages.filter(
+        (message) => isSent(message) || message.sentLocal !== sentLocal,
+      );
+      await this.keep(held, { ...conversation, messages });
+      return held.conversation;
+    });
+  }
+
+  /** Brings the newest messages, so that the conversation can be shown. */
+  open(conversationId: number): Promise<Conversation | undefined> {
+    return this.inTurn(conversationId, async () => {
+      const held = this.held.get(conversationId);
+      if (held) await this.loadNewest(held);
+      return held?.conversation;
+    });
+  }
+
+  /** Brings older messages from the device. False when it has none. */
+  loadOlder(conversationId: number): Promise<boolean> {
+    return this.inTurn(conversationId, async () => {
+      const held = this.held.get(conversationId);
+      return !!held && (await this.loadPage(held));
+    });
+  }
+
+  /** The number of the oldest message that the device has; 0 for none. */
+  oldestId(conversationId: number): number {
+    return this.held.get(conversationId)?.pages[0]?.from ?? 0;
+  }
+
+  /** A message that the device has, however old. */
+  async findMessage(conversationId: number, id: number): Promise<ConversationMessage | undefined> {
+    const held = this.held.get(conversationId);
+    const isIt = (message: ConversationMessage) => message.conversationMessageId === id;
+    const shown = held?.conversation.messages.find(isIt);
+    if (shown || !held) return shown;
+    const page = held.pages[pageOf(held.pages, { conversationMessageId: id } as ConversationMessage)];
+    return page && !page.messages ? (await this.read(conversationId, page)).find(isIt) : undefined;
+  }
+
+  private inTurn<T>(conversationId: number, work: () => Promise<T>): Promise<T> {
+    const done = (this.turns.get(conversationId) ?? Promise.resolve()).then(work);
+    const settled = done.catch(() => undefined);
+    this.turns.set(conversationId, settled);
+    void settled.then(() => {
+      if (this.turns.get(conversationId) === settled) this.turns.delete(conversationId);
+    });
+    return done;
+  }
+
+  /** Merges messages in, or with `isExact` puts them into the place of what is there. */
+  private async fold(
+    held: Held,
+    fresh: readonly ConversationMessage[],
+    change?: Change,
+    isExact = false,
+  ): Promise<void> {
+    await this.loadNewest(held);
+    const { conversationId, messages: before } = held.conversation;
+
+    // The server's version of a message on its way takes its place.
+    const waiting = before.filter((message) => !isSent(message));
+    const touched = new Set(fresh.map(({ sentLocal }) => sentLocal));
+    const others = waiting.filter(({ sentLocal }) => !touched.has(sentLocal));
+    const arrived = await this.merger.merge(
+      fresh,
+      waiting.filter(({ sentLocal }) => touched.has(sentLocal)),
+    );
+
+    const pages = [...held.pages];
+    const changed: Page[] = [];
+    const groups = [...byPage(pages, arrived.filter(isSent))].sort(([one], [other]) => other - one);
+    for (const [at, messages] of groups) {
+      const page = pages[at];
+      const known = page && (page.messages ?? (await this.read(conversationId, page)));
+      const replaced = new Set(isExact ? messages.map((message) => message.conversationMessageId) : []);
+      const kept = known?.filter((message) => !replaced.has(message.conversationMessageId));
+      const parts = cut(page?.from, await this.merger.merge(messages, kept));
+      changed.push(...parts);
+      // What isn't shown need not stay in memory.
+      const isShown = page ? !!page.messages : !pages[0] || !!pages[0].messages;
+      const shown = isShown ? parts : parts.map(({ from }) => ({ from }));
+      pages.splice(Math.max(at, 0), page ? 1 : 0, ...shown);
+    }
+    held.pages = pages;
+    const messages = ordered(pages, [...others, ...arrived.filter((message) => !isSent(message))]);
+    const merged = { ...held.conversation, messages };
+    await this.keep(held, { ...(change?.(merged) ?? merged), messages }, changed);
+  }
+
+  private async loadNewest(held: Held): Promise<void> {
+    const isShort = () =>
+      held.pages.reduce((sum, { messages }) => sum + (messages?.length ?? 0), 0) < PAGE / 2;
+    while (isShort() && (await this.loadPage(held)));
+  }
+
+  private async loadPage(held: Held): Promise<boolean> {
+    const { conversation, pages } = held;
+    const at = pages.length - 1 - pages.filter(({ messages }) => messages).length;
+    const page = pages[at];
+    if (!page) return false;
+    const messages = await this.read(conversation.conversationId, page);
+    held.pages = pages.map((other) => (other === page ? { ...page, messages } : other));
+    const waiting = conversation.messages.filter((message) => !isSent(message));
+    held.conversation = { ...conversation, messages: ordered(held.pages, waiting) };
+    this.publishSoon();
+    return true;
+  }
+
+  private async read(conversationId: number, { from }: Page): Promise<ConversationMessage[]> {
+    const name = nameOf(conversationId, from);
+    const row = await this.store.getCollectionRowPk(StoreCollection.CONVERSATION_MESSAGES, name);
+    return row?.messages ?? [];
+  }
+
+  /** Shows a conversation at once, and writes what changed of it. */
+  private async keep(held: Held, conversation: Conversation, pages: Page[] = []): Promise<void> {
+    const before = held.conversation;
+    held.conversation = conversation;
+    this.publishSoon();
+    await Promise.all([
+      this.writePages(conversation.conversationId, pages),
+      this.writeUnsent(before, conversation),
+      this.store.updateStore({
+        collectionName: StoreCollection.CONVERSATIONS,
+        row: [toRow(held)],
+      }),
+    ]);
+  }
+
+  private async writePages(conversationId: number, pages: Page[]): Promise<void> {
+    if (!pages.length) return;
+    const row = pages.map(({ from, messages = [] }) => ({
+      name: nameOf(conversationId, from),
+      messages: [...messages],
+    }));
+    await this.store.updateStore({ collectionName: StoreCollection.CONVERSATION_MESSAGES, row });
+  }
+
+  private async writeUnsent(before: Conversation, after: Conversation): Promise<void> {
+    const collectionName = StoreCollection.UNSENT_MESSAGES;
+    const was = new Set(before.messages.filter((message) => !isSent(message)));
+    const is = after.messages.filter((message) => !isSent(message));
+    const row = is
+      .filter((message) => !was.has(message))
+      .map((message) => ({ uuid: keyOf(message), message }));
+    const kept = new Set(is.map(keyOf));
+    const gone = [...was].map(keyOf).filter((key) => !kept.has(key));
+    if (row.length) await this.store.updateStore({ collectionName, row });
+    if (gone.length) await this.store.dropRows(collectionName, gone);
+  }
+
+  /** Many changes at once are one for the screens. */
+  private publishSoon(): void {
+    if (this.willPublish) return;
+    this.willPublish = true;
+    queueMicrotask(() => {
+      this.willPublish = false;
+      if (this.isLoaded) this.published.next(this.list);
+    });
+  }
+}
+
+function ordered(pages: readonly Page[], waiting: readonly ConversationMessage[]): ConversationMessage[] {
+  return withWaiting(
+    pages.flatMap(({ messages }) => messages ?? []),
+    waiting,
+  );
+}
+
+const nameOf = (conversationId: number, from: number) => `${conversationId}.${from}`;
+const keyOf = ({ conversationId, sentLocal }: ConversationMessage) => `${conversationId}.${sentLocal}`;
+
+function latestOf({ latestMessage }: Pick<Conversation, 'latestMessage'>): ConversationMessage[] {
+  return latestMessage ? [latestMessage] : [];
+}
+
+function toRow({ conversation, pages }: Held): Row {
+  const row: Partial<Conversation> & Row = { ...conversation, pages: pages.map(({ from }) => from) };
+  delete row.messages;
+  return row;
+}

@@ -1,0 +1,35 @@
+import type { Conversation, ConversationMessage, ConversationUser } from './wire/chats';
+
+/** Whether somebody still takes part in a conversation. */
+export function isInConversation({
+  removedDateTimestamp,
+}: Pick<ConversationUser, 'removedDateTimestamp'>): boolean {
+  return removedDateTimestamp === -1;
+}
+
+/** Whether a message was deleted by its sender or an administrator. */
+export function isDeletedMessage({ deleted }: Pick<ConversationMessage, 'deleted'>): boolean {
+  return !!deleted && deleted !== -1;
+}
+
+/** Whether a message was sent while a member took part. */
+export function wasThere(
+  { joinedDateTimestamp, removedDateTimestamp }: ConversationUser,
+  { sentTimestamp }: Pick<ConversationMessage, 'sentTimestamp'>,
+): boolean {
+  return (
+    sentTimestamp > joinedDateTimestamp &&
+    (removedDateTimestamp === -1 || sentTimestamp < removedDateTimestamp)
+  );
+}
+
+/** Whether the person put the conversation away. */
+export function isArchived({ userConversationData }: Pick<Conversation, 'userConversationData'>): boolean {
+  return (userConversationData?.archivedTimestamp ?? -1) !== -1;
+}
+
+/** Whether the person gets no notifications of the conversation now. */
+export function isMuted({ userConversationData }: Pick<Conversation, 'userConversationData'>): boolean {
+  const { silent, muteUntilTimestamp = -1 } = userConversationData ?? {};
+  return !!silent || muteUntilTimestamp > Date.now();
+}

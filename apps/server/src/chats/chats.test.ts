@@ -1,0 +1,116 @@
+import { expect, it } from 'vitest';
+import { Answering } from '../answering';
+import { World } from '../world';
+import { chatsOf } from './state';
+
+function server() {
+  const world = new World();
+  const pushed: { userIds?: number[]; method: string }[] = [];
+  world.deliver = (push) => pushed.push(push);
+  const answering = new Answering(world);
+  const ask = async (name: string, method: string, fields: object = {}) => {
+    const { userAccountId } = world.personNamed(name);
+    const answer = await answering.answer(
+      { method, club: 'saltmarsh', ...fields },
+      { userId: userAccountId },
+    );
+    const { responseType, responseMessage, responseData } = JSON.parse(answer ?? '{}');
+    return responseType === 'error' ? (responseMessage as string) : responseData;
+  };
+  const chat = (title: string) => {
+    const found = [...chatsOf(world).all.values()].find(({ record }) => record.title === title);
+    if (!found) throw new Error(`There is no ${title}`);
+    const { conversationId, conversationHash } = found.record;
+    return { ...found, key: { conversationId, conversationHash } };
+  };
+  return { world, pushed, ask, chat };
+}
+
+const said = { message: 'Hello', sentLocal: 5, attachments: [], quotedMessageId: -1 };
+
+it('gives a conversation to its members only', async () => {
+  const { ask, chat, pushed } = server();
+  const { key, messages } = chat('Tour committee');
+  const conversationMessageId = messages[0]?.conversationMessageId;
+  const asked = { ...key, lastReceivedMessageId: -1, conversationMessageId, targetUserAccountId: 1001 };
+  for (const method of [
+    ...['syncConversationMessages', 'previousMessages', 'getConversationMessage', 'getConversation'],
+    ...[
+      'sendMessage',
+      'deleteMessage',
+      'viewedMessage',
+      'typingMessage',
+      'conversationAddUser',
+      'markUnread',
+    ],
+  ]) {
+    expect(await ask('Tomasz Quill', method, { ...said, ...asked })).toBe('You are not in this conversation');
+  }
+  const all = { syncTimestamp: -1, timezoneOffset: 0, clubs: ['saltmarsh', 'support'] };
+  expect(await ask('Tomasz Quill', 'syncConversations', all)).toEqual({ conversations: [] });
+
+  const forged = { ...asked, conversationHash: 'guessed' };
+  expect(await ask('Noor Haddad', 'getConversation', forged)).toContain('not in this');
+  pushed.length = 0;
+  await ask('Noor Haddad', 'sendMessage', { ...said, ...key });
+  const members = chat('Tour committee').members.map(({ userAccountId }) => userAccountId);
+  expect(pushed.flatMap(({ userIds = [0] }) => userIds).sort()).toEqual(members.sort());
+});
+
+it('shows who joins only what is written from then on, and who leaves nothing more', async () => {
+  const { ask, chat, world } = server();
+  const { key } = chat('Tour committee');
+  const id = (name: string) => world.personNamed(name).userAccountId;
+  const texts = async (name: string) => {
+    const request = { ...key, lastReceivedMessageId: -1 };
+    const { conversationMessages } = await ask(name, 'syncConversationMessages', request);
+    return conversationMessages.map(({ message }: { message: string }) => message);
+  };
+  await ask('Noor Haddad', 'conversationAddUser', { ...key, targetUserAccountId: id('Bo Li') });
+  await ask('Noor Haddad', 'sendMessage', { ...said, ...key, message: 'Welcome' });
+  expect(await texts('Bo Li')).toEqual(['Welcome']);
+  await ask('Noor Haddad', 'conversationRemoveUser', { ...key, targetUserAccountId: id('Bo Li') });
+  await ask('Noor Haddad', 'sendMessage', { ...said, ...key, message: 'He is gone' });
+  expect(await texts('Bo Li')).toEqual(['Welcome']);
+  expect(await ask('Bo Li', 'sendMessage', { ...said, ...key })).toContain('no longer');
+});
+
+it('hides a deleted message from all but its sender and administrators', async () => {
+  const { ask, chat, world } = server();
+  const { key, messages } = chat('Quiz and curry night');
+  const own = messages.find(
+    ({ userAccountId }) => userAccountId === world.personNamed('Wren Ito').userAccountId,
+  );
+  const asked = { ...key, conversationMessageId: own?.conversationMessageId };
+  expect(await ask('Noor Haddad', 'deleteMessage', asked)).toContain('your own');
+  await ask('Wren Ito', 'deleteMessage', asked);
+  const text = async (name: string) => (await ask(name, 'getConversationMessage', asked)).message;
+  expect(await text('Noor Haddad')).toBe('');
+  expect(await text('Wren Ito')).toBe(own?.message);
+  expect(await text('Gwenllian Prys-Abercrombie')).toBe(own?.message);
+});
+
+it('lets managers write to many people, and anybody to one', async () => {
+  const { ask, world } = server();
+  const ids = (...names: string[]) => names.map((name) => world.personNamed(name).userAccountId);
+  const send = (name: string, userAccountIds: number[]) =>
+    ask(name, 'sendMessageMkII', { ...said, conversationHash: 'broadcast', broadcast: true, userAccountIds });
+  const many = ids('Noor Haddad', 'Wren Ito', 'Mateusz Łuczak');
+  expect(await send('Jó Baptista', many)).toContain('Only managers');
+  expect(await send('Jó Baptista', many.slice(0, 1))).toMatchObject({ sentLocal: 5 });
+  expect(await send('Maëlle Kowalczyk', many)).toMatchObject({ sentLocal: 5 });
+  const copies = chatsOf(world)
+    .of(many[2] as number)
+    .flatMap(({ messages }) => messages);
+  expect(copies.filter(({ broadcastMessage }) => broadcastMessage)).toHaveLength(1);
+});
+
+it('brings a child’s guardians into a chat with the child', async () => {
+  const { ask, world } = server();
+  const sami = world.personNamed('Sami Haddad').userAccountId;
+  const wish = { localId: 1, userAccountIds: [sami], title: '', image: '', labels: null };
+  const { conversationId } = await ask('Bo Li', 'createConversation', wish);
+  const { members } = chatsOf(world).all.get(conversationId) ?? { members: [] };
+  expect(members.map(({ firstName }) => firstName).sort()).toEqual(['Bo', 'Noor', 'Sami']);
+  expect(members.find(({ primaryUser }) => primaryUser)?.firstName).toBe('Sami');
+});
