@@ -1,0 +1,82 @@
+import type { Page } from '@playwright/test';
+import sharp from 'sharp';
+import { expect, test } from '../journey';
+
+test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'hollowood' });
+
+/** Four fields in a row: red, green, blue, white. */
+const flag = () =>
+  sharp(
+    Buffer.from(
+      '<svg xmlns="http://www.w3.org/2000/svg" width="1600" height="400"><path fill="red" d="M0 0h400v400H0z"/><path fill="lime" d="M400 0h400v400H400z"/><path fill="blue" d="M800 0h400v400H800z"/><path fill="white" d="M1200 0h400v400h-400z"/></svg>',
+    ),
+  )
+    .png()
+    .toBuffer();
+
+test('a logo is cut with keys, a finger or the mouse, and a file that is none is named', async ({
+  page,
+  isMobile,
+}) => {
+  await page.goto('/app/dashboard');
+  await page.getByText('Customise the app').click();
+  await page.locator('ion-segment-button', { hasText: 'Logo' }).click();
+
+  await choose(page, isMobile, { name: 'logo.png', mimeType: 'image/png', buffer: Buffer.from('nothing') });
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Ok' }).click();
+  await expect(page.locator('app-image-crop')).toHaveCount(0);
+
+  const buffer = await flag();
+  const file = { name: 'logo.png', mimeType: 'image/png', buffer };
+  await choose(page, isMobile, file);
+  const picture = page.getByRole('application');
+  // Far to the left lies the white end; it goes no further.
+  for (let press = 0; press < 20; press++) await picture.press('Shift+ArrowLeft');
+  expect(await cut(page)).toEqual(['255,255,255', '255,255,255']);
+
+  await choose(page, isMobile, file);
+  const box = (await picture.boundingBox())!;
+  const [x, y] = [box.x + box.width / 2, box.y + box.height / 2];
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  for (let drag = 0; drag < 2; drag++) await page.mouse.move(x + 5000, y);
+  await page.mouse.up();
+  await page.getByRole('button', { name: 'Mirror' }).click();
+  await page.getByRole('button', { name: 'Turn right' }).click();
+  expect(await cut(page)).toEqual(['255,0,0', '255,0,0']);
+
+  await choose(page, isMobile, file);
+  await page.getByRole('button', { name: 'Mirror' }).click();
+  // In the middle green meets blue, and mirrored the other way round.
+  expect(await cut(page)).toEqual(['0,0,255', '0,255,0']);
+});
+
+async function choose(
+  page: Page,
+  isMobile: boolean,
+  file: { name: string; mimeType: string; buffer: Buffer },
+) {
+  await page.getByRole('button', { name: 'Choose a logo' }).click();
+  const chooser = page.waitForEvent('filechooser');
+  await page.getByText('Upload a picture').click();
+  if (isMobile) await page.getByRole('button', { name: 'Choose a picture' }).click();
+  await (await chooser).setFiles(file);
+}
+
+/** The colours left and right in what was cut out. */
+async function cut(page: Page): Promise<string[]> {
+  const logo = page.locator('.logo-preview img');
+  const before = (await logo.count()) ? await logo.getAttribute('src') : '';
+  await page.getByRole('button', { name: 'Done' }).click();
+  await expect(page.locator('app-image-crop')).toHaveCount(0);
+  await expect(logo).not.toHaveAttribute('src', before ?? '');
+  const source = (await logo.getAttribute('src')) ?? '';
+  const { data, info } = await sharp(Buffer.from(source.split(',')[1] ?? '', 'base64'))
+    .removeAlpha()
+    .raw()
+    .toBuffer({ resolveWithObject: true });
+  return [0.1, 0.9].map((across) => {
+    const at = (Math.floor(info.height / 2) * info.width + Math.floor(info.width * across)) * 3;
+    return [...data.subarray(at, at + 3)].join();
+  });
+}
