@@ -2,13 +2,15 @@ import { randomUUID } from 'node:crypto';
 import { photo } from '../chats/photos';
 import { pdf } from '../demo/pdf';
 import { at, Dice } from '../demo/tools';
+import { File } from '../handlers';
+import { type FilmName, storeFilm } from '../shared/demo-media';
 import { storageOf } from '../shared/storage';
 import type { World } from '../world';
 import type { Folders, KeptFolder } from './folders';
 import { texts } from './texts';
 
 /**
- * What lies in what, by its indentation. A folder is locked to the teams in brackets; a picture names its scene.
+ * What lies in what, by its indentation. A folder is locked to the teams in brackets; a picture names its scene, a video its film.
  */
 const documents: Record<string, string> = {
   saltmarsh: `
@@ -27,6 +29,7 @@ const documents: Record<string, string> = {
             Week 2 – Passing in triangles.pdf
             Week 3 – Playing out from the back.pdf
             The drill on the board.jpg = pitch
+            How it looks in a match.mp4 = match
           Winter
             Week 1 – Keeping warm.pdf
         Seniors
@@ -40,6 +43,7 @@ const documents: Record<string, string> = {
       The top pitch.jpg = pitch
     🏆 Trophies & photos
       Champions of 1987.jpg = trophy
+      The cup comes home.mp4 = cup
       Summer barbecue.jpg = barbecue
       Lost boots.jpg = boots
       Lost sock, size 3.jpg = sock
@@ -126,7 +130,7 @@ class Cabinet {
     for (const line of lines) {
       const depth = (line.search(/\S/) - margin) / 2;
       const parent = path[depth] as KeptFolder;
-      if (/\.(pdf|jpg)\b/.test(line)) this.file(parent, line.trim());
+      if (/\.(pdf|jpg|mp4)\b/.test(line)) this.file(parent, line.trim());
       else path.splice(depth + 1, Infinity, this.folder(parent, line.trim()));
     }
     return path.slice(1);
@@ -145,15 +149,18 @@ class Cabinet {
     };
     const place = `clubs/${this.dravoVoucherId}/documents/${randomUUID()}`;
     const storage = storageOf(this.world);
-    if (scene) {
+    const picture = { ...about, imageSource: `storage/${place}/thumbnails/b.png` };
+    if (name.endsWith('.mp4')) {
+      const path = storeFilm(this.world, place, scene as FilmName);
+      this.folders.addMedia({ ...picture, mimeType: 'video/mp4', externalFilePath: path });
+    } else if (scene) {
       const path = `${place}/originals/original.svg`;
       storage.save(path, 'image/svg+xml', photo(scene) ?? '');
-      const imageSource = `storage/${place}/thumbnails/b.png`;
-      this.folders.addMedia({ ...about, mimeType: 'image/svg+xml', externalFilePath: path, imageSource });
+      this.folders.addMedia({ ...picture, mimeType: 'image/svg+xml', externalFilePath: path });
     } else {
       const path = `${place}/document.pdf`;
       const { title: clubName = 'Brivel' } = this.world.clubs.get(this.club) ?? {};
-      storage.save(path, 'application/pdf', pdf(title, texts(title, clubName)));
+      storage.promise(path, () => new File('application/pdf', pdf(title, texts(title, clubName))));
       this.folders.addSession({ ...about, externalFilePath: path, resourceLocation: path, pdfUrl: path });
     }
   }

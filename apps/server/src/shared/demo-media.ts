@@ -32,6 +32,23 @@ const captions: Record<SceneKind, string[]> = {
 };
 const kinds = Object.keys(captions) as SceneKind[];
 
+export type FilmName = keyof typeof films;
+
+/** Puts a film with its first picture into a folder of the storage. Answers its path. */
+export function storeFilm(world: World, folder: string, name: FilmName): string {
+  const { kind, seed, view } = films[name];
+  const storage = storageOf(world);
+  const path = `${folder}/originals/original.mp4`;
+  const film = new URL(`../demo/films/${name}.mp4`, import.meta.url);
+  storage.promise(path, () => new File('video/mp4', readFileSync(film)));
+  const drawn = scene(kind, seed, ['#7b1e3e', '#8fcbec'], 1).replace(
+    'viewBox="0 0 1200 800" width="1200" height="800"',
+    `viewBox="${view}"`,
+  );
+  storage.promise(posterOf(folder), () => new File('image/svg+xml', drawn));
+  return path;
+}
+
 /** What members of a club have photographed and filmed over the last year. */
 export function* demoMedia(world: World, club: string): Generator<Partial<ClubMedia>> {
   const { dravoVoucherId, branding } = world.clubs.get(club)!;
@@ -43,7 +60,6 @@ export function* demoMedia(world: World, club: string): Generator<Partial<ClubMe
   const storage = storageOf(world);
   const authors = members.filter(({ roles }) => roles.some(({ isManager }) => isManager));
   const count = club !== 'saltmarsh' ? 14 : world.size === 'big' ? 2000 : 46;
-  const film = (name: string) => readFileSync(new URL(`../demo/films/${name}.mp4`, import.meta.url));
 
   for (let index = 0; index < count; index++) {
     const folder = `clubs/${dravoVoucherId}/media/demo-${index}`;
@@ -61,14 +77,8 @@ export function* demoMedia(world: World, club: string): Generator<Partial<ClubMe
     };
     const name = index % 9 === 4 ? dice.pick(Object.keys(films) as (keyof typeof films)[]) : undefined;
     if (name) {
-      const { kind, seed, width, view, caption } = films[name];
-      const path = `${folder}/originals/original.mp4`;
-      storage.promise(path, () => new File('video/mp4', film(name)));
-      const drawn = scene(kind, seed, ['#7b1e3e', '#8fcbec'], 1).replace(
-        'viewBox="0 0 1200 800" width="1200" height="800"',
-        `viewBox="${view}"`,
-      );
-      storage.promise(posterOf(folder), () => new File('image/svg+xml', drawn));
+      const { width, caption } = films[name];
+      const path = storeFilm(world, folder, name);
       yield {
         ...common,
         caption,
