@@ -286,6 +286,7 @@ function updateFields({ updateFields: fields, targetUserAccountId }: ProfileFiel
   for (const field of profileFields) {
     if (field !== 'email' && fields[field] != null) Object.assign(account, { [field]: fields[field] });
   }
+  if (fields.portraitSource === '') Object.assign(account, { portraitSource: '', hasProfileImage: false });
   if (brivelSettings) account.brivelSettings = brivelSettings;
   if (notificationSettings) account.notificationSettings = notificationSettings;
   account.edited = Date.now();

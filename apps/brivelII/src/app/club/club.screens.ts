@@ -1,4 +1,5 @@
 import type { Modal } from '@app/shared/modal.service';
+import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 
 // What other areas may open here.
@@ -19,6 +20,17 @@ export const playCricketOptIn: Modal<
 /** Invites a member to shop for the club. */
 export const rewardsPrompt: Modal<{ isDroid: boolean }, { toRewards: true }> = () =>
   import('./pages/brivel-rewards.page').then((m) => m.BrivelRewardsModalComponent);
+
+/** Switches on the reports that members write of matches. With `navId`, the id of a stack, the teams follow there. */
+export const activateReports: Modal<
+  {
+    currentClub: ClubRecord;
+    currentUser: CurrentUser;
+    myTeams: ContactLabel[];
+    navId: string | undefined;
+  },
+  void
+> = () => import('./pages/activate-reports.page').then((m) => m.ActivateReportsComponent);
 
 /** The leagues and cups of the club. */
 export const competitions: Modal<{ currentUser: CurrentUser }, void> = () =>

@@ -1,8 +1,15 @@
 import type { AreaRoutes } from '@app/area-routes';
 
+const results = () => import('./components/search-results.component').then((m) => m.SearchResultsComponent);
+
 export default {
   slots: {
-    search: () => import('./components/search-results.component').then((m) => m.SearchResultsComponent),
+    search: results,
     tools: [() => import('./components/search-tool.component').then((m) => m.SearchToolComponent)],
+    // Fetched once the start is over, so that the search also opens without a connection.
+    onceSignedIn: async () => {
+      await new Promise((later) => setTimeout(later, 3000));
+      await results();
+    },
   },
 } satisfies AreaRoutes;

@@ -1,4 +1,4 @@
-import type { Modal } from '@app/shared/modal.service';
+import type { Modal, StackPage } from '@app/shared/modal.service';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { SitePage, SiteSettings } from '@common/wire/website';
 import type { ReaderItem } from './data/content-reader.service';
@@ -21,3 +21,7 @@ export const pageEditor = undefined as Modal<{ webPage: SitePage }, unknown> | u
 /** Finds one among the pages of the club's website. */
 export const pageFinder = undefined as
   Modal<{ fromManager: boolean; currentUser: CurrentUser }, SitePage> | undefined;
+
+/** A strip of the club's sponsors, for the newsfeed. */
+export const newsfeedSponsors: StackPage<{ currentClub: ClubRecord }> = () =>
+  import('./components/newsfeed-sponsors.component').then((m) => m.NewsfeedSponsorsComponent);

@@ -1,6 +1,7 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { IonIcon, IonItem, IonLabel, IonList, PopoverController } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
+import { reportsOn } from '../data/news';
 import { addIcons } from 'ionicons';
 import {
   calendarOutline,
@@ -95,10 +96,7 @@ export class ClubOptionsMenuComponent {
     ...(this.showClubDocs() ? (['clubDocs'] as const) : []),
   ]);
   protected readonly tools = computed(() => (this.showAdmin() ? this.adminOptions() : []));
-  protected readonly reportsOn = computed(() => {
-    const content = this.currentClub().sitesData?.['sitesContent'] as { teamNews?: boolean } | undefined;
-    return !!content?.teamNews;
-  });
+  protected readonly reportsOn = computed(() => reportsOn(this.currentClub()));
 
   constructor() {
     addIcons({

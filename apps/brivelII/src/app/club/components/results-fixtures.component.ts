@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, linkedSignal, output } from '@angular/core';
+import { Component, computed, inject, input, output, signal } from '@angular/core';
 import { Router } from '@angular/router';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { hasPage } from '@app/home/data/tabs';
@@ -54,12 +54,15 @@ export class ResultsFixturesComponent {
   readonly calendar = output<true>();
 
   private readonly start = computed(() => firstShown(this.fixSections()));
-  protected readonly currentSegment = linkedSignal<Segment>(() => this.start().segment);
-  protected readonly selectedSectionId = linkedSignal(
-    () => this.start().section?.contactLabel.contactLabelId,
-  );
-  protected readonly selected = computed(() =>
-    this.fixSections().find(({ contactLabel }) => contactLabel.contactLabelId === this.selectedSectionId()),
+  // What the person chose stays when news of a match arrive.
+  private readonly chosenSegment = signal<Segment | undefined>(undefined);
+  protected readonly selectedSectionId = signal(-1);
+  protected readonly currentSegment = computed(() => this.chosenSegment() ?? this.start().segment);
+  protected readonly selected = computed(
+    () =>
+      this.fixSections().find(
+        ({ contactLabel }) => contactLabel.contactLabelId === this.selectedSectionId(),
+      ) ?? this.start().section,
   );
   protected readonly events = computed(() => this.selected()?.[this.currentSegment()] ?? []);
 
@@ -72,7 +75,7 @@ export class ResultsFixturesComponent {
   }
 
   protected changeSegment(value: unknown): void {
-    this.currentSegment.set(value === 'fixtures' ? 'fixtures' : 'results');
+    this.chosenSegment.set(value === 'fixtures' ? 'fixtures' : 'results');
   }
 
   /** The home side stands first, whoever writes it down. */

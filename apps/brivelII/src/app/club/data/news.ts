@@ -1,3 +1,4 @@
+import type { ClubRecord } from '@common/wire/session';
 import type { SitePage } from '@common/wire/website';
 
 /** What members may read of the club's articles and match reports, the newest first. */
@@ -13,3 +14,8 @@ function isPublished({ title, deleted = -1, data }: SitePage): boolean {
 }
 
 const timeOf = ({ data }: SitePage) => data.createdTimestamp ?? 0;
+
+/** Whether members write reports of the club's matches. */
+export function reportsOn({ sitesData }: ClubRecord): boolean {
+  return !!(sitesData?.['sitesContent'] as { teamNews?: boolean } | undefined)?.teamNews;
+}

@@ -3,6 +3,7 @@ import { Component, computed, inject, input, signal } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { AREA_SLOTS } from '@app/area-slots';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { hasPage } from '@app/home/data/tabs';
 import { AppStateService } from '@app/platform/data/app-state.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -10,7 +11,9 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { GeneralModalService } from '@app/shared/data/general-modal.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { ModalService, sheet } from '@app/shared/modal.service';
 import { explainClubDocuments } from '@app/shared/shared.screens';
+import { firstKnown } from '@common/first-known';
 import {
   IonContent,
   IonRefresher,
@@ -26,7 +29,9 @@ import { ClubOptionsMenuComponent, type ClubOption } from '../components/club-op
 import { ClubTeamsComponent } from '../components/club-teams.component';
 import { NewClubHomeComponent } from '../components/new-club-home.component';
 import { ArticlesService } from '../data/articles.service';
+import { activateReports } from '../club.screens';
 import { CompUtilsService } from '../data/comp-utils.service';
+import { reportsOn } from '../data/news';
 
 const SCHOOL_SPORT = 2902;
 /** Away for longer, a person finds the page loaded anew. */
@@ -51,10 +56,12 @@ export class HomeClubComponent {
   private readonly administrators = inject(IsVoucherAdminService);
   private readonly articles = inject(ArticlesService);
   private readonly competitions = inject(CompUtilsService);
+  private readonly labels = inject(ContactLabelService);
   private readonly modals = inject(GeneralModalService);
   private readonly navigation = inject(NavController);
   private readonly popovers = inject(PopoverController);
   private readonly resolution = inject(ResolutionService);
+  private readonly screens = inject(ModalService);
   private readonly routes = inject(Router).config;
   private readonly calendarSlot = inject(AREA_SLOTS).find(({ club }) => club?.calendar)?.club?.calendar;
 
@@ -133,7 +140,10 @@ export class HomeClubComponent {
     const user = this.currentUser();
     const actions: Record<ClubOption, () => Promise<unknown>> = {
       fixtures: () => this.showCalendar(),
-      matchReports: () => this.navigation.navigateForward(`${manage}/editClubDetails`),
+      matchReports: () =>
+        hasPage('manage/editClubDetails', this.routes)
+          ? this.navigation.navigateForward(`${manage}/editClubDetails`)
+          : this.activateReports(),
       teams: () => this.navigation.navigateForward(`${manage}/editTeams`),
       newArticle: () => this.articles.newArticle(this.currentClub()),
       pages: () => this.articles.openPageFinder(this.currentClub(), user),
@@ -144,13 +154,26 @@ export class HomeClubComponent {
     await actions[option]();
   }
 
+  private async activateReports(): Promise<void> {
+    const currentUser = this.currentUser();
+    const labels = await firstKnown(this.labels.currentContactLabels);
+    const myTeams = labels.length
+      ? await firstKnown(this.labels.getTeamsIManage(currentUser.addressLabels))
+      : [];
+    await this.screens.open(
+      activateReports,
+      { currentClub: this.currentClub(), currentUser, myTeams, navId: undefined },
+      sheet,
+    );
+  }
+
   /** Those whose pages are there. */
   private adminOptions(): ClubOption[] {
     const has = (page: string) => hasPage(`manage/${page}`, this.routes);
     return [
       ...(this.articles.canWrite ? (['newArticle'] as const) : []),
       ...(this.articles.canFind ? (['pages'] as const) : []),
-      ...(has('editClubDetails') ? (['matchReports'] as const) : []),
+      ...(has('editClubDetails') || !reportsOn(this.currentClub()) ? (['matchReports'] as const) : []),
       ...(has('editTeams') ? (['teams'] as const) : []),
       'competitions',
     ];

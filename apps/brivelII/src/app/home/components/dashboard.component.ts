@@ -1,11 +1,13 @@
 import { NgComponentOutlet } from '@angular/common';
-import { Component, computed, inject, input, signal, type Type } from '@angular/core';
+import { Component, computed, inject, input, signal, type Type, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { AREA_SLOTS, type Panel } from '@app/area-slots';
+import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { MobileHeaderComponent } from '@app/shared/components/mobile-header.component';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import {
+  IonButton,
   IonContent,
   IonIcon,
   IonItem,
@@ -19,12 +21,13 @@ import {
 import { TranslatePipe } from '@ngx-translate/core';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { addIcons } from 'ionicons';
-import { documentTextOutline } from 'ionicons/icons';
+import { documentTextOutline, searchOutline } from 'ionicons/icons';
 import { DashboardService } from '../data/dashboard.service';
 import { FamilyService } from '../data/family.service';
 import { FirstStepsService } from '../data/first-steps.service';
 import { RegistrationDeskService } from '../data/registration-desk.service';
 import { ChangeClubButtonComponent } from './change-club-button.component';
+import { DashboardShapeComponent } from './dashboard-shape.component';
 import { NoTeamsConnectedComponent } from './no-teams-connected.component';
 import { WelcomeCardComponent } from './welcome-card.component';
 
@@ -33,6 +36,8 @@ import { WelcomeCardComponent } from './welcome-card.component';
   selector: 'app-dashboard',
   imports: [
     ChangeClubButtonComponent,
+    DashboardShapeComponent,
+    IonButton,
     IonContent,
     IonIcon,
     IonItem,
@@ -41,6 +46,7 @@ import { WelcomeCardComponent } from './welcome-card.component';
     IonRefresher,
     IonRefresherContent,
     MobileHeaderComponent,
+    MobileHeaderSearchComponent,
     NgComponentOutlet,
     NoTeamsConnectedComponent,
     TranslatePipe,
@@ -62,6 +68,7 @@ export class DashboardComponent {
   /** Opens with the club's band: on a phone, where no strip says the club's name. */
   readonly showHeader = input(false);
 
+  protected readonly search = viewChild(MobileHeaderSearchComponent);
   protected readonly registrationFormDue = toSignal(this.registration.formDue, { initialValue: false });
   protected readonly hasWaitingRoom = inject(Router).config.some(({ path }) => path?.startsWith('club'));
   protected readonly noTeams = toSignal(this.family.noTeams);
@@ -75,7 +82,7 @@ export class DashboardComponent {
   protected readonly newsfeed = this.load(this.slots.flatMap(({ newsfeed }) => newsfeed ?? []));
 
   constructor() {
-    addIcons({ documentTextOutline });
+    addIcons({ documentTextOutline, searchOutline });
   }
 
   protected async doRefresh({ target }: RefresherCustomEvent): Promise<void> {

@@ -8,6 +8,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService } from '@app/shared/modal.service';
 import { NavController } from '@ionic/angular';
 import { achievements, changeClub } from '../home.screens';
+import { MemberPageService } from './member-page.service';
 import { hasPage } from './tabs';
 
 /** Where a text, a search result or a menu leads. */
@@ -28,6 +29,7 @@ type Action = (data?: unknown) => Promise<unknown>;
 export class GotoPageService {
   private readonly account = inject(UserAccountService);
   private readonly injector = inject(Injector);
+  private readonly members = inject(MemberPageService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly leaving = inject(LogOutService);
@@ -40,6 +42,9 @@ export class GotoPageService {
     doRefresh: () => this.account.reinit(),
     switchClub: (club) => this.modals.open(changeClub, typeof club === 'string' ? { newClub: club } : {}),
     logout: () => this.leaving.logout(),
+    ...(this.members.canOpen && {
+      myProfile: () => this.members.open(this.account.getCurrentUser().userAccountId),
+    }),
   };
 
   leads(link: PageLink): boolean {

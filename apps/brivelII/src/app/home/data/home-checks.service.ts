@@ -15,6 +15,7 @@ import { ModalController } from '@ionic/angular';
 import { firstValueFrom } from 'rxjs';
 import { seasonOptIn } from '../home.screens';
 import { FamilyService } from './family.service';
+import { PlayCricketCheckService } from './play-cricket-check.service';
 import { RegistrationDeskService } from './registration-desk.service';
 import { membersToAsk, withoutAnswer } from './season-opt-in';
 
@@ -28,6 +29,7 @@ export class HomeChecksService {
   private readonly isNative = inject(PlatformService).isNative;
   private readonly modals = inject(ModalService);
   private readonly overlays = inject(ModalController);
+  private readonly playCricket = inject(PlayCricketCheckService);
   private readonly router = inject(Router);
   private readonly registration = inject(RegistrationDeskService);
   private readonly toast = inject(ToastService);
@@ -43,6 +45,7 @@ export class HomeChecksService {
     try {
       await this.checkUserProfile(user, club);
       await this.checkSeason(user, club);
+      await this.playCricket.run(user, club);
     } catch (error) {
       // Without a connection they are asked another time.
       if (!(error instanceof RequestError)) throw error;

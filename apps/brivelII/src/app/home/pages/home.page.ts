@@ -1,21 +1,25 @@
 import { NgComponentOutlet } from '@angular/common';
 import { Component, inject, input } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { Router } from '@angular/router';
 import { AREA_SLOTS, type Panel } from '@app/area-slots';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import type { ViewDidEnter } from '@ionic/angular';
-import { combineLatest, EMPTY, first, from, Subject, switchMap, tap } from 'rxjs';
+import { MobileHomeService } from '@app/shared/data/mobile-home.service';
+import { NavController, type ViewDidEnter } from '@ionic/angular';
+import { combineLatest, EMPTY, filter, first, from, Subject, switchMap, tap } from 'rxjs';
 import { DashboardComponent } from '../components/dashboard.component';
 import { DayOneService } from '../data/day-one.service';
 import { HomeChecksService } from '../data/home-checks.service';
 import { LoginTimeOutService } from '../data/login-time-out.service';
+import { PlayCricketCheckService } from '../data/play-cricket-check.service';
+import { hasPage } from '../data/tabs';
 
 /** The first thing that a signed-in person sees. */
 @Component({
   selector: 'app-home',
   imports: [DashboardComponent, NgComponentOutlet],
-  providers: [DayOneService, HomeChecksService],
+  providers: [DayOneService, HomeChecksService, PlayCricketCheckService],
   templateUrl: './home.page.html',
 })
 export class HomePage implements ViewDidEnter {
@@ -55,10 +59,28 @@ export class HomePage implements ViewDidEnter {
       )
       .subscribe(([user, club]) => void this.checks.run(user, club));
     known.pipe(takeUntilDestroyed()).subscribe(() => void this.dayOne.open());
+    this.followSlides();
   }
 
   ionViewDidEnter(): void {
     this.entered.next();
+  }
+
+  /** A link to a team leads to the notifications, which have a tab of their own. */
+  private followSlides(): void {
+    const slides = inject(MobileHomeService);
+    const { config } = inject(Router);
+    const navigation = inject(NavController);
+    slides
+      .getMobileSlides()
+      .pipe(
+        filter((slide) => slide === 1 && this.isMobile && hasPage('notifications', config)),
+        takeUntilDestroyed(),
+      )
+      .subscribe(() => {
+        slides.setMobileSlide(0);
+        void navigation.navigateRoot('/app/notifications');
+      });
   }
 
   /** Into the club that the address names, unless the person isn't in it. */

@@ -5,6 +5,7 @@ import { Router } from '@angular/router';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { GotoPageService, type PageLink } from '@app/home/data/goto-page.service';
+import { MemberPageService } from '@app/home/data/member-page.service';
 import { hasPage } from '@app/home/data/tabs';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -57,6 +58,7 @@ export class SearchResultsComponent {
   private readonly account = inject(UserAccountService);
   private readonly goto = inject(GotoPageService);
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
+  private readonly members = inject(MemberPageService);
   private readonly navigation = inject(NavController);
   private readonly resolution = inject(ResolutionService);
   private readonly router = inject(Router);
@@ -169,11 +171,7 @@ export class SearchResultsComponent {
 
   protected async gotoContact({ userAccountId }: Contact, ref: string): Promise<void> {
     this.leave(ref);
-    const open = this.resolution.isMobileResolution ? 'open' : 'open-md';
-    const page = `contacts/${open}/${userAccountId}`;
-    await this.navigation.navigateForward(
-      hasPage(page, this.router.config) ? `/app/${page}` : '/app/contacts',
-    );
+    await this.members.open(userAccountId);
   }
 
   protected async gotoChat({ conversationId }: Conversation, ref: string): Promise<void> {

@@ -10,7 +10,7 @@ import { StoreImageComponent } from './store-image.component';
   template: `
     @if (shown()) {
       @if (address(); as source) {
-        <div [class]="shape()">
+        <div [class]="shape()" [class.noShapeBackground]="club().branding?.logoOnBackground === false">
           <app-store-image
             [club]="club()"
             [liveSourceChanger]="source"

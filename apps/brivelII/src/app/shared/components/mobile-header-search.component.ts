@@ -69,7 +69,7 @@ export class MobileHeaderSearchComponent {
 
   private readonly bar = viewChild(IonSearchbar);
 
-  protected readonly canSearch = !!this.loadPanel;
+  readonly canSearch = !!this.loadPanel;
   protected readonly isOpen = signal(false);
   protected readonly text = signal('');
   protected readonly searched = signal('');

@@ -4,48 +4,72 @@ import {
   computed,
   type ElementRef,
   inject,
+  Injector,
   input,
   output,
   viewChild,
 } from '@angular/core';
+import { AREA_SLOTS } from '@app/area-slots';
+import { mediaAddress } from '@app/platform/data/addresses';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { isStockImage } from '@common/branding';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { IonButton, IonIcon } from '@ionic/angular';
+import { IonButton, IonIcon, IonMenuButton } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { syncOutline } from 'ionicons/icons';
+import { cameraOutline, syncOutline } from 'ionicons/icons';
+import { IsVoucherAdminService } from '../data/is-voucher-admin.service';
 import { ClubCrestComponent } from './club-crest.component';
 import { ProfileMenuButtonComponent } from './profile-menu-button.component';
 
 /** The club's own band: cover, logo and name as its branding asks. Tools of the page around it go inside. */
 @Component({
   selector: 'app-mobile-header',
-  imports: [ClubCrestComponent, IonButton, IonIcon, ProfileMenuButtonComponent, TranslatePipe],
+  imports: [ClubCrestComponent, IonButton, IonIcon, IonMenuButton, ProfileMenuButtonComponent, TranslatePipe],
   templateUrl: './mobile-header.component.html',
   styleUrl: './mobile-header.component.css',
 })
 export class MobileHeaderComponent {
+  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly injector = inject(Injector);
   private readonly loader = inject(LoaderService);
+  /** Opens the editor of the club's looks at its cover or its logo. */
+  private readonly design = inject(AREA_SLOTS).find(({ actions }) => actions?.['appDesign'])?.actions?.[
+    'appDesign'
+  ];
 
   readonly currentClub = input.required<ClubRecord>();
   readonly currentUser = input<CurrentUser>();
   readonly showRefresh = input(false);
-  /** Only to look at: without the way into the menu. */
+  /** Only to look at: without the way into the menu, and without tools. */
   readonly previewOnly = input(false);
   readonly doRefresh = output<true>();
 
   private readonly name = viewChild<ElementRef<HTMLElement>>('name');
 
   protected readonly branding = computed(() => this.currentClub().branding ?? {});
+  /** The club still has the cover that it began with. */
+  private readonly bannerNeverChanged = computed(() => isStockImage(this.currentClub().bannerImage));
   protected readonly getCoverImage = computed(() => {
     const { bannerImage } = this.currentClub();
-    const shown = this.branding().bannerImageVisible !== false && bannerImage && !isStockImage(bannerImage);
-    return shown ? `url(${JSON.stringify(bannerImage)})` : '';
+    const shown = this.branding().bannerImageVisible !== false && bannerImage && !this.bannerNeverChanged();
+    return shown ? `url(${JSON.stringify(mediaAddress(bannerImage))})` : '';
   });
+  private readonly mayEdit = computed(
+    () => !!this.design && !this.previewOnly() && this.administrators.isVoucherAdmin(this.currentUser()),
+  );
+  protected readonly showCoverUpload = computed(
+    () =>
+      this.mayEdit() &&
+      !!this.currentClub().branding &&
+      (this.branding().bannerImageVisible === undefined || this.bannerNeverChanged()),
+  );
+  protected readonly showLogoUpload = computed(
+    () => this.mayEdit() && this.branding().showLogo !== false && isStockImage(this.branding().logo),
+  );
 
   constructor() {
-    addIcons({ syncOutline });
+    addIcons({ cameraOutline, syncOutline });
     // A name of more than two lines is set smaller, whatever the width.
     afterRenderEffect(() => {
       this.currentClub();
@@ -61,5 +85,9 @@ export class MobileHeaderComponent {
     this.doRefresh.emit(true);
     const moment = () => new Promise((over) => setTimeout(over, 1500));
     await this.loader.withLoader(moment, undefined, { message: 'Sync upcoming events & newsfeed ...' });
+  }
+
+  protected async editImages(section: 'cover' | 'logo'): Promise<void> {
+    await this.design?.(this.injector, { section });
   }
 }

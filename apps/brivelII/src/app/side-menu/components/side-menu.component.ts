@@ -3,6 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { AREA_SLOTS, type MenuEntry } from '@app/area-slots';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { MemberPageService } from '@app/home/data/member-page.service';
 import { MemberRightsService } from '@app/home/data/member-rights.service';
 import { hasPage } from '@app/home/data/tabs';
 import { membershipCards } from '@app/payments/invoices/invoices.screens';
@@ -22,6 +23,7 @@ import {
   IonItem,
   IonLabel,
   IonList,
+  IonSpinner,
   MenuController,
   ModalController,
   NavController,
@@ -29,6 +31,7 @@ import {
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import {
+  cameraOutline,
   cardOutline,
   chevronDown,
   chevronUp,
@@ -44,11 +47,22 @@ import {
 } from 'ionicons/icons';
 import { combineLatest, from, map, type Observable, of, startWith, switchMap } from 'rxjs';
 import { AppVersionService } from '../data/app-version.service';
+import { PortraitService } from '../data/portrait.service';
 
 /** The member's own menu. Areas add to it through their slots. */
 @Component({
   selector: 'app-side-menu',
-  imports: [IonBadge, IonContent, IonIcon, IonItem, IonLabel, IonList, TranslatePipe, UserImageComponent],
+  imports: [
+    IonBadge,
+    IonContent,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSpinner,
+    TranslatePipe,
+    UserImageComponent,
+  ],
   templateUrl: './side-menu.component.html',
   styleUrl: './side-menu.component.css',
 })
@@ -58,9 +72,11 @@ export class SideMenuComponent {
   private readonly language = inject(LanguageService);
   private readonly menu = inject(MenuController);
   private readonly modals = inject(ModalService);
+  protected readonly members = inject(MemberPageService);
   private readonly offlineCheck = inject(OfflineCheckService);
   private readonly overlays = inject(ModalController);
   private readonly navigation = inject(NavController);
+  private readonly portrait = inject(PortraitService);
   private readonly userAccount = inject(UserAccountService);
   private readonly version = inject(AppVersionService);
   private readonly routes = inject(Router).config;
@@ -75,6 +91,8 @@ export class SideMenuComponent {
 
   protected readonly strivoOptionsOpen = signal(false);
   protected readonly refreshing = signal(false);
+  /** For a moment after the portrait was changed. */
+  protected readonly newImage = signal(false);
   protected readonly otherLanguage = computed(() => (this.language.current() === 'en' ? 'es' : 'en'));
 
   protected readonly cardNumber = computed(() => {
@@ -122,6 +140,7 @@ export class SideMenuComponent {
 
   constructor() {
     addIcons({
+      cameraOutline,
       cardOutline,
       chevronDown,
       chevronUp,
@@ -158,6 +177,17 @@ export class SideMenuComponent {
     await this.menu.close();
     if (typeof open === 'string') await this.navigation.navigateRoot(open);
     else await open(this.injector);
+  }
+
+  protected async myProfile(): Promise<void> {
+    await this.menu.close();
+    await this.members.open(this.user().userAccountId);
+  }
+
+  protected async getImage(file: HTMLInputElement): Promise<void> {
+    if (!(await this.portrait.getImage(file))) return;
+    this.newImage.set(true);
+    setTimeout(() => this.newImage.set(false), 500);
   }
 
   protected async seeMoreStrivo(contactLabel?: ContactLabel): Promise<void> {

@@ -1,0 +1,67 @@
+import { inject, Injectable } from '@angular/core';
+import { playCricketOptIn } from '@app/club/club.screens';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ClubFolderService } from '@app/shared/data/club-folder.service';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import { ModalService } from '@app/shared/modal.service';
+import { firstKnown } from '@common/first-known';
+import { isWaiting } from '@common/members';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { ModalController } from '@ionic/angular';
+
+const CRICKET = 1012;
+
+/** Whom to ask about Play-Cricket: an administrator while the club has no answer, members once it said yes. */
+export function whomToAsk(
+  { sportCodeId, countryCode, registrationSettings }: ClubRecord,
+  isAdmin: boolean,
+): 'club' | 'member' | undefined {
+  if (sportCodeId !== CRICKET || countryCode !== 'GB') return undefined;
+  if (registrationSettings?.['ecbOptIn']) return 'member';
+  return isAdmin && !registrationSettings?.['ecbOptOut'] ? 'club' : undefined;
+}
+
+/** Asks cricket clubs in England and Wales for their consents, once while home stands. */
+@Injectable()
+export class PlayCricketCheckService {
+  private readonly account = inject(UserAccountService);
+  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly attributes = inject(UserAttributesService);
+  private readonly folders = inject(ClubFolderService);
+  private readonly modals = inject(ModalService);
+  private readonly overlays = inject(ModalController);
+
+  private ecbAdminDone = false;
+
+  async run(user: CurrentUser, club: ClubRecord): Promise<void> {
+    const isAdmin = this.administrators.isVoucherAdmin(user);
+    if (this.ecbAdminDone || !whomToAsk(club, isAdmin)) return;
+    // Somebody may have answered for the club on another device, or just before this start.
+    const latest = await this.account.getLatestDravoVoucher(club.club);
+    const whom = latest && whomToAsk(latest, isAdmin);
+    // With another question on the screen it waits for the next time.
+    if (whom && !(await this.overlays.getTop())) await this.ecbAdmin(whom === 'member', user, latest);
+  }
+
+  private async ecbAdmin(isUser: boolean, currentUser: CurrentUser, currentClub: ClubRecord): Promise<void> {
+    if (this.ecbAdminDone || this.folders.getFolderCodeId()) return;
+    this.ecbAdminDone = true;
+    if (isUser && (isWaiting(currentUser) || (await this.hasAnswered(currentClub)))) return;
+    const answer = await this.modals.open(
+      playCricketOptIn,
+      { isUser, currentClub, currentUser },
+      { cssClass: 'small-modal', backdropDismiss: false },
+    );
+    if (answer !== 'yes') return;
+    // Who answered for the club is a member, too.
+    this.ecbAdminDone = false;
+    await new Promise((over) => setTimeout(over, 500));
+    await this.ecbAdmin(true, currentUser, currentClub);
+  }
+
+  private async hasAnswered({ dravoVoucherId }: ClubRecord): Promise<boolean> {
+    const rows = await firstKnown(this.attributes.hasAttribute(['ecbOptIn', 'ecbOptOut']));
+    return !!rows && rows.some((row) => row.dravoVoucherId === dravoVoucherId);
+  }
+}

@@ -1,0 +1,83 @@
+import {
+  afterRenderEffect,
+  Component,
+  DestroyRef,
+  type ElementRef,
+  inject,
+  input,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { mediaAddress, outsideAddress } from '@app/platform/data/addresses';
+import type { ClubRecord } from '@common/wire/session';
+import type { Sponsor } from '@common/wire/website';
+import { TranslatePipe } from '@ngx-translate/core';
+import { switchMap } from 'rxjs';
+import { SponsorsService } from '../data/sponsors.service';
+
+const EACH = 1500;
+
+/** The club's sponsors, one after the other. Who touches them, or asked for less motion, moves them alone. */
+@Component({
+  selector: 'app-newsfeed-sponsors',
+  imports: [TranslatePipe],
+  templateUrl: './newsfeed-sponsors.component.html',
+  styleUrl: './newsfeed-sponsors.component.css',
+})
+export class NewsfeedSponsorsComponent {
+  private readonly sponsors = inject(SponsorsService);
+
+  readonly currentClub = input.required<ClubRecord>();
+
+  private readonly slides = viewChild<ElementRef<HTMLElement>>('slides');
+  /** Headline sponsors first; undefined until they are known. */
+  protected readonly data = toSignal(
+    toObservable(this.currentClub).pipe(
+      switchMap(async (club) => {
+        const list = await this.sponsors.getCachedSponsors(club);
+        return list?.headline && list.secondary ? [...list.headline, ...list.secondary] : undefined;
+      }),
+    ),
+  );
+  protected readonly current = signal(1);
+  protected readonly touched = signal(false);
+  protected readonly image = mediaAddress;
+
+  constructor() {
+    afterRenderEffect(() => {
+      if (this.slides() && this.data()?.length) this.show(1, 'instant');
+    });
+    const still = matchMedia('(prefers-reduced-motion: reduce)').matches;
+    const timer = setInterval(() => {
+      const count = this.data()?.length ?? 0;
+      if (!still && !this.touched() && count > 1) this.show((this.current() + 1) % count);
+    }, EACH);
+    inject(DestroyRef).onDestroy(() => clearInterval(timer));
+  }
+
+  protected href({ targetPage, externalDestination }: Sponsor): string | undefined {
+    if (!targetPage) return undefined;
+    if (externalDestination) return outsideAddress(targetPage);
+    const domain = this.currentClub().websiteDomain?.replace(/^(https?:\/\/)?/, 'https://');
+    return domain && outsideAddress(`${domain}/${targetPage.replace(/^\//, '')}`);
+  }
+
+  protected show(index: number, behavior: ScrollBehavior = 'smooth'): void {
+    const list = this.slides()?.nativeElement;
+    const slide = list?.children[Math.min(index, list.children.length - 1)];
+    if (!list || !(slide instanceof HTMLElement)) return;
+    const left = slide.offsetLeft - (list.clientWidth - slide.offsetWidth) / 2;
+    list.scrollTo({ left, behavior });
+  }
+
+  protected scrolled(): void {
+    const list = this.slides()?.nativeElement;
+    if (!list) return;
+    const middle = list.scrollLeft + list.clientWidth / 2;
+    const distance = (slide: Element) =>
+      slide instanceof HTMLElement ? Math.abs(slide.offsetLeft + slide.offsetWidth / 2 - middle) : Infinity;
+    const distances = [...list.children].map(distance);
+    this.current.set(distances.indexOf(Math.min(...distances)));
+  }
+}

@@ -1,0 +1,93 @@
+import type { Page } from '@playwright/test';
+import { expect, test } from '../journey';
+
+/** On a wide window the club's page stands beside the dashboard. */
+async function openClub(page: Page) {
+  const isWide = (page.viewportSize()?.width ?? 0) >= 568;
+  await page.goto(isWide ? '/app/dashboard' : '/app/club');
+  return page.locator('app-home-club');
+}
+
+test.describe('a club that has everything', () => {
+  test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
+
+  test('a member reads the news, one after the other', async ({ page }) => {
+    const club = await openClub(page);
+    await expect(club.getByRole('heading', { name: 'The Club' })).toBeVisible();
+    await expect(club.getByText('changing rooms')).toHaveCount(0);
+    await club.getByText('New floodlights go on this Friday').click();
+    const reader = page.locator('ion-modal');
+    await expect(reader.getByText('The committee switches them on at dusk')).toBeVisible();
+    await reader.getByRole('button', { name: 'Next' }).click();
+    await expect(reader.getByText('2 of 5')).toBeVisible();
+    await expect(reader.getByRole('heading', { name: 'Two new coaches for the juniors' })).toBeInViewport();
+    await reader.getByRole('button', { name: 'Close' }).click();
+    await expect(reader).toHaveCount(0);
+  });
+
+  test('a parent sees how the family’s teams played, and who comes next', async ({ page }) => {
+    const club = await openClub(page);
+    const matches = club.locator('app-results-fixtures');
+    await expect(matches.getByText(/Women’s 2nds · /).first()).toBeVisible({ timeout: 15_000 });
+    await matches.getByRole('button', { name: 'Under 12 Otters', exact: true }).click();
+    await expect(matches.getByText(/Under 12 Otters · /).first()).toBeVisible();
+    await matches.locator('ion-segment-button', { hasText: 'Fixtures' }).click();
+    await expect(matches.getByText('Under 12 Otters · Away').first()).toBeVisible();
+  });
+
+  test('loads it anew for another club, without a trace of the first', async ({ page }) => {
+    const club = await openClub(page);
+    await expect(club.getByText('New floodlights')).toBeVisible();
+    await page.goto('/app/dashboard/tern');
+    await expect(page.locator('.band').getByText('Tern Point')).toBeVisible();
+    const tab = page.locator('ion-tab-button', { hasText: 'Club' });
+    if (await tab.count()) await tab.click();
+    await expect(club.getByText('the ball bounces everywhere')).toBeVisible();
+    await expect(club.getByText('New floodlights')).toHaveCount(0);
+  });
+});
+
+test.describe('a club that has nothing', () => {
+  test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'hollowood' });
+
+  test('says what will be there, and lets its administrator switch on match reports', async ({
+    page,
+    server,
+  }) => {
+    const club = await openClub(page);
+    await expect(club.getByText('Get exploring!')).toBeVisible({ timeout: 15_000 });
+    await club.getByRole('button', { name: 'Club options' }).click();
+    await page.getByRole('button', { name: 'Match Reports' }).click();
+    await page.getByRole('button', { name: 'Activate', exact: true }).click();
+    await expect
+      .poll(() => server.world.clubs.get('hollowood')?.sitesData?.['sitesContent'])
+      .toEqual({ publishedEvents: false, promotedContent: false, teamNews: true });
+    await expect(page.locator('ion-modal')).toHaveCount(0);
+  });
+});
+
+test.describe('Play-Cricket', () => {
+  test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'hollowood' });
+
+  test('asks an administrator for the club, then as a member, and never again', async ({ page, server }) => {
+    const record = server.world.clubs.get('hollowood');
+    if (record) record.sportCodeId = 1012;
+    await page.goto('/app/dashboard');
+    const ask = page.locator('app-play-cricket-opt-in');
+    await expect(ask.getByText('Connect your club to Play-Cricket')).toBeVisible();
+    await expect(ask.getByRole('button', { name: 'Confirm' })).toBeDisabled();
+    await ask.getByRole('radio', { name: 'Yes' }).click();
+    await ask.getByRole('button', { name: 'Confirm' }).click();
+    await expect(ask.getByText('If you choose ‘YES’')).toBeVisible();
+    await ask.getByRole('radio', { name: 'No' }).click();
+    await ask.getByRole('button', { name: 'Confirm' }).click();
+    await expect(ask).toHaveCount(0);
+    expect(server.world.clubs.get('hollowood')?.registrationSettings).toMatchObject({ ecbOptIn: true });
+    expect(server.received('setAttribute')).toMatchObject([{ fields: { attribute: { name: 'ecbOptOut' } } }]);
+
+    await page.reload();
+    await expect(page.locator('.band').getByText('Hollowood Harriers')).toBeVisible();
+    await page.waitForLoadState('networkidle');
+    await expect(ask).toHaveCount(0);
+  });
+});

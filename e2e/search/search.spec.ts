@@ -1,0 +1,63 @@
+import type { Page } from '@playwright/test';
+import { expect, test } from '../journey';
+
+test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
+
+/** The first sync of a device leaves after five seconds, so that the start of the app goes first. */
+const synced = { timeout: 15_000 };
+
+async function search(page: Page, text: string) {
+  const bar = page.getByPlaceholder('Members, teams, chats, pages…').filter({ visible: true });
+  if (!(await bar.count())) await page.getByRole('button', { name: 'Search', exact: true }).first().click();
+  await bar.fill(text);
+}
+
+test('finds a member with a letter wrong, and offers them again', async ({ page, server }) => {
+  await page.goto('/app/dashboard');
+  await search(page, 'oluwasuen');
+  const found = page.locator('app-search-results');
+  const seun = found.getByText('Oluwaseun Adébáyò-Fairweather');
+  await expect(seun).toBeVisible(synced);
+  await seun.click();
+  await expect(found).toBeHidden();
+  await expect(page).toHaveURL(/contacts/);
+
+  await page.goto('/app/dashboard');
+  await search(page, '');
+  await expect(found.getByRole('heading', { name: 'Recent' })).toBeVisible();
+  await expect(seun).toBeVisible();
+  const [saved] = server.received('updateBrivelSettings');
+  expect(saved).toMatchObject({
+    fields: { brivelSettings: { recentSearches: { saltmarsh: { keys: ['vc_1004'], terms: [] } } } },
+  });
+});
+
+test('finds teams and pages, and shows all of a long list', async ({ page }) => {
+  await page.goto('/app/dashboard');
+  const found = page.locator('app-search-results');
+  await search(page, 'otters');
+  await expect(found.getByText('Under 12 Otters Info')).toBeVisible(synced);
+  const more = found.getByRole('button', { name: /^Show \d+ more$/ });
+  await more.click();
+  await expect(more).toBeHidden();
+  expect(await found.locator('app-contact').count()).toBeGreaterThan(20);
+
+  await search(page, 'fixtures');
+  await found.getByText('Calendar', { exact: true }).click();
+  await expect(page).toHaveURL(/events$/);
+});
+
+test('finds members without a connection', async ({ page, context, announced }) => {
+  announced.push(/WebSocket|ERR_INTERNET_DISCONNECTED|Failed to load resource/);
+  await page.goto('/app/dashboard');
+  await search(page, 'wren');
+  const wren = page.locator('app-search-results').getByText('Wren Ito');
+  await expect(wren).toBeVisible(synced);
+  await page.keyboard.press('Escape');
+  await expect(wren).toBeHidden();
+  await context.setOffline(true);
+  await search(page, 'wren it');
+  await expect(wren).toBeVisible();
+  await search(page, 'zzyzx');
+  await expect(page.getByText('Nothing found for “zzyzx”')).toBeVisible();
+});
