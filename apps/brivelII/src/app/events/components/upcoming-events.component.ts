@@ -26,7 +26,13 @@ import type { EventFixture } from '@common/wire/events';
 import { IonButton, IonIcon, IonSkeletonText } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { chevronBack, chevronForward } from 'ionicons/icons';
+import {
+  checkmarkCircle,
+  chevronBack,
+  chevronForward,
+  closeCircleOutline,
+  helpCircleOutline,
+} from 'ionicons/icons';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventRightsService } from '../data/event-rights.service';
@@ -129,8 +135,14 @@ export class UpcomingEventsComponent {
     return isComing ? 'event.upcomingEvents' : 'event.recentEvents';
   });
 
+  protected readonly marks = {
+    yes: 'checkmark-circle',
+    maybe: 'help-circle-outline',
+    no: 'close-circle-outline',
+  } as const;
+
   constructor() {
-    addIcons({ chevronBack, chevronForward });
+    addIcons({ checkmarkCircle, chevronBack, chevronForward, closeCircleOutline, helpCircleOutline });
     effect(() => this.ready.emit(!this.isLoading()));
     effect(() => {
       const first = this.slides().first;
@@ -147,9 +159,10 @@ export class UpcomingEventsComponent {
     return openEvent ? `${openEvent}/${eventFixtureId}` : undefined;
   }
 
-  /** Names the answer of the first of the family who is asked. */
-  protected answerOf({ people }: FamilyEvent): string {
-    return people[0]?.place?.responseType?.toLowerCase() ?? 'maybe';
+  /** The answer of the first of the family who is asked. */
+  protected answerOf({ people }: FamilyEvent): 'yes' | 'no' | 'maybe' {
+    const answer = people[0]?.place?.responseType;
+    return answer === 'Yes' ? 'yes' : answer === 'No' ? 'no' : 'maybe';
   }
 
   protected async upcomingEventsModal(userAccountId: number): Promise<void> {
