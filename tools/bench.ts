@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { type BrowserContext, chromium, expect, type Page } from '@playwright/test';
+import { calendarOf } from '../apps/server/src/events/state';
 import { serve } from '../apps/server/src/serve';
 import { rememberLogin } from '../e2e/sign-in';
 import config from '../playwright.config';
@@ -56,7 +57,10 @@ try {
   add(`storing ${store.rows} members`, store.writeAll, 'ms', '100');
   add(`reading ${store.rows} members`, store.loadAll, 'ms', '100');
 
-  add('longest task while the address book syncs', await longestTaskOfSync(), 'ms', '50');
+  const longest = await longestTasks();
+  add('longest task while the address book syncs', longest.members, 'ms', '50');
+  add('longest task while 3,000 events sync', longest.events, 'ms', '50');
+  add('longest task while 50 changed events sync', longest.changes, 'ms', '50');
 
   const media = await longestTasksOfMedia(page);
   add('longest task while 2000 pictures are scrolled', media.scrolling, 'ms', '50');
@@ -98,40 +102,75 @@ async function firstDownload(context: BrowserContext): Promise<number> {
 }
 
 /**
- * The members arrive once the page has started and calmed down, so that only their own work counts. Nobody watches
- * the browser meanwhile: to tell a watcher of so long a message takes it more time than the app needs.
+ * Members and events arrive once the page has started and calmed down, so that only their own work counts. Nobody
+ * watches the browser meanwhile: to tell a watcher of so long a message takes it more time than the app needs.
  */
-async function longestTaskOfSync(): Promise<number> {
+async function longestTasks() {
   const { executablePath = '', args = [] } = config.use?.launchOptions ?? {};
   const folder = mkdtempSync(join(tmpdir(), 'bench-'));
-  const alone = ['--headless=new', '--no-sandbox', '--remote-debugging-port=0', `--user-data-dir=${folder}`];
+  const alone = [
+    '--headless=new',
+    '--window-size=500,900',
+    '--no-sandbox',
+    '--remote-debugging-port=0',
+    `--user-data-dir=${folder}`,
+  ];
   const process = spawn(executablePath, [...args, ...alone], { stdio: ['ignore', 'ignore', 'pipe'] });
   try {
     const address = await listening(process.stderr);
-    const first = await chromium.connectOverCDP(address);
-    const context = first.contexts()[0] as BrowserContext;
-    await rememberLogin(context, server.world, administrator, 'saltmarsh');
-    await context.addInitScript(watchPage, clubName);
-    server.trouble('syncAddressBook', { delay: 6000 });
-    const page = context.pages()[0] ?? (await context.newPage());
-    await page.goto(`${server.url}/app/dashboard`);
-    await expect.poll(() => server.received('syncAddressBook').length, { timeout: 60_000 }).toBe(1);
-    await page.waitForTimeout(3000);
-    await page.evaluate(() => (window.longest = 0));
-    await first.close();
+    const watch = async <T>(look: (page: Page) => Promise<T>) => {
+      const connection = await chromium.connectOverCDP(address);
+      const context = connection.contexts()[0] as BrowserContext;
+      const answer = await look(context.pages()[0] ?? (await context.newPage()));
+      await connection.close();
+      return answer;
+    };
+    /** Lets the answer of a method come late, and answers the longest task from then on. */
+    const whileSyncing = async (
+      method: 'syncAddressBook' | 'syncEvents',
+      start: (page: Page) => Promise<unknown>,
+    ) => {
+      const before = server.received(method).length;
+      server.trouble(method, { delay: 6000 });
+      await watch(async (page) => {
+        await start(page);
+        await expect.poll(() => server.received(method).length, { timeout: 60_000 }).toBeGreaterThan(before);
+        await page.waitForTimeout(3000);
+        await page.evaluate(() => (window.longest = 0));
+      });
+      await new Promise((later) => setTimeout(later, 9000));
+      return watch((page) => page.evaluate(() => window.longest));
+    };
 
-    await new Promise((later) => setTimeout(later, 9000));
-    const again = await chromium.connectOverCDP(address);
-    return (
-      (await again
-        .contexts()[0]
-        ?.pages()[0]
-        ?.evaluate(() => window.longest)) ?? NaN
-    );
+    const members = await whileSyncing('syncAddressBook', async (page) => {
+      await rememberLogin(page.context(), server.world, administrator, 'saltmarsh');
+      await page.context().addInitScript(watchPage, clubName);
+      await page.goto(`${server.url}/app/dashboard`);
+    });
+    const events = await whileSyncing('syncEvents', async (page) => {
+      // As if the person were new to the club.
+      await page.context().addInitScript(watchPage, clubName);
+      await page.goto(`${server.url}/resume`);
+      await page.evaluate(async () => {
+        for (const { name = '' } of await indexedDB.databases()) indexedDB.deleteDatabase(name);
+      });
+      await page.goto(`${server.url}/app/dashboard`);
+    });
+    const changes = await whileSyncing('syncEvents', async (page) => {
+      const { events: known } = calendarOf(server.world, 'saltmarsh');
+      for (const event of [...known.values()].slice(-50)) {
+        known.set(event.eventFixtureId, { ...event, kit: 'Bibs', editedDate: Date.now() });
+      }
+      for (const tab of ['club', 'dashboard']) {
+        await page.locator(`#tab-button-${tab}`).click();
+        await page.waitForTimeout(1000);
+      }
+    });
+    return { members, events, changes };
   } finally {
     process.kill();
     await once(process, 'exit');
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    rmSync(folder, { recursive: true, force: true, maxRetries: 9, retryDelay: 300 });
   }
 }
 

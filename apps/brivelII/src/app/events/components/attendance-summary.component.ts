@@ -29,6 +29,7 @@ import {
 import { type AttendanceCell, countAttendance, shownCells } from '../data/attendance-counts';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { EventRightsService } from '../data/event-rights.service';
 
 /** Where an event stands, in a row of counts. What stands inside comes below them. */
 @Component({
@@ -40,6 +41,7 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 export class AttendanceSummaryComponent {
   private readonly events = inject(EventFixtureService);
   private readonly utils = inject(EventFixtureUtilsService);
+  private readonly rights = inject(EventRightsService);
 
   readonly event = input.required<EventFixture>();
   /** Words under the counts, and a tap leads to the invited people. */
@@ -64,6 +66,7 @@ export class AttendanceSummaryComponent {
   private readonly counts = computed(() => {
     const event = this.event();
     if (!event.eventUsersData) return undefined;
+    this.rights.members();
     const summary = this.utils.checkInviteData(event, event.eventUsersData, event.addressBookId, {
       showGuardians: event.eventType !== 'Fixture',
     });

@@ -117,11 +117,10 @@ export class AvailabilityViewComponent {
       this.cancelled() || (this.hideIfNotSelected() && !this.inTeam() && !this.rights.manages(this.event())),
   );
   /** The question takes a row of its own; a sign stands beside the event. */
-  protected readonly isRow = computed(
-    () =>
-      !this.compact() &&
-      ((this.needResponse() && !this.isClosed()) || this.toConfirm() || this.needsPayment()),
-  );
+  protected readonly isRow = computed(() => {
+    const asks = this.needResponse() && !this.isClosed() && !this.compact();
+    return asks || this.toConfirm() || this.needsPayment();
+  });
   protected readonly name = computed(() => (this.labelMe() ? `${this.contact().firstName}: ` : ''));
 
   constructor() {
@@ -191,7 +190,7 @@ export class AvailabilityViewComponent {
     const event = this.event();
     if (!this.rights.manages(event)) {
       await (await this.popovers.getTop())?.dismiss();
-      await this.modals.open(eventManagers, { event, managers: this.managers(), forSelection }, sheet);
+      await this.modals.open(eventManagers, { event, managers: await this.managers(), forSelection }, sheet);
       return false;
     }
     if (!forSelection) return true;
@@ -208,9 +207,12 @@ export class AvailabilityViewComponent {
     return !deadlinePassed(this.event()) || this.managerCheckAndAlert(false);
   }
 
-  private managers() {
-    const event = this.event();
-    const { eventUsersData, addressBookId } = event;
+  private async managers() {
+    const { eventFixtureId, addressBookId } = this.event();
+    if (!this.event().eventUsersData) await this.events.getInviteData(eventFixtureId);
+    // By now the host has handed over the event with its people.
+    const event = this.events.find(eventFixtureId) ?? this.event();
+    const { eventUsersData } = event;
     if (!eventUsersData) return [];
     const { invited } = this.utils.checkInviteData(event, eventUsersData, addressBookId, {
       showGuardians: true,

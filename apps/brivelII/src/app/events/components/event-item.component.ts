@@ -142,7 +142,10 @@ export class EventItemComponent {
     const isDue = answersUntil(this.eventAt()) && !this.deadlinePassed() && !this.isPast();
     return isDue && !this.cancelled() && !this.onHomePage() && (isOpen || own?.responseType === 'Maybe');
   });
-  protected readonly showCounts = signal(false);
+  private readonly askedForCounts = signal(false);
+  protected readonly showCounts = computed(
+    () => this.mayCount() && (this.askedForCounts() || !!this.eventAt().eventUsersData),
+  );
   protected readonly mayCount = computed(
     () =>
       this.manages() &&
@@ -203,7 +206,7 @@ export class EventItemComponent {
 
   protected tapToLoad(tap: Event): void {
     tap.stopPropagation();
-    this.showCounts.set(true);
+    this.askedForCounts.set(true);
     this.events.getEventUserStats(this.eventAt().eventFixtureId, true);
   }
 

@@ -1,5 +1,5 @@
-import { isDrafted } from '@common/events';
-import type { EventFixture, EventUser } from '@common/wire/events';
+import { isDrafted, isSelected } from '@common/events';
+import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import type { EventInvoiceSummary, Invoice } from '@common/wire/payments/invoices';
 import type { InviteSummary } from './invite-summary';
 
@@ -22,19 +22,24 @@ export type AttendanceCell = keyof AttendanceCounts;
 
 export function countAttendance(
   event: EventFixture,
-  { invited, selected, available, maybe, notAvailable }: InviteSummary,
+  { invited: known, missing }: InviteSummary,
 ): AttendanceCounts {
   const paid = paidPlaces(event);
+  // Who isn't in the address book yet is invited all the same.
+  const invited = [...known, ...missing];
+  const answered = (answer: ResponseType) =>
+    invited.filter(({ responseType }) => responseType === answer).length;
+  const selected = invited.filter(isSelected).length;
   const isMatch = event.eventType === 'Fixture';
   return {
-    selected: selected.length,
+    selected,
     invited: invited.length,
     signedOut: isMatch ? 0 : invited.filter(isDrafted).length,
-    attended: isMatch ? 0 : selected.length,
+    attended: isMatch ? 0 : selected,
     paid,
-    going: available.length,
-    maybe: maybe.length,
-    notGoing: notAvailable.length,
+    going: answered('Yes'),
+    maybe: answered('Maybe'),
+    notGoing: answered('No'),
     viewed: invited.filter(({ lastViewedDate = -1 }: EventUser) => lastViewedDate > 0).length,
     left: Math.max(0, (event.spacesAvailable ?? 0) - paid),
   };

@@ -1,5 +1,7 @@
 import { inject } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { StoredContactsService } from '@app/contacts/data/stored-contacts.service';
+import { PassProductUpdateService } from '@app/payments/products/data/pass-product-update.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubRegisterService } from '@app/registration/data/club-register.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -12,6 +14,7 @@ import type { EventFixture } from '@common/wire/events';
 import {
   BehaviorSubject,
   combineLatest,
+  delay,
   distinctUntilChanged,
   filter,
   first,
@@ -19,6 +22,7 @@ import {
   map,
   type Observable,
   of,
+  skip,
   startWith,
   switchMap,
 } from 'rxjs';
@@ -30,6 +34,8 @@ import { type Merge, REACH, StoredEventsService } from './stored-events.service'
 const FRESH = 300_000;
 /** A second sync within this time would bring nothing. */
 const SYNC_PAUSE = 1000;
+/** The server needs a moment to invite who bought a pass. */
+const AFTER_PURCHASE = 1000;
 /** A single event is asked for again after this time. */
 const EVENT_HOLDS = 5000;
 
@@ -69,6 +75,11 @@ export abstract class EventSync {
     });
     this.wss.pushes('saveEvent').subscribe((push) => this.quietly(this.hear(push, true)));
     this.wss.pushes('pushEventUpdate').subscribe((push) => this.quietly(this.hear(push, false)));
+    // Other teams to manage are other events to know.
+    inject(StoredContactsService).rightsChanged.subscribe(() => this.quietly(this.reSyncAll()));
+    inject(PassProductUpdateService)
+      .passProductPurchase.pipe(skip(1), delay(AFTER_PURCHASE))
+      .subscribe(() => this.quietly(this.wsEventFixtures()));
     this.pending.settled.subscribe((eventFixtureId) => this.quietly(this.refresh(eventFixtureId)));
   }
 
@@ -146,7 +157,8 @@ export abstract class EventSync {
   abstract getInviteData(eventFixtureId: number, fresh?: boolean): Promise<void>;
   abstract getEventUserStats(eventFixtureId: number, force?: boolean): void;
 
-  protected find(eventFixtureId: number, others = this.eums.clubCalendarEvents): EventFixture | undefined {
+  /** The event as it is known now. */
+  find(eventFixtureId: number, others = this.eums.clubCalendarEvents): EventFixture | undefined {
     const event = this.stored.get(eventFixtureId) ?? others.get(eventFixtureId);
     return event && this.pending.inEvent(event);
   }
@@ -181,16 +193,20 @@ export abstract class EventSync {
       await this.bookIsReady();
       if (this.headless || this.crs.isRegForm() || club !== this.clubs.getCurrentClub().club) return false;
       const last = await this.store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime);
-      const known = last && this.stored.isKnown ? this.knownUntil(last) : Date.now() - REACH;
-      const syncTimestamp = time ?? known;
+      const { isKnown } = this.stored;
+      const known = last && isKnown ? this.knownUntil(last) : Date.now() - REACH;
+      const syncTimestamp = isKnown || whole ? (time ?? known) : known;
       const sent = Date.now();
       const { eventFixtures } = await this.wss.request(
         'syncEvents',
         { syncTimestamp },
         { noDuplicates: true },
       );
+      // To read a long answer is work enough for one task.
+      if (eventFixtures.length > 500) await new Promise((later) => setTimeout(later));
+      if (club !== this.clubs.getCurrentClub().club) return false;
       const seen = eventFixtures.filter(({ eventFixtureId }) => this.eums.hasUsers(eventFixtureId));
-      if (whole || !this.stored.isKnown) await this.stored.replace(eventFixtures);
+      if (whole || !isKnown) await this.stored.replace(eventFixtures);
       else await this.mergeEvents(eventFixtures);
       // Somebody may have answered.
       for (const { eventFixtureId } of seen) this.getEventUserStats(eventFixtureId, true);
