@@ -11,10 +11,11 @@ export async function rememberLogin(context: BrowserContext, world: World, name:
     noPushTokens: true,
   };
   await context.addInitScript((kept) => {
+    if (!location.protocol.startsWith('http')) return;
     // A window that shows a PDF has none.
     const session = window.sessionStorage as Storage | null;
     // Only at the first start: who logs out stays so.
-    if (!location.protocol.startsWith('http') || !session || session.getItem('journey')) return;
+    if (!session || session.getItem('journey')) return;
     session.setItem('journey', 'started');
     for (const [key, value] of Object.entries(kept)) localStorage.setItem(`brivel.${key}`, String(value));
   }, details);
