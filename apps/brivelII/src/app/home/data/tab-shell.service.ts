@@ -33,6 +33,7 @@ const withoutAdminButton = [
   '/manage',
   '/register',
   '/club/documents',
+  '/media',
 ];
 
 /** The state of the frame around the signed-in app. It lives and goes with that frame. */
