@@ -1,0 +1,94 @@
+import { TestBed } from '@angular/core/testing';
+import { AREA_SLOTS } from '@app/area-slots';
+import { HttpService } from '@app/platform/data/http.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
+import type { ClubMedia } from '@common/wire/media';
+import { provideTranslateService } from '@ngx-translate/core';
+import { BehaviorSubject, firstValueFrom, NEVER, of } from 'rxjs';
+import { expect, it, vi } from 'vitest';
+import { ClubMediaUploaderService } from './club-media-uploader.service';
+import { ClubMediaService } from './club-media.service';
+
+const day = 86_400_000;
+const item = (clubMediaId: number, more: Partial<ClubMedia> = {}) =>
+  ({ clubMediaId, created: Date.now() - day, mediaDirectory: 'x', tags: null, ...more }) as ClubMedia;
+
+function setUp(list: ClubMedia[], { isSafari = false, voucherAdministrator = true } = {}) {
+  const asked: [string, object][] = [];
+  const request = async (method: string, fields: { clubMediaId: number }) => {
+    asked.push([method, fields]);
+    if (method === 'uploadSuccess') return { clubMedia: item(fields.clubMediaId) };
+    return { clubMedia: list, userClubMedia: list, removedAssets: true };
+  };
+  const user = { userAccountId: 7, voucherAdministrator };
+  const uploads = { getBackgroundUploadsPending: () => of([]), restart: NEVER };
+  TestBed.configureTestingModule({
+    providers: [
+      provideTranslateService(),
+      { provide: AREA_SLOTS, useValue: [] },
+      { provide: HttpService, useValue: {} },
+      { provide: PlatformService, useValue: { isNative: false, isSafari } },
+      { provide: LoaderService, useValue: { withLoader: (work: () => unknown) => work() } },
+      { provide: UserAccountService, useValue: { currentUser: new BehaviorSubject(user) } },
+      { provide: WebsocketService, useValue: { request, pushes: () => NEVER } },
+      { provide: ClubMediaUploaderService, useValue: uploads },
+    ],
+  });
+  return { service: TestBed.inject(ClubMediaService), asked };
+}
+
+it('registers forgotten uploads, and deletes only those that will never come', async () => {
+  vi.useFakeTimers({ now: 100 * day, toFake: ['Date', 'setTimeout', 'clearTimeout'] });
+  const lost = { mediaDirectory: '', thumbnailStatus: 'success' as const };
+  const { service, asked } = setUp([
+    item(1),
+    item(2, { tags: 'PRODUCT' }),
+    item(3, { ...lost, originalFileLocation: 'there' }),
+    item(4, { ...lost, originalFileLocation: 'gone' }),
+    item(5, { ...lost, originalFileLocation: 'gone', created: 90 * day }),
+    item(6, { ...lost, thumbnailStatus: 'processing' }),
+  ]);
+  vi.stubGlobal('fetch', async (address: string) => {
+    if (!address.includes('there')) throw new TypeError('No network');
+    return new Response('', { headers: { 'content-length': '900', 'content-type': 'video/mp4' } });
+  });
+  await service.refreshMedia();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(asked.slice(1).map(([method, fields]) => [method, Object.values(fields)[0]])).toEqual([
+    ['uploadSuccess', 3],
+    ['deleteClubMedia', [5]],
+  ]);
+  const shown = await firstValueFrom(service.allMediaSub());
+  expect(shown?.map(({ clubMediaId }) => clubMediaId)).toEqual([1, 3, 4, 6]);
+});
+
+it('gives a member without rights their own items, whatever list is chosen', async () => {
+  const { service, asked } = setUp([], { voucherAdministrator: false });
+  for (const list of ['club', 'vimbly', 'personal']) {
+    service.mediaSearch = list;
+    await service.refreshMedia();
+  }
+  expect(new Set(asked.map(([method]) => method))).toEqual(new Set(['getUserClubMedia']));
+});
+
+it('empties a caption that was cleared, and leaves out what is not given', async () => {
+  const { service, asked } = setUp([]);
+  await service.saveChangesClubMedia({ clubMediaId: 1, caption: '', originalFileName: '' });
+  expect(asked).toEqual([['editClubMedia', { clubMediaId: 1, caption: '' }]]);
+});
+
+it.each([
+  [true, false, 'a.webm'],
+  [true, true, 'a.mp4'],
+  [false, false, 'a.mp4'],
+])('plays a video without background (%s) in Safari (%s) from %s', (bgRemoved, isSafari, path) => {
+  const { service } = setUp([], { isSafari });
+  const previewFileLocations = [
+    { ext: 'mp4' as const, path: 'a.mp4' },
+    { ext: 'webm' as const, path: 'a.webm' },
+  ];
+  expect(service.isSafariSwapper(true, item(1, { bgRemoved, previewFileLocations }))).toBe(path);
+});
