@@ -64,6 +64,8 @@ export const Environment = {
   identityHost: `${origin}/outside/identity`,
   /** The only page that may be handed a sign-in for the web shop. */
   webShopOrigin: '',
+  /** A film that the developer pages embed, with the script of the service that shows it. */
+  embedTest: { script: '', video: '' },
   /** Opens the developer pages when an address has it in its query. */
   developerWord: '',
 

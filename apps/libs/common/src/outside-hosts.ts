@@ -25,6 +25,10 @@ const services = (): [setting: unknown, hosts: Hosts][] => [
     !Environment.mailingList.host.startsWith(Environment.webHost),
     { requests: [new URL(Environment.mailingList.host).origin] },
   ],
+  ...[Environment.embedTest.script].filter(Boolean).map((script): [string, Hosts] => {
+    const { origin } = new URL(script);
+    return [script, { scripts: [origin], frames: [origin] }];
+  }),
   [Environment.vimeoPlayer, { frames: ['https://player.vimeo.com'] }],
   [Environment.youtubePlayer, { frames: ['https://www.youtube-nocookie.com'] }],
   [Environment.signIn.apple.clientId, { scripts: ['https://appleid.cdn-apple.com'] }],

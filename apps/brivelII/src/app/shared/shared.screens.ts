@@ -1,6 +1,6 @@
 import type { Country } from '@common/countries';
 import type { Contact } from '@common/wire/contacts';
-import type { ClubRecord } from '@common/wire/session';
+import type { ClubRecord, TwitterProfile } from '@common/wire/session';
 import type { SharedItem } from './data/share-to.service';
 import type { CropResult, Orientation, Whose } from './data/images/crop-delivery.service';
 import type { SiteTutorialView } from './data/site-tutorial';
@@ -88,3 +88,12 @@ export const uploadPanelLook: Look = {
   showBackdrop: false,
   focusTrap: false,
 };
+
+/** What a search for a handle found. `value` is missing when nobody was ticked. */
+export interface ChosenProfile {
+  screenName?: { value: string };
+}
+
+/** Which of the profiles that a search found is the club's. */
+export const twitterSearch: Modal<{ twitterUsers: TwitterProfile[] }, ChosenProfile> = () =>
+  import('./pages/twitter-search.page').then((m) => m.TwitterSearchPage);

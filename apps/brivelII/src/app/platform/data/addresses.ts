@@ -18,7 +18,7 @@ export function mediaAddress(path: string): string {
 /** A route as it may be logged, sent or kept: what follows in a sign-in link signs its reader in. */
 export function safeRoute(route: string): string {
   const [path = ''] = route.split(/[?#]/);
-  return path.replace(/(\/(doQR|otc|otc-register|login-register|one-time|reg))\/.*/i, '$1');
+  return path.replace(/(\/(doQR|logAdminIn|otc|otc-register|login-register|one-time|reg))\/.*/i, '$1');
 }
 
 /**

@@ -14,9 +14,14 @@ export class LogOutService {
   private readonly platform = inject(PlatformService);
 
   async logout(): Promise<void> {
+    // There is nothing of the member on the device, and the rest is the administrator's own.
+    if (this.account.loggedInUsingAssume) {
+      window.close();
+      return location.reload();
+    }
     await this.leave(true);
     // A fresh start leaves nothing of the person in memory.
-    setTimeout(() => (this.account.loggedInUsingAssume ? window.close() : location.reload()), 1000);
+    setTimeout(() => location.reload(), 1000);
   }
 
   async leave(toast: boolean): Promise<void> {

@@ -2,7 +2,7 @@ import { sanitise } from '@app/platform/data/markup';
 import { expect, it } from 'vitest';
 import { linkText } from './link-text';
 import { phone } from './phone';
-import { highlightSearch, siteMediaFile, toAnchorText, truncate } from './texts';
+import { highlightSearch, siteMediaFile, spaceBeforeSecondWord, toAnchorText, truncate } from './texts';
 
 it('turns addresses into links that open outside the app', () => {
   const link = (href: string, text: string) =>
@@ -53,3 +53,10 @@ it('shortens and rewrites texts', () => {
   expect(phone('+447400123456', 'ie', 'localInternational')).toBe('00 44 7400 123456');
   expect(phone('ask Jo', 'gb')).toBe('ask Jo');
 });
+
+it.each([
+  ['firstName', 'first Name'],
+  ['ClubSettingsPage', 'Club Settings Page'],
+  ['URL', 'U R L'],
+  ['Home', 'Home'],
+])('takes "%s" for "%s"', (name, words) => expect(spaceBeforeSecondWord(name)).toBe(words));

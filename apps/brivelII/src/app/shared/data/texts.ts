@@ -67,3 +67,7 @@ export function uniqBy<T>(list: readonly T[], property: keyof T): T[] {
   const seen = new Set<unknown>();
   return list.filter((entry) => seen.size !== seen.add(entry[property]).size);
 }
+
+export function spaceBeforeSecondWord(text: string): string {
+  return text.replace(/(?<!^)[A-Z]/g, ' $&');
+}

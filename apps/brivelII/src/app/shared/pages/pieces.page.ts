@@ -29,7 +29,14 @@ import { MoreInfoService } from '../data/more-info.service';
 import { ProgressService } from '../data/progress.service';
 import { ShareToService } from '../data/share-to.service';
 import { ModalService, panel } from '../modal.service';
-import { cropper, imageCrop, imagePreview, selectContact, shareReceived } from '../shared.screens';
+import {
+  cropper,
+  imageCrop,
+  imagePreview,
+  selectContact,
+  shareReceived,
+  twitterSearch,
+} from '../shared.screens';
 
 const person = (userAccountId: number, name: string, more: Partial<Person> = {}): Person => {
   const [firstName = '', ...rest] = name.split(' ');
@@ -170,6 +177,14 @@ export class PiecesPage {
     },
     'share-received': () =>
       this.modals.open(shareReceived, { item: { dataUrl: this.user().portraitSource, fileName: 'shared' } }),
+    'twitter-search': () => {
+      const users = ['saltmarshfc', 'SaltmarshAthletic', 'saltmarsh_cc'];
+      const twitterUsers = users.map((screenName) => ({
+        screenName,
+        profileImageURLHttps: '/media/crests/saltmarsh.svg',
+      }));
+      return this.modals.open(twitterSearch, { twitterUsers });
+    },
     progress: () =>
       this.progress.each('Inviting members', this.people, () => new Promise((done) => setTimeout(done, 150))),
   };

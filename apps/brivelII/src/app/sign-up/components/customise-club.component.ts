@@ -6,6 +6,7 @@ import { ColourScanService } from '@app/settings/data/colour-scan.service';
 import { brandingColours } from '@app/settings/settings.screens';
 import { ShirtComponent } from '@app/shared/components/shirt.component';
 import { ModalService } from '@app/shared/modal.service';
+import { twitterSearch } from '@app/shared/shared.screens';
 import { IonButton, IonIcon, IonInput } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
@@ -104,22 +105,8 @@ export class CustomiseClubComponent {
       return alert.present();
     }
     if (users.some(({ screenName }) => rmAt(screenName) === handle)) return;
-    const alert = await this.alerts.create({
-      header: 'twitter.handleNotRecognised',
-      message: 'twitter.isChooseOne',
-      inputs: users.map(({ screenName }) => ({
-        type: 'radio' as const,
-        label: screenName,
-        value: screenName,
-      })),
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'signUp.club.choose', role: 'choose' },
-      ],
-    });
-    await alert.present();
-    const { data, role } = await alert.onDidDismiss<{ values?: string }>();
-    if (role === 'choose' && data?.values) this.creation.twitter.set(data.values);
+    const chosen = await this.modals.open(twitterSearch, { twitterUsers: users });
+    if (chosen?.screenName) this.creation.twitter.set(chosen.screenName.value);
   }
 
   protected leave(): void {

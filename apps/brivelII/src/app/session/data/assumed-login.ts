@@ -1,0 +1,35 @@
+/** Lets an administrator see the app as a member. */
+export interface AssumedLogin {
+  userAccountId: number;
+  userHash: string;
+  lastClubCode: string;
+  /** When the link was made. */
+  key: string;
+}
+
+const path = '/logAdminIn/';
+const lasts = 5 * 60_000;
+
+const reversed = (text: string) => [...text].reverse().join('');
+
+export function assumeLink({ userAccountId, userHash, lastClubCode }: Omit<AssumedLogin, 'key'>): string {
+  const parts = [userAccountId, userHash, lastClubCode, reversed(String(Date.now()))];
+  return path + parts.map((part) => encodeURIComponent(part)).join('/');
+}
+
+export function isFresh({ key }: AssumedLogin): boolean {
+  return Math.abs(Date.now() - Number(reversed(key) || NaN)) < lasts;
+}
+
+export function readAssumeLink(address: string): AssumedLogin | undefined {
+  if (!address.startsWith(path)) return undefined;
+  const [userAccountId, userHash = '', lastClubCode = '', key = ''] = address
+    .slice(path.length)
+    .split('/')
+    .map(decodeURIComponent);
+  return { userAccountId: Number(userAccountId), userHash, lastClubCode, key };
+}
+
+/** The address gives it away at once, before the history, a log or another service can note it. */
+export const assumedLogin = readAssumeLink(location.pathname);
+if (assumedLogin) history.replaceState(null, '', path.slice(0, -1));

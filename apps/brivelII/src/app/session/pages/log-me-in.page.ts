@@ -1,0 +1,49 @@
+import { Component, inject } from '@angular/core';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { Environment } from '@common/environment';
+import { IonContent, IonSpinner, NavController, type ViewDidEnter } from '@ionic/angular';
+import { filter, firstValueFrom } from 'rxjs';
+import { assumedLogin, isFresh } from '../data/assumed-login';
+import { StoreWorkerAdapterService } from '../data/store/store-worker-adapter.service';
+import { UserAccountService } from '../data/user-account.service';
+
+/** Shows an administrator the app as a member sees it, in this window only. */
+@Component({
+  selector: 'app-log-me-in',
+  imports: [IonContent, IonSpinner],
+  template: '<ion-content><ion-spinner name="dots" color="primary" /></ion-content>',
+  styles: 'ion-spinner { display: block; margin: 40vh auto; }',
+})
+export class LogMeInPage implements ViewDidEnter {
+  private readonly account = inject(UserAccountService);
+  private readonly language = inject(LanguageService);
+  private readonly navigation = inject(NavController);
+  private readonly store = inject(StoreWorkerAdapterService);
+  private readonly toast = inject(ToastService);
+
+  async ionViewDidEnter(): Promise<void> {
+    if (!assumedLogin || !isFresh(assumedLogin)) {
+      void this.toast.presentToast('session.linkTimedOut');
+      await this.navigation.navigateRoot('/app/dashboard');
+      return;
+    }
+    const { userAccountId, userHash, lastClubCode } = assumedLogin;
+    // The administrator stays signed in elsewhere: what the device keeps of them isn't touched.
+    await this.store.closeDatabases();
+    this.account.adminLogin = true;
+    this.account.loggedInUsingAssume = true;
+    const details = { userAccountId, userHash, lastClubCode, noPushTokens: true };
+    await this.account.login(details, false, false);
+    const { firstName } = await firstValueFrom(
+      this.account.currentUser.pipe(
+        filter((user) => Number(user.userAccountId) === userAccountId && !!user.firstName),
+      ),
+    );
+    void this.toast.presentToast(this.language.text('session.welcomeUser', { name: firstName }));
+    const { developerWord } = Environment;
+    const home = `/app/dashboard${developerWord && `?${developerWord}`}`;
+    await this.navigation.navigateRoot(home);
+    setTimeout(() => void this.navigation.navigateRoot(home), 1000);
+  }
+}

@@ -1,0 +1,131 @@
+import { Component, inject, Injector } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AREA_SLOTS } from '@app/area-slots';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { Task } from '@app/shared/task';
+import { Environment } from '@common/environment';
+import { IonButton, IonContent, IonHeader, IonItem, IonLabel, IonList } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { EmbedTestComponent } from '../components/embed-test.component';
+
+interface Tool {
+  label: string;
+  button: string;
+  /** Changes the club's website, which is for its administrators. */
+  forAdmin?: boolean;
+  run?: () => Promise<unknown>;
+}
+
+/** What developers need when they look into a club. The areas whose data it is do the work. */
+@Component({
+  selector: 'app-dev',
+  imports: [
+    EmbedTestComponent,
+    IonButton,
+    IonContent,
+    IonHeader,
+    IonItem,
+    IonLabel,
+    IonList,
+    StandardHeaderComponent,
+    TranslatePipe,
+  ],
+  template: `
+    <ion-header>
+      <app-standard-header
+        [title]="'dev.title' | translate"
+        [backButton]="true"
+        defaultHref="/app/dashboard"
+      />
+    </ion-header>
+    <ion-content>
+      @for (group of groups; track group.heading) {
+        @if (group.tools.length) {
+          <section>
+            <div class="head">
+              <h2>{{ group.heading | translate }}</h2>
+            </div>
+            <ion-list>
+              @for (tool of group.tools; track tool.label) {
+                @if (!tool.forAdmin || isAdmin()) {
+                  <ion-item>
+                    <ion-label>{{ tool.label | translate }}</ion-label>
+                    <ion-button
+                      slot="end"
+                      size="small"
+                      fill="outline"
+                      [disabled]="working.running()"
+                      (click)="working.run(tool)"
+                      >{{ tool.button | translate }}</ion-button
+                    >
+                  </ion-item>
+                }
+              }
+            </ion-list>
+          </section>
+        }
+      }
+      @if (embedTest) {
+        <app-embed-test />
+      }
+    </ion-content>
+  `,
+})
+export class DevPage {
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly injector = inject(Injector);
+  private readonly slots = inject(AREA_SLOTS);
+  private readonly toast = inject(ToastService);
+
+  protected readonly isAdmin = toSignal(inject(IsVoucherAdminService).currentUserIsAdmin, {
+    initialValue: false,
+  });
+  protected readonly embedTest = !!Environment.embedTest.script;
+  protected readonly groups = [
+    {
+      heading: 'dev.factoryReset',
+      tools: this.known([
+        { label: 'dev.resetMenu', button: 'dev.reset', forAdmin: true, run: this.action('resetSiteMenu') },
+        {
+          label: 'dev.resetReel',
+          button: 'dev.reset',
+          forAdmin: true,
+          run: this.action('resetFeatureReel'),
+        },
+        {
+          label: 'dev.resetSettings',
+          button: 'dev.reset',
+          forAdmin: true,
+          run: this.action('resetSiteSettings'),
+        },
+        { label: 'dev.clearBlocked', button: 'dev.clear', run: () => this.book.clearBlockedUsers() },
+      ]),
+    },
+    {
+      heading: 'dev.more',
+      tools: this.known([{ label: 'dev.kindredId', button: 'dev.getIt', run: this.action('rewardsUserId') }]),
+    },
+  ];
+
+  protected readonly working = new Task(async ({ label, button, run }: Tool) => {
+    const asks = button !== 'dev.getIt';
+    if (asks && !(await this.alerts.confirm(label, 'dev.noWayBack', button))) return;
+    const result = await run?.();
+    if (result === false) return;
+    await this.toast.presentToast(typeof result === 'string' ? result : 'Done', label);
+  });
+
+  private known(tools: Tool[]): Tool[] {
+    return tools.filter(({ run }) => run);
+  }
+
+  private action(name: string): Tool['run'] {
+    const action = this.slots.find(({ actions }) => actions?.[name])?.actions?.[name];
+    return action && (() => action(this.injector));
+  }
+}

@@ -1,0 +1,33 @@
+import { expect, test } from '../journey';
+
+test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
+
+/** As the page of a member makes it for the support. */
+const link = (userAccountId: number, userHash: string, time = Date.now()) =>
+  `/logAdminIn/${userAccountId}/${userHash}/tern/${[...String(time)].reverse().join('')}`;
+
+test('a window shows the app as a member sees it, and the other stays as it was', async ({
+  page,
+  context,
+  server,
+}) => {
+  await page.goto('/app/dashboard');
+  await expect(page.locator('.band').first()).toContainText('Saltmarsh');
+  const { userAccountId } = server.world.personNamed('Noor Haddad');
+  const window = await context.newPage();
+  await window.goto(link(userAccountId, server.world.userHash(userAccountId)));
+  await expect(window.getByText('Welcome Noor')).toBeVisible();
+  await expect(window.locator('.band').first()).toContainText('Tern Point');
+  await window.goBack().catch(() => undefined);
+  expect(window.url()).not.toContain(server.world.userHash(userAccountId));
+
+  await page.reload();
+  await expect(page.locator('.band').first()).toContainText('Saltmarsh');
+});
+
+test('an old link only says so', async ({ page, server }) => {
+  const { userAccountId } = server.world.personNamed('Noor Haddad');
+  await page.goto(link(userAccountId, server.world.userHash(userAccountId), Date.now() - 360_000));
+  await expect(page.getByText('The secure link has timed out')).toBeVisible();
+  await expect(page.locator('.band').first()).toContainText('Saltmarsh');
+});
