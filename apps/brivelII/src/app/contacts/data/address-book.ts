@@ -20,8 +20,10 @@ import {
   merge,
   type Observable,
   of,
+  race,
   Subject,
   throttleTime,
+  timer,
 } from 'rxjs';
 import { StoredContactsService } from './stored-contacts.service';
 
@@ -34,7 +36,6 @@ const ASK_AGAIN = 60_000;
 /** So many missing members are asked for together. */
 const BATCH = 50;
 
-const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, milliseconds));
 const framed = () => window.self !== window.top;
 
 /** The members of the current club: their sync, and who is who. */
@@ -56,6 +57,8 @@ export abstract class AddressBook {
   private readonly ready = this.clubs.hold<boolean>();
   private readonly fullReady = this.clubs.hold<boolean>();
   private readonly complete = this.clubs.hold<boolean>();
+  /** True while somebody looks at the list of members. */
+  readonly awaited = new BehaviorSubject(false);
   private readonly clubUpdate = this.clubs.hold<ClubRecord>();
 
   /** True while `viewAddressBook` holds the club's members. */
@@ -319,7 +322,8 @@ export abstract class AddressBook {
       }
       if (this.publishing.showPuppet()) return undefined;
       const { club } = this.currentClub;
-      await wait(starting ? 5000 : SYNC_PAUSE);
+      // Other start-up work goes first, unless somebody waits for the members.
+      await firstValueFrom(race(timer(starting ? 5000 : SYNC_PAUSE), this.awaited.pipe(filter(Boolean))));
       return club === this.currentClub.club ? this.sync(since) : undefined;
     }
     this.addressBook.ready ??= Date.now() - this.addressBook.start;

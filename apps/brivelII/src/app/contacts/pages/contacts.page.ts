@@ -1,6 +1,16 @@
 import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
 import { NgTemplateOutlet } from '@angular/common';
-import { booleanAttribute, Component, computed, effect, inject, input, output, signal } from '@angular/core';
+import {
+  booleanAttribute,
+  Component,
+  computed,
+  DestroyRef,
+  effect,
+  inject,
+  input,
+  output,
+  signal,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -157,6 +167,8 @@ export class ContactsPage {
     effect(() => {
       if (this.viewContacts().length >= 5) actions.recordOnce('hasMembers');
     });
+    this.book.awaited.next(true);
+    inject(DestroyRef).onDestroy(() => this.book.awaited.next(false));
   }
 
   protected readonly byAccount = (_: number, { userAccountId }: Contact) => userAccountId;
