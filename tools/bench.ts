@@ -10,6 +10,7 @@ import { calendarOf } from '../apps/server/src/events/state';
 import { serve } from '../apps/server/src/serve';
 import { rememberLogin } from '../e2e/sign-in';
 import config from '../playwright.config';
+import { benchSearch } from './bench/search';
 import { benchStore } from './bench/store';
 
 declare global {
@@ -51,6 +52,10 @@ try {
     await page.waitForLoadState('networkidle');
   }
   add('reload until home is usable', median(reloads), 'ms', '1000');
+
+  const keystroke = await benchSearch(page);
+  add('a keystroke in the search', keystroke.usual, 'ms', '50');
+  add('the longest of them', keystroke.longest, 'ms', '50');
 
   const store = await benchStore(browser);
   add('storing a changed row', store.oneRowChanged, 'ms', '3');
