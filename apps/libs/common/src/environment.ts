@@ -47,6 +47,8 @@ export const Environment = {
   staticDir: `${origin}/static`,
   tarnikHost: `${origin}/tarnik`,
   testInstanceHost: `${origin}/test-instance`,
+  /** A chat of this address book doesn't turn the app to its club; 0 for none. */
+  excludedAddressBookId: 0,
   /** A page on this host name talks to a server on its own host, for work on the app. */
   developmentHostName: '',
   /** Draws graphics and videos for the maker of social posts. */

@@ -1,5 +1,7 @@
 import type { Modal } from '@app/shared/modal.service';
+import type { Conversation, ConversationMessage } from '@common/wire/chats';
 import type { ContactLabel } from '@common/wire/contacts';
+import type { CurrentUser } from '@common/wire/session';
 import type { ConversationInput } from './data/chat.service';
 
 // What other areas may open here.
@@ -7,3 +9,29 @@ import type { ConversationInput } from './data/chat.service';
 /** Names and pictures a new group. */
 export const newGroupChat = undefined as
   Modal<{ contactLabel: ContactLabel | undefined }, ConversationInput> | undefined;
+
+/** Sends a message on to others. Closes with them once it has gone out. */
+export const forwardMessage = undefined as
+  | Modal<
+      { forwardMessage: ConversationMessage; fromShare: boolean },
+      { messageRecipients: { conversationId?: number }[] }
+    >
+  | undefined;
+
+type OneMessage = { message: ConversationMessage; conversation: Conversation };
+
+/** Who has a message, who has read it, and when. */
+export const messageInfo: Modal<OneMessage, void> = () =>
+  import('./pages/message-info.page').then((m) => m.MessageInfoComponent);
+
+/** What a deleted message said. May close with the people to talk to about it. */
+export const deletedMessageViewer: Modal<OneMessage, ConversationInput> = () =>
+  import('./pages/deleted-message-viewer.page').then((m) => m.DeletedMessageViewerComponent);
+
+/** Says what deleting a message means. */
+export const explainDelete: Modal<object, 'delete'> = () =>
+  import('./pages/explain-delete.page').then((m) => m.ExplainDeleteComponent);
+
+/** Who takes part in a conversation, its name and picture, and how much the person wants to hear of it. */
+export const conversationDetails = undefined as
+  Modal<{ conversationId: number; currentUser: CurrentUser }, void> | undefined;

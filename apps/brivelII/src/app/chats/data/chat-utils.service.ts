@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { outsider } from '@app/contacts/data/address-book';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { told } from '@app/contacts/data/told';
+import { StoredEventsService } from '@app/events/data/stored-events.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -32,6 +33,7 @@ export class ChatUtilsService {
   private readonly book = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
   private readonly dates = inject(DateTimeService);
+  private readonly events = inject(StoredEventsService);
   private readonly modals = inject(ModalService);
   private readonly resolution = inject(ResolutionService);
   private readonly toasts = inject(ToastService);
@@ -179,7 +181,7 @@ export class ChatUtilsService {
       support: this.supportContact,
       contact: (id) => this.book.getContactSync(id),
       label: (id) => byId.get(id),
-      event: () => undefined,
+      event: (id) => this.events.get(id),
     };
   }
 

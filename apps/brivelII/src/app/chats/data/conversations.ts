@@ -4,6 +4,7 @@ import { NavigationEnd, Router } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { StoredLabelsService } from '@app/contacts/data/stored-labels.service';
+import { StoredEventsService } from '@app/events/data/stored-events.service';
 import { AppStateService } from '@app/platform/data/app-state.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -85,6 +86,7 @@ export abstract class Conversations {
     this.user.currentUser,
     this.storedLabels.labels,
     this.book.viewAddressBook,
+    inject(StoredEventsService).events,
     toObservable(this.language.current).pipe(startWith(this.language.current()), distinctUntilChanged()),
   ]).pipe(
     map(([user, labels]) => this.utils.surroundings(user, labels ?? [])),

@@ -1,6 +1,7 @@
 import { SyncTimeKey } from '@app/session/data/store/schema';
 import { isDeletedMessage, wasThere } from '@common/conversations';
 import type { Conversation, ConversationMessage } from '@common/wire/chats';
+import { filter, firstValueFrom } from 'rxjs';
 import { keyOf } from './conversations';
 import { MessageContent } from './message-content';
 import { isSent } from './message-merge';
@@ -18,10 +19,12 @@ export abstract class Messages extends MessageContent {
   private readonly gotMissingMessages = new Map<number, ConversationMessage[]>();
   private mergeTimer?: ReturnType<typeof setTimeout>;
 
-  /** Shows what the device has of a conversation, then what is new on the server. */
+  /** Shows what the device has of a conversation; one that it hasn't is asked for. */
   async loadStoredConversationMessages(conversationId: number): Promise<Conversation | undefined> {
+    await firstValueFrom(this.chatsReady.pipe(filter(Boolean)));
     const stored = await this.stored.open(conversationId);
-    if (stored) this.quietly(this.complete(stored));
+    if (!stored) return this.fetchForPage(conversationId);
+    this.quietly(this.complete(stored));
     return stored;
   }
 

@@ -25,6 +25,7 @@ import { Messages, withLatest } from './messages';
 
 const VIEWED_PAUSE = 2000;
 const TYPING_PAUSE = 3000;
+const DRAFT_PAUSE = 1000;
 /** How long it shows that a message to many has gone out. */
 const SENT_SHOWS = 2000;
 
@@ -44,6 +45,7 @@ export abstract class Sending extends Messages {
   private readonly viewedAt = new Map<number, number>();
   private readonly typedAt = new Map<number, number>();
   private messageQueuedThisSession = false;
+  private draftTimer?: ReturnType<typeof setTimeout>;
 
   constructor() {
     super();
@@ -73,6 +75,21 @@ export abstract class Sending extends Messages {
       attachments: [],
       quotedMessageId: chat?.pendingQuotedMessage?.conversationMessageId ?? -1,
     };
+  }
+
+  /** Has the next message answer this one, or none. */
+  async quote(conversationId: number, message: ConversationMessage | undefined): Promise<void> {
+    await this.stored.change(conversationId, (chat) => ({ ...chat, pendingQuotedMessage: message }));
+  }
+
+  /** Keeps what is being written; it is stored once the person pauses. */
+  keepDraft(conversationId: number, pendingMessageText: string): void {
+    this.stored.show(conversationId, (chat) => ({ ...chat, pendingMessageText }));
+    clearTimeout(this.draftTimer);
+    this.draftTimer = setTimeout(
+      () => this.quietly(this.stored.change(conversationId, (chat) => ({ ...chat }))),
+      DRAFT_PAUSE,
+    );
   }
 
   /** Shows a message in its conversation at once, while its files still go up. */

@@ -59,6 +59,42 @@ export function sanitise(text: string): string {
   return DOMPurify.sanitize(text, outside);
 }
 
+/** What a chat message may carry, whoever wrote it. */
+const message: Config = {
+  ALLOWED_TAGS: ['br', 'p', 'b', 'strong', 'i', 'em', 'ul', 'ol', 'li', 'span', 'a', 'img'],
+  ALLOWED_ATTR: ['href', 'target', 'class', 'data-link', 'data-href', 'src', 'alt'],
+  ALLOW_DATA_ATTR: false,
+  ALLOW_ARIA_ATTR: false,
+};
+const messageClasses = ['internalLink', 'supportLink', 'brivelPureImage', 'badge'];
+
+/**
+ * Cleans the text of a chat message: emphasis, lists, links and a moving picture stay. What its links of the app's own
+ * (`data-link`, `data-href`) may open is for who follows them to check.
+ */
+export function sanitiseMessage(text: string): string {
+  // Nothing in a template loads.
+  const template = document.createElement('template');
+  template.innerHTML = DOMPurify.sanitize(text, message);
+  const nodes = template.content;
+  for (const element of nodes.querySelectorAll('[class]')) {
+    const known = messageClasses.filter((name) => element.classList.contains(name));
+    element.className = known.join(' ');
+  }
+  for (const image of nodes.querySelectorAll('img')) {
+    const isGif = image.className === 'brivelPureImage' && image.src.startsWith('https:');
+    if (!isGif) image.remove();
+  }
+  for (const link of nodes.querySelectorAll('a')) {
+    const isKnown = ['http:', 'https:', 'mailto:', 'tel:'].includes(link.protocol);
+    // The app's own links are followed by who shows the message, and by the keyboard, too.
+    if (link.classList.contains('internalLink')) link.setAttribute('href', '#');
+    else if (!isKnown) link.removeAttribute('href');
+    else link.rel = 'noopener noreferrer';
+  }
+  return template.innerHTML;
+}
+
 /** The same as nodes, to change them before they are shown. */
 export function markupNodes(text: string): DocumentFragment {
   const template = document.createElement('template');

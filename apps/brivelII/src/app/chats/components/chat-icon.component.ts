@@ -1,0 +1,99 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { StoredLabelsService } from '@app/contacts/data/stored-labels.service';
+import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { StoreImageComponent } from '@app/shared/components/store-image.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import type { Person } from '@app/shared/data/person';
+import type { Conversation } from '@common/wire/chats';
+import { IonIcon } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { megaphone, people } from 'ionicons/icons';
+import { EMPTY, type Observable, switchMap } from 'rxjs';
+
+/** The picture that stands for a conversation, with how many of its messages are new. */
+@Component({
+  selector: 'app-chat-icon',
+  imports: [ContactLabelIconComponent, IonIcon, StoreImageComponent, TranslatePipe, UserImageComponent],
+  template: `
+    @if (label(); as label) {
+      <app-contact-label-icon [contactLabel]="label" />
+    } @else if (conversation().noImageContact; as contact) {
+      <app-user-image [contact]="contact" />
+    } @else if (!hasOwnPicture()) {
+      <span class="avatar" aria-hidden="true" [style.--hue]="hue()">
+        @if (conversation().imageData; as picture) {
+          <img alt="" [src]="picture" />
+        } @else {
+          <ion-icon [name]="conversation().broadcast ? 'megaphone' : 'people'" />
+        }
+      </span>
+    } @else {
+      <app-store-image [conversation]="conversation()" />
+    }
+    @if (latestSender(); as sender) {
+      <app-user-image class="sender" [width]="22" [contact]="sender" />
+    }
+    @if (conversation().newMessages; as count) {
+      <span class="badge">
+        {{ count }}<span class="hidden">{{ 'chatView.new' | translate }}</span>
+      </span>
+    }
+    <ng-content />
+  `,
+  styles: `
+    :host {
+      position: relative;
+      flex: none;
+      display: grid;
+      place-items: center;
+      inline-size: 44px;
+    }
+    app-store-image {
+      inline-size: 44px;
+      block-size: 44px;
+    }
+    .sender {
+      position: absolute;
+      inset: auto -6px -4px auto;
+      outline: 2px solid var(--card);
+    }
+    .badge {
+      position: absolute;
+      inset: -4px -8px auto auto;
+    }
+  `,
+})
+export class ChatIconComponent {
+  readonly conversation = input.required<Conversation>();
+  /** Who wrote the latest message of larger chats. */
+  readonly usersFromMap = input<Observable<ReadonlyMap<number, Person>>>();
+
+  private readonly labels = toSignal(inject(StoredLabelsService).labels);
+  private readonly senders = toSignal(
+    toObservable(this.usersFromMap).pipe(switchMap((senders) => senders ?? EMPTY)),
+  );
+
+  /** A team's or group's chat wears its sign; so does a match's, for the first team that plays. */
+  protected readonly label = computed(() => {
+    const { labels, eventFixture } = this.conversation();
+    const own = labels?.length === 1 ? labels[0]?.contactLabelId : undefined;
+    const id = own ?? eventFixture?.contactLabelIds?.[0];
+    return this.labels()?.find(({ contactLabelId }) => contactLabelId === id);
+  });
+  protected readonly hasOwnPicture = computed(() => {
+    const { image } = this.conversation();
+    return !!image && image !== 'groupHTML';
+  });
+  protected readonly hue = computed(() => (this.conversation().conversationId * 137) % 360);
+  protected readonly latestSender = computed(() => {
+    const { latestMessage, conversationUsers } = this.conversation();
+    if (!latestMessage || conversationUsers.length === 2) return undefined;
+    return this.senders()?.get(latestMessage.conversationUserId);
+  });
+
+  constructor() {
+    addIcons({ megaphone, people });
+  }
+}

@@ -1,0 +1,562 @@
+import {
+  afterNextRender,
+  booleanAttribute,
+  Component,
+  computed,
+  DestroyRef,
+  effect,
+  ElementRef,
+  inject,
+  input,
+  output,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { NgTemplateOutlet } from '@angular/common';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { Router } from '@angular/router';
+import { GotoPageService } from '@app/home/data/goto-page.service';
+import { inAppPath, mediaAddress } from '@app/platform/data/addresses';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ClipboardService } from '@app/platform/data/clipboard.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { linkText } from '@app/shared/data/link-text';
+import type { Person } from '@app/shared/data/person';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { StoreImageDirective } from '@app/shared/directives/store-image.directive';
+import { ModalService, panel, sheet } from '@app/shared/modal.service';
+import { imagePreview, videoPlayer } from '@app/shared/shared.screens';
+import { isDeletedMessage, isInConversation } from '@common/conversations';
+import {
+  type Attachment,
+  type Conversation,
+  type ConversationMessage,
+  type ConversationUser,
+  POLL_TIME_MESSAGE,
+} from '@common/wire/chats';
+import type { Branding } from '@common/wire/club';
+import type { CurrentUser } from '@common/wire/session';
+import {
+  type Gesture,
+  GestureController,
+  type GestureDetail,
+  IonIcon,
+  IonSpinner,
+  PopoverController,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  alertCircleOutline,
+  arrowUndo,
+  banOutline,
+  checkmark,
+  checkmarkDone,
+  chevronDown,
+  close,
+  documentTextOutline,
+  hourglassOutline,
+  informationCircleOutline,
+  play,
+  refreshOutline,
+  timeOutline,
+} from 'ionicons/icons';
+import { deletedMessageViewer, forwardMessage, messageInfo } from '../chats.screens';
+import { ChatService } from '../data/chat.service';
+import { isSameRun, isShortEmoji, personalised, reachedBy, userColour } from '../data/message-view';
+import { plainText } from '../data/message-text';
+import { MessageOptionsComponent, type MessageOption } from './message-options.component';
+import { ReadByComponent } from './read-by.component';
+import { UsersViewedComponent } from './users-viewed.component';
+
+/** How far a message follows the finger, and how far it has to for something to happen. */
+const MAX_TRANSLATE = 130;
+const FAR_ENOUGH = 64;
+const PRESS_THRESHOLD = 700;
+const FAT_FINGER_THRESHOLD = 5;
+/** The server may still be busy with a file that was just sent. */
+const LOOK_AGAIN = 2000;
+
+type Tile = 'photo' | 'video' | 'document' | 'waiting' | 'uploadFailed' | 'processing';
+
+/** A message of a chat, also as a quote and as a preview of what will be sent. */
+@Component({
+  selector: 'app-chat-message',
+  imports: [
+    DateTimePipe,
+    IonIcon,
+    IonSpinner,
+    NgTemplateOutlet,
+    SafePipe,
+    StoreImageDirective,
+    TranslatePipe,
+    UserImageComponent,
+    UsersViewedComponent,
+  ],
+  templateUrl: './chat-message.component.html',
+  styleUrl: './chat-message.component.css',
+  host: {
+    '[class.quoting]': 'quotedFooter() || quotedInline()',
+    '[style.--hue]': 'hue()',
+    '(click)': 'textClicked($event)',
+  },
+})
+export class ChatMessageComponent {
+  private readonly account = inject(UserAccountService);
+  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly alerts = inject(AlertsService);
+  private readonly chats = inject(ChatService);
+  private readonly clipboard = inject(ClipboardService);
+  private readonly gestures = inject(GestureController);
+  private readonly modals = inject(ModalService);
+  private readonly opener = inject(SafariViewControllerService);
+  private readonly pages = inject(GotoPageService);
+  private readonly popovers = inject(PopoverController);
+  private readonly resolution = inject(ResolutionService);
+  private readonly router = inject(Router);
+
+  readonly message = input.required<ConversationMessage>();
+  readonly convUsers = input<readonly ConversationUser[]>([]);
+  readonly conversation = input.required<Conversation>();
+  readonly currentUser = input.required<CurrentUser>();
+  /** The members by their id. */
+  readonly usersMap = input<ReadonlyMap<number, Person>>(new Map());
+  readonly convMessages = input<readonly ConversationMessage[]>([]);
+  /** The assistant of the support's chat, while there is one. */
+  readonly bot = input<unknown>();
+  /** Above the writing, while the answer to it is written. */
+  readonly quotedFooter = input(false, { transform: booleanAttribute });
+  /** Within the answer to it. */
+  readonly quotedInline = input(false, { transform: booleanAttribute });
+  /** To look at only. */
+  readonly inViewer = input(false, { transform: booleanAttribute });
+  readonly branding = input<Branding | ''>('');
+  /** Shown before the message is sent, each with a way to take it out again. */
+  readonly attachments = input<readonly Attachment[]>();
+  readonly inPushPreview = input(false, { transform: booleanAttribute });
+
+  readonly quoteMe = output<void>();
+  readonly goBot = output<void>();
+  readonly joinTeam = output<{
+    message: ConversationMessage;
+    convUsers: readonly ConversationUser[];
+    link: string;
+  }>();
+  readonly markDeleted = output<ConversationMessage>();
+  readonly messageResolved = output<ConversationMessage>();
+  /** The place of an attachment in its list. */
+  readonly removeAttachment = output<number>();
+  readonly clearQuoted = output<void>();
+
+  private readonly block = viewChild<ElementRef<HTMLElement>>('block');
+  protected readonly deltaX = signal(0);
+  protected readonly isDragged = signal(false);
+  private gesture?: Gesture;
+
+  protected readonly convUser = computed(() =>
+    this.convUsers().find(
+      ({ conversationUserId }) => conversationUserId === this.message().conversationUserId,
+    ),
+  );
+  protected readonly senderId = computed(
+    () => this.convUser()?.userAccountId ?? this.message().userAccountId,
+  );
+  protected readonly fromCurrentUser = computed(() => this.senderId() === this.currentUser().userAccountId);
+  protected readonly userFromMap = computed(() => this.usersMap().get(this.senderId()));
+  /** Known by the first name until the address book is there. */
+  protected readonly sender = computed(
+    () =>
+      this.userFromMap() ?? {
+        userAccountId: this.senderId(),
+        firstName: this.convUser()?.firstName ?? '',
+        lastName: '',
+      },
+  );
+  protected readonly name = computed(() => {
+    const sender = this.userFromMap();
+    return sender ? `${sender.firstName} ${sender.lastName}` : (this.convUser()?.firstName ?? '\u00a0');
+  });
+  protected readonly hue = computed(() => userColour(this.senderId()));
+  private readonly at = computed(() => {
+    const { messageIndex = -1 } = this.message();
+    const messages = this.convMessages();
+    return messages[messageIndex] === this.message() ? messageIndex : messages.indexOf(this.message());
+  });
+  protected readonly firstMessageFromUser = computed(
+    () => !isSameRun(this.convMessages()[this.at() - 1], this.message()),
+  );
+  protected readonly lastMessageFromUser = computed(
+    () => !isSameRun(this.message(), this.convMessages()[this.at() + 1]),
+  );
+  /** Two people know who speaks. */
+  protected readonly isGroup = computed(() => this.convUsers().filter(isInConversation).length > 2);
+
+  protected readonly isDeleted = computed(() => isDeletedMessage(this.message()));
+  protected readonly deletedByMe = computed(
+    () => this.message().deletorId === this.currentUser().userAccountId,
+  );
+  protected readonly mayViewDeleted = computed(
+    () => this.deletedByMe() || this.administrators.isVoucherAdmin(this.currentUser()),
+  );
+  protected readonly statusMessageText = computed(() => {
+    const { statusMessage, message } = this.message();
+    if (!statusMessage || !message) return '';
+    const sender = this.userFromMap() ?? this.convUser();
+    return this.chats.prepareStatusMessage(message, this.conversation(), sender, this.fromCurrentUser());
+  });
+
+  private readonly text = computed(() => {
+    const { message } = this.message();
+    if (message === POLL_TIME_MESSAGE) return '';
+    const other = this.convUsers().find((user) => user.userAccountId !== this.senderId());
+    return personalised(message ?? '', this.fromCurrentUser() ? other : this.currentUser());
+  });
+  /** Most messages are nothing but text. */
+  protected readonly plain = computed(() => (/[<&.@:]/.test(this.text()) ? undefined : this.text()));
+  protected readonly markup = computed(() => linkText(this.text(), 'andFormat'));
+  protected readonly hasText = computed(() => !!this.text());
+  protected readonly shortEmojiMessage = computed(() => isShortEmoji(this.text()));
+  protected readonly isPollLoading = computed(
+    () => this.message().message === POLL_TIME_MESSAGE && !this.message().poll,
+  );
+
+  protected readonly tiles = computed(() =>
+    (this.attachments() ?? this.message().attachments ?? []).map((attachment) => ({
+      attachment: completed(attachment),
+      kind: tileOf(completed(attachment)),
+    })),
+  );
+  protected readonly quotedMessage = computed(() => this.message().quotedMessage);
+
+  protected readonly sendFailed = computed(() => !!this.message().sendFailed);
+  protected readonly isSent = computed(() => this.message().conversationMessageId > 0);
+  protected readonly viewed = computed(
+    () => reachedBy(this.message(), this.convUsers(), 'viewedId').length > 0,
+  );
+  protected readonly isDelivered = computed(
+    () => this.viewed() || reachedBy(this.message(), this.convUsers(), 'deliveredId').length > 0,
+  );
+  private readonly readers = computed(() =>
+    reachedBy(this.message(), this.convUsers(), 'viewedId')
+      .filter(({ userAccountId }) => userAccountId !== this.currentUser().userAccountId)
+      .flatMap((data) => {
+        const contact = this.usersMap().get(data.userAccountId);
+        return contact ? [{ contact, data }] : [];
+      }),
+  );
+  /** Under the person's last message to a group. */
+  protected readonly usersViewed = computed(() => {
+    const later = this.convMessages().slice(this.at() + 1);
+    const isLatest = this.at() >= 0 && !later.some(({ statusMessage }) => !statusMessage);
+    return this.fromCurrentUser() && this.isGroup() && isLatest
+      ? this.readers().map(({ contact }) => contact)
+      : [];
+  });
+
+  private readonly support = toSignal(this.account.currentUser);
+  protected readonly isSupport = computed(() => !!this.support() && this.account.isSupportUser());
+  protected readonly versions = computed(() => {
+    if (!this.isSupport()) return '';
+    const contact = this.userFromMap() as Partial<CurrentUser> | undefined;
+    if (!contact?.brivelSettings) return '–';
+    return JSON.stringify(contact.brivelSettings['appVersions'] ?? '');
+  });
+  protected readonly canResolve = computed(() => {
+    const own = this.conversation().userConversationData;
+    const { contactsFilter } = this.currentUser().brivelSettings ?? {};
+    const { conversationMessageId, conversationUserId } = this.message();
+    return (
+      contactsFilter?.['messageMode'] === 'resolve' &&
+      !!own &&
+      own.viewedId < conversationMessageId &&
+      own.conversationUserId !== conversationUserId
+    );
+  });
+
+  constructor() {
+    addIcons({
+      alertCircleOutline,
+      arrowUndo,
+      banOutline,
+      checkmark,
+      checkmarkDone,
+      chevronDown,
+      close,
+      documentTextOutline,
+      hourglassOutline,
+      informationCircleOutline,
+      play,
+      refreshOutline,
+      timeOutline,
+    });
+    effect(() => this.checkMissingMessages());
+    effect((onCleanup) => {
+      if (!this.tiles().some(({ kind }) => kind === 'processing' || kind === 'uploadFailed')) return;
+      const timer = setTimeout(() => void this.lookAgain(), LOOK_AGAIN);
+      onCleanup(() => clearTimeout(timer));
+    });
+    afterNextRender(() => this.createSwipe());
+    inject(DestroyRef).onDestroy(() => this.gesture?.destroy());
+  }
+
+  /** What the person may do with the message. */
+  protected async messageOptions(event: Event): Promise<void> {
+    event.preventDefault();
+    event.stopPropagation();
+    if (this.inViewer() || this.isDeleted()) return;
+    const popover = await this.popovers.create({
+      component: MessageOptionsComponent,
+      componentProps: { options: this.options() },
+      event,
+      cssClass: 'message-options',
+    });
+    await popover.present();
+    const { data } = await popover.onDidDismiss<MessageOption>();
+    if (data) await this.choose(data);
+  }
+
+  protected textClicked(event: Event): void {
+    const link = (event.target as Element).closest('a.internalLink');
+    if (!link) return;
+    event.preventDefault();
+    event.stopPropagation();
+    const path = inAppPath(link.getAttribute('data-href'));
+    if (path?.startsWith('/app') && !path.includes('..')) void this.router.navigateByUrl(path);
+    else void this.follow(link.getAttribute('data-link') ?? '');
+  }
+
+  protected async openPreview(event: Event, { sketchData }: Attachment): Promise<void> {
+    event.stopPropagation();
+    const { imageSource = '', title = '' } = sketchData ?? {};
+    const inputs = { imageSource: mediaAddress(imageSource), description: title };
+    await this.modals.open(imagePreview, inputs, { cssClass: 'image-preview-modal' });
+  }
+
+  protected async playVideo(event: Event, { sketchData }: Attachment): Promise<void> {
+    event.stopPropagation();
+    if (!sketchData) return;
+    const { externalFilePath, imageSource = '', title = '' } = sketchData;
+    const film = { source: mediaAddress(externalFilePath), poster: mediaAddress(imageSource), title };
+    await this.modals.open(videoPlayer, film, { cssClass: 'image-preview-modal' });
+  }
+
+  protected async openViewer(event: Event, { sessionData }: Attachment): Promise<void> {
+    event.stopPropagation();
+    event.preventDefault();
+    const path = sessionData?.pdfUrl || sessionData?.resourceLocation;
+    if (path) return this.opener.openUrl(mediaAddress(path), sessionData?.title);
+    const alert = await this.alerts.create({
+      message: 'chatView.cantEnlarge',
+      backdropDismiss: false,
+      buttons: ['Ok'],
+    });
+    await alert.present();
+  }
+
+  protected uploadError(event: Event): Promise<void> {
+    return this.explain(event, 'uploadFailed');
+  }
+
+  protected processingError(event: Event): Promise<void> {
+    return this.explain(event, 'processingFailed');
+  }
+
+  protected async resend(event: Event): Promise<void> {
+    event.stopPropagation();
+    await this.chats.resendMessage(this.message());
+  }
+
+  /** Who has read it, where the person tapped. */
+  protected async showRead(event: Event): Promise<void> {
+    event.stopPropagation();
+    const readers = this.readers();
+    const popover = await this.popovers.create({
+      component: ReadByComponent,
+      componentProps: {
+        whoReadThis: readers.slice(0, 10),
+        others: Math.max(0, readers.length - 10),
+      },
+      event,
+    });
+    await popover.present();
+  }
+
+  protected async viewDeleted(event: Event): Promise<void> {
+    event.stopPropagation();
+    const inputs = { message: this.message(), conversation: this.conversation() };
+    const input = await this.modals.open(deletedMessageViewer, inputs, sheet);
+    const chat = input && (await this.chats.createOrFindConversation(input));
+    if (chat) await this.chats.openConversation(chat.conversationId);
+  }
+
+  private options(): MessageOption[] {
+    const message = this.message();
+    const { userConversationData: own } = this.conversation();
+    const isIn = !!own && isInConversation(own);
+    const isOwn = this.fromCurrentUser();
+    const isSent = this.isSent();
+    const mayDelete = isOwn || this.administrators.isVoucherAdmin(this.currentUser());
+    const offered: [MessageOption, boolean][] = [
+      ['testBot', this.isSupport() && !!this.bot()],
+      ['quote', isSent && isIn],
+      ['copy', this.hasText()],
+      ['markUnread', isSent && !isOwn],
+      ['forward', isSent && !!forwardMessage && !message.poll],
+      ['removeUnsent', !isSent && this.sendFailed()],
+      ['info', isSent && isOwn],
+      ['delete', isSent && isIn && mayDelete],
+    ];
+    return offered.filter(([, isOffered]) => isOffered).map(([option]) => option);
+  }
+
+  private async choose(option: MessageOption): Promise<void> {
+    const message = this.message();
+    const actions: Record<MessageOption, () => unknown> = {
+      testBot: () => this.goBot.emit(),
+      pollDetails: () => undefined,
+      quote: () => this.quoteMe.emit(),
+      copy: () => this.clipboard.write({ string: plainText(this.text()) }, plainText(this.text())),
+      markUnread: () => this.chats.markUnread(message.conversationId),
+      forward: () => this.forwardMessage(),
+      removeUnsent: () => this.chats.removeUnsent(message),
+      info: () => this.openMessageDetail(),
+      delete: () => this.markDeleted.emit(message),
+    };
+    await actions[option]();
+  }
+
+  private async openMessageDetail(): Promise<void> {
+    if (!this.fromCurrentUser()) return;
+    await this.modals.open(
+      messageInfo,
+      { message: this.message(), conversation: this.conversation() },
+      panel,
+    );
+  }
+
+  private async forwardMessage(): Promise<void> {
+    if (!forwardMessage) return;
+    const inputs = { forwardMessage: this.message(), fromShare: true };
+    const sent = await this.modals.open(forwardMessage, inputs, { ...sheet, backdropDismiss: false });
+    const [only, ...others] = sent?.messageRecipients ?? [];
+    if (only?.conversationId && !others.length) await this.chats.openConversation(only.conversationId);
+  }
+
+  private async follow(link: string): Promise<void> {
+    const [, event] = /^calendar\/events\/(\d+)$/.exec(link) ?? [];
+    if (event) return this.chats.navToParamFake({ event: Number(event) });
+    const [, kind, about] = /^(reportedPost|report|editreport):(.+)$/.exec(link) ?? [];
+    if (kind) return this.pages.open({ funcName: kind, funcData: about });
+    if (/^join:team.\d+$/.test(link)) {
+      this.joinTeam.emit({ message: this.message(), convUsers: this.convUsers(), link });
+    }
+  }
+
+  private async explain(event: Event, what: 'uploadFailed' | 'processingFailed'): Promise<void> {
+    event.stopPropagation();
+    const alert = await this.alerts.create({
+      header: `chatView.${what}.header`,
+      message: `chatView.${what}.message`,
+      buttons: ['Ok'],
+    });
+    await alert.present();
+  }
+
+  private checkMissingMessages(): void {
+    const message = this.message();
+    const before = this.convMessages()[this.at() - 1];
+    if (this.quotedFooter() || this.quotedInline() || !before || !(message.previousMessageId > 0)) return;
+    const isThere = this.convMessages().some(
+      ({ conversationMessageId }) => conversationMessageId === message.previousMessageId,
+    );
+    if (!isThere) {
+      void this.chats.getMissingPrevious(message.conversationMessageId, message.conversationId);
+    }
+  }
+
+  private async lookAgain(): Promise<void> {
+    const { conversationMessageId, conversationId } = this.message();
+    if (!this.isSent()) return;
+    for (const { attachment } of this.tiles()) {
+      const { contentId } = attachment;
+      const objectData = { conversationId, conversationMessageId, contentId };
+      const { sketch } = await this.chats.getCustomPracticeJson(contentId);
+      if (sketch?.externalFilePath) await this.chats.processAttachmentData(objectData, sketch);
+    }
+  }
+
+  /** Drawn to one side a message is quoted, to the other it tells who has it. */
+  private createSwipe(): void {
+    const element = this.block()?.nativeElement;
+    const isStill = this.quotedFooter() || this.quotedInline() || this.inViewer() || this.isDeleted();
+    if (!element || isStill || !this.resolution.isMobileResolution) return;
+    this.gesture = this.gestures.create({
+      el: element,
+      gestureName: 'message-swipe',
+      direction: 'x',
+      threshold: 10,
+      onStart: () => this.isDragged.set(true),
+      onMove: ({ deltaX }) => {
+        const reach = this.isSent() ? MAX_TRANSLATE : 0;
+        const least = this.fromCurrentUser() ? -reach : 0;
+        this.deltaX.set(Math.min(reach, Math.max(least, deltaX)));
+      },
+      onEnd: () => this.released(),
+    });
+    this.gesture.enable(true);
+    this.followPress(element);
+  }
+
+  private released(): void {
+    const moved = this.deltaX();
+    this.isDragged.set(false);
+    this.deltaX.set(0);
+    if (moved > FAR_ENOUGH) this.quoteMe.emit();
+    if (moved < -FAR_ENOUGH) void this.openMessageDetail();
+  }
+
+  /** A long press opens the options, as a click on their button does. */
+  private followPress(element: HTMLElement): void {
+    let start: Pick<GestureDetail, 'currentX' | 'currentY'> | undefined;
+    let timer: ReturnType<typeof setTimeout>;
+    const stop = () => clearTimeout(timer);
+    element.addEventListener('pointerdown', (event) => {
+      start = { currentX: event.clientX, currentY: event.clientY };
+      stop();
+      timer = setTimeout(() => void this.messageOptions(event), PRESS_THRESHOLD);
+    });
+    element.addEventListener('pointermove', ({ clientX, clientY }) => {
+      const isStill =
+        start &&
+        Math.abs(clientX - start.currentX) <= FAT_FINGER_THRESHOLD &&
+        Math.abs(clientY - start.currentY) <= FAT_FINGER_THRESHOLD;
+      if (!isStill) stop();
+    });
+    for (const end of ['pointerup', 'pointercancel']) element.addEventListener(end, stop);
+  }
+}
+
+/** A file that was just picked has its data under other names. */
+function completed(attachment: Attachment): Attachment {
+  const { sketchData, sketch, sessionData, session, contentData, contentType } = attachment;
+  const isPractice = contentType === 'CustomPractice';
+  return {
+    ...attachment,
+    sketchData:
+      sketchData ?? sketch ?? ((isPractice && contentData) as Attachment['sketchData']) ?? undefined,
+    sessionData:
+      sessionData ?? session ?? ((!isPractice && contentData) as Attachment['sessionData']) ?? undefined,
+  };
+}
+
+function tileOf({ sketchData, sessionData }: Attachment): Tile {
+  if (!sketchData) return sessionData ? 'document' : 'waiting';
+  if (!sketchData.externalFilePath) return 'uploadFailed';
+  if (sketchData.imageSource?.includes('/cp')) return 'processing';
+  return sketchData.mimeType.includes('video') ? 'video' : 'photo';
+}

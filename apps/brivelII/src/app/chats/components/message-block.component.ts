@@ -1,0 +1,70 @@
+import { NgTemplateOutlet } from '@angular/common';
+import {
+  Component,
+  contentChild,
+  DestroyRef,
+  effect,
+  ElementRef,
+  inject,
+  input,
+  signal,
+  TemplateRef,
+} from '@angular/core';
+import type { ConversationMessage } from '@common/wire/chats';
+import { keyOfMessage } from '../data/message-blocks';
+
+/** Rows are drawn before they come to sight, and put away some way behind it. */
+const AHEAD = '1500px 0px';
+
+/** Some rows of a long list. Far from sight they are put away, and their place is kept. */
+@Component({
+  selector: 'app-message-block',
+  imports: [NgTemplateOutlet],
+  template: `
+    @if (isNear()) {
+      @for (message of messages(); track key(message)) {
+        <ng-container [ngTemplateOutlet]="row()" [ngTemplateOutletContext]="{ $implicit: message }" />
+      }
+    }
+  `,
+  styles: `
+    :host {
+      display: block;
+    }
+  `,
+  host: { '[style.block-size.px]': 'isNear() ? null : height()' },
+})
+export class MessageBlockComponent {
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+
+  readonly messages = input.required<readonly ConversationMessage[]>();
+  /** What scrolls. */
+  readonly scroller = input.required<HTMLElement>();
+  protected readonly row =
+    contentChild.required<TemplateRef<{ $implicit: ConversationMessage }>>(TemplateRef);
+
+  protected readonly isNear = signal(true);
+  protected readonly height = signal(0);
+  protected readonly key = keyOfMessage;
+
+  constructor() {
+    let observer: IntersectionObserver | undefined;
+    effect(() => {
+      observer?.disconnect();
+      observer = new IntersectionObserver(([entry]) => this.seen(entry), {
+        root: this.scroller(),
+        rootMargin: AHEAD,
+      });
+      observer.observe(this.element);
+    });
+    inject(DestroyRef).onDestroy(() => observer?.disconnect());
+  }
+
+  private seen(entry: IntersectionObserverEntry | undefined): void {
+    if (!entry) return;
+    // A page behind another has no size, which says nothing of its rows.
+    const { height } = entry.boundingClientRect;
+    if (!entry.isIntersecting && height && entry.rootBounds?.height) this.height.set(height);
+    if (entry.isIntersecting || (height && entry.rootBounds?.height)) this.isNear.set(entry.isIntersecting);
+  }
+}

@@ -1,0 +1,87 @@
+import { Component, inject, input } from '@angular/core';
+import { ModalService, sheet } from '@app/shared/modal.service';
+import { IonIcon, IonItem, IonLabel, IonList, PopoverController } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  alertCircleOutline,
+  arrowRedoOutline,
+  arrowUndoOutline,
+  copyOutline,
+  ellipse,
+  hardwareChipOutline,
+  informationCircleOutline,
+  statsChartOutline,
+  trashOutline,
+} from 'ionicons/icons';
+import { explainDelete } from '../chats.screens';
+
+export type MessageOption =
+  | 'testBot'
+  | 'pollDetails'
+  | 'quote'
+  | 'copy'
+  | 'markUnread'
+  | 'forward'
+  | 'removeUnsent'
+  | 'info'
+  | 'delete';
+
+/** What can be done with one message. Closes with what was chosen. */
+@Component({
+  selector: 'app-message-options',
+  imports: [IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  template: `
+    <ion-list lines="none">
+      @for (option of options(); track option) {
+        <ion-item button [detail]="false" [class.danger]="option === 'delete'" (click)="choose(option)">
+          <ion-icon slot="start" aria-hidden="true" [name]="icons[option]" />
+          <ion-label>{{ 'chatView.options.' + option | translate }}</ion-label>
+        </ion-item>
+      }
+    </ion-list>
+  `,
+  styles: `
+    .danger {
+      --color: var(--no);
+    }
+  `,
+})
+export class MessageOptionsComponent {
+  private readonly popovers = inject(PopoverController);
+  private readonly modals = inject(ModalService);
+
+  /** In their order. */
+  readonly options = input.required<MessageOption[]>();
+
+  protected readonly icons: Record<MessageOption, string> = {
+    testBot: 'hardware-chip-outline',
+    pollDetails: 'stats-chart-outline',
+    quote: 'arrow-undo-outline',
+    copy: 'copy-outline',
+    markUnread: 'ellipse',
+    forward: 'arrow-redo-outline',
+    removeUnsent: 'alert-circle-outline',
+    info: 'information-circle-outline',
+    delete: 'trash-outline',
+  };
+
+  constructor() {
+    addIcons({
+      alertCircleOutline,
+      arrowRedoOutline,
+      arrowUndoOutline,
+      copyOutline,
+      ellipse,
+      hardwareChipOutline,
+      informationCircleOutline,
+      statsChartOutline,
+      trashOutline,
+    });
+  }
+
+  protected async choose(option: MessageOption): Promise<void> {
+    const isMeant = option !== 'delete' || (await this.modals.open(explainDelete, {}, sheet)) === 'delete';
+    await this.popovers.dismiss(isMeant ? option : undefined);
+  }
+}

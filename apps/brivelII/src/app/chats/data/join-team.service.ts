@@ -1,0 +1,89 @@
+import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ClubRolesService } from '@app/contacts/data/club-roles.service';
+import { StoredLabelsService } from '@app/contacts/data/stored-labels.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { markup } from '@app/platform/data/markup';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { isInConversation } from '@common/conversations';
+import { isCurrent, isLive, relativeIds } from '@common/members';
+import type { Conversation, ConversationMessage } from '@common/wire/chats';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+
+/** Answers a message that asks its reader onto a team: for oneself or one's children, and for nobody else. */
+@Injectable({ providedIn: 'root' })
+export class JoinTeamService {
+  private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly labels = inject(StoredLabelsService);
+  private readonly language = inject(LanguageService);
+  private readonly roles = inject(ClubRolesService);
+  private readonly toasts = inject(ToastService);
+
+  async joinTeamAlert(
+    message: ConversationMessage,
+    link: string,
+    conversation: Conversation | undefined,
+  ): Promise<void> {
+    const contactLabelId = Number(/^join:team.(\d+)$/.exec(link)?.[1]);
+    const label = this.labels.list?.find(
+      (known) => known.contactLabelId === contactLabelId && isLive(known) && isCurrent(known),
+    );
+    const people = this.people(conversation);
+    const [only, ...others] = people;
+    if (!label || !only) return;
+    const isForChild = only.userAccountId !== this.account.getCurrentUser().userAccountId;
+    const name = `${only.firstName} ${only.lastName}`;
+    const alert = await this.alerts.create({
+      header: this.language.text(`chatView.join.${label.displayTeam ? 'team' : 'group'}`, {
+        name: label.name,
+      }),
+      message: others.length
+        ? this.language.text('chatView.join.choose')
+        : isForChild
+          ? markup`<strong>${this.language.text('chatView.join.about')}</strong> ${name}`
+          : undefined,
+      inputs: others.length
+        ? people.map(({ userAccountId, firstName, lastName }) => ({
+            type: 'radio',
+            name: `user${userAccountId}`,
+            label: `${firstName} ${lastName}`,
+            value: userAccountId,
+          }))
+        : [],
+      buttons: [
+        { text: 'No', role: 'cancel' },
+        { text: 'Yes', role: 'yes' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: number }>();
+    if (role !== 'yes') return;
+    const chosen = others.length ? people.find(({ userAccountId }) => userAccountId === data?.values) : only;
+    if (chosen) await this.join(chosen, label, message);
+    else await this.toasts.presentToast('chatView.join.pleaseChoose');
+  }
+
+  /** The one whom the chat is about, if that is a child of the person; else whoever of the family takes part. */
+  private people(conversation: Conversation | undefined): Contact[] {
+    const user = this.account.getCurrentUser();
+    const family = new Set([
+      user.userAccountId,
+      ...relativeIds(user.dependants, conversation?.addressBookId ?? 0),
+    ]);
+    const present = conversation?.conversationUsers.filter(
+      (member) => isInConversation(member) && family.has(member.userAccountId),
+    );
+    const child = present?.find((member) => member.primaryUser);
+    const asked = child ? [child] : (present ?? []);
+    return asked.flatMap(({ userAccountId }) => this.book.getContactSync(userAccountId) ?? []);
+  }
+
+  private async join(member: Contact, label: ContactLabel, message: ConversationMessage): Promise<void> {
+    const club = this.account.clubService.getCurrentClub();
+    await this.roles.assignRole(member, label, club, false, message.conversationMessageId);
+  }
+}

@@ -1,0 +1,56 @@
+import { isDeletedMessage, isInConversation } from '@common/conversations';
+import type { Conversation, ConversationMessage, ConversationUser } from '@common/wire/chats';
+
+const HOUR = 3_600_000;
+
+/** Whether one message follows another so closely that both stand under one name. */
+export function isSameRun(
+  one: ConversationMessage | undefined,
+  other: ConversationMessage | undefined,
+): boolean {
+  if (!one || !other || one.statusMessage || other.statusMessage) return false;
+  const isNear = Math.abs(one.sentTimestamp - other.sentTimestamp) < HOUR;
+  const isSameDay = new Date(one.sentTimestamp).getDate() === new Date(other.sentTimestamp).getDate();
+  return one.userAccountId === other.userAccountId && isNear && isSameDay;
+}
+
+/** Up to three emoji and nothing else. */
+export function isShortEmoji(text: string): boolean {
+  return /^\s*(?:\p{Emoji_Presentation}|\p{Extended_Pictographic})(?:[\p{M}\p{Emoji_Modifier}\u200D\uFE0F]|\p{Extended_Pictographic}|\s){0,12}$/u.test(
+    text,
+  );
+}
+
+/** Fills in whom a text speaks to: who reads it, or else to whom it went. */
+export function personalised(text: string, reader: { firstName?: string } | undefined): string {
+  return text.replaceAll('!{firstName}', reader?.firstName ?? '').replace(/ {2,}/g, ' ');
+}
+
+/** One of a sender's colours, the same in every chat. Neighbours in a list lie far apart. */
+export const userColour = (userAccountId: number) => (userAccountId * 137) % 360;
+
+/** The others who take part and have seen a message, or have it on their device. */
+export function reachedBy(
+  message: ConversationMessage,
+  users: readonly ConversationUser[],
+  mark: 'viewedId' | 'deliveredId',
+): ConversationUser[] {
+  if (!(message.conversationMessageId > 0)) return [];
+  return users.filter(
+    (user) =>
+      isInConversation(user) &&
+      user.userAccountId !== message.userAccountId &&
+      user[mark] >= message.conversationMessageId,
+  );
+}
+
+/** The first message of somebody else that the person had not seen. */
+export function firstUnread({ messages, userConversationData: own }: Conversation): number | undefined {
+  if (!own) return undefined;
+  return messages.find(
+    (message) =>
+      message.conversationMessageId > own.viewedId &&
+      message.userAccountId !== own.userAccountId &&
+      !isDeletedMessage(message),
+  )?.conversationMessageId;
+}

@@ -1,0 +1,390 @@
+import {
+  afterNextRender,
+  Component,
+  computed,
+  DestroyRef,
+  effect,
+  ElementRef,
+  inject,
+  Injector,
+  input,
+  signal,
+  untracked,
+  viewChild,
+} from '@angular/core';
+import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { ActivatedRoute } from '@angular/router';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { AppStateService } from '@app/platform/data/app-state.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ClubService, noClub } from '@app/session/data/club.service';
+import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { ModalService, panel } from '@app/shared/modal.service';
+import { isInConversation } from '@common/conversations';
+import { Environment } from '@common/environment';
+import type { Conversation, ConversationMessage } from '@common/wire/chats';
+import {
+  IonBadge,
+  IonButton,
+  IonButtons,
+  IonContent,
+  IonFooter,
+  IonHeader,
+  IonIcon,
+  IonModalToken,
+  IonSkeletonText,
+  IonToolbar,
+  NavController,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  chevronBack,
+  chevronDown,
+  close,
+  ellipsisHorizontal,
+  informationCircleOutline,
+} from 'ionicons/icons';
+import { filter, firstValueFrom, switchMap } from 'rxjs';
+import { conversationDetails } from '../chats.screens';
+import { ChatFooterComponent } from '../components/chat-footer.component';
+import { ChatIconComponent } from '../components/chat-icon.component';
+import { ChatMessageComponent } from '../components/chat-message.component';
+import { MessageBlockComponent } from '../components/message-block.component';
+import { ChatService } from '../data/chat.service';
+import { ChatUtilsService } from '../data/chat-utils.service';
+import { JoinTeamService } from '../data/join-team.service';
+import { isSent } from '../data/message-merge';
+import { keyOfMessage, MessageBlocks } from '../data/message-blocks';
+import { firstUnread } from '../data/message-view';
+
+/** So near to the newest message, new ones come to sight by themselves. */
+const NEAR_BOTTOM = 120;
+/** Older messages are fetched before the first one comes to sight. */
+const AHEAD = 1200;
+const ACTIVITY_STEP = 2000;
+
+const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, milliseconds));
+
+/** An open conversation: the newest message at the foot, older ones as one looks back. */
+@Component({
+  selector: 'app-chat',
+  imports: [
+    ChatFooterComponent,
+    ChatIconComponent,
+    ChatMessageComponent,
+    IonBadge,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonSkeletonText,
+    IonToolbar,
+    MessageBlockComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './chat.page.html',
+  styleUrl: './chat.page.css',
+})
+export class ChatPage {
+  private readonly account = inject(UserAccountService);
+  private readonly book = inject(AddressBookService);
+  private readonly chats = inject(ChatService);
+  private readonly clubs = inject(ClubService);
+  private readonly dates = inject(DateTimeService);
+  private readonly injector = inject(Injector);
+  private readonly joining = inject(JoinTeamService);
+  private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
+  private readonly overlay = inject(IonModalToken, { optional: true });
+  private readonly resolution = inject(ResolutionService);
+  private readonly route = inject(ActivatedRoute, { optional: true });
+  private readonly state = inject(AppStateService);
+  private readonly utils = inject(ChatUtilsService);
+
+  /** From the address, or from who opens it over another page. */
+  readonly conversationId = input<string | number>();
+  /** The message to begin at. */
+  readonly conversationMessageId = input<string | number>();
+
+  protected readonly isModal = !!this.overlay;
+  protected readonly isMobile = this.resolution.isMobileResolution;
+  protected readonly id = computed(
+    () => Number(this.conversationId() ?? 0) || Number(this.utils.findGetParameter('chatId') ?? 0),
+  );
+  protected readonly currentUser = toSignal(this.account.currentUser, { initialValue: noUser });
+  protected readonly currentClub = toSignal(this.clubs.currentClub, { initialValue: noClub });
+  protected readonly conversation = toSignal(
+    toObservable(this.id).pipe(switchMap((id) => this.chats.watchConversation(id))),
+  );
+  protected readonly userMap = toSignal(
+    toObservable(this.conversation).pipe(
+      filter((chat) => !!chat),
+      switchMap((chat) => this.chats.makeUserArray(chat)),
+    ),
+    { initialValue: new Map() },
+  );
+
+  private readonly blocksOf = new MessageBlocks();
+  protected readonly viewMessages = computed(() => this.conversation()?.messages ?? []);
+  protected readonly blocks = computed(() => this.blocksOf.arrange(this.viewMessages()));
+  /** True once the device's messages are there; until then the latest one would stand alone. */
+  protected readonly messagesReady = signal(false);
+
+  /** In an open chat nothing is new for long. */
+  protected readonly icon = computed(() => {
+    const chat = this.conversation();
+    return chat && { ...chat, newMessages: 0, latestMessage: null };
+  });
+  protected readonly members = computed(
+    () => this.conversation()?.conversationUsers.filter(isInConversation) ?? [],
+  );
+  private readonly own = computed(() => this.conversation()?.userConversationData);
+  protected readonly notInConversation = computed(() => {
+    const own = this.own();
+    return !!this.conversation() && (!own || !isInConversation(own));
+  });
+  /** News for many people is answered one to one. */
+  protected readonly onlyReads = computed(() => {
+    const { broadcast, creatorId } = this.conversation() ?? {};
+    return !!broadcast && creatorId !== this.currentUser().userAccountId;
+  });
+  protected readonly brandedChat = computed(() => this.currentClub().branding.brandedChat !== false);
+  protected readonly showBroadcastExplanation = signal(false);
+
+  protected readonly activity = signal('');
+  protected readonly info = computed(() => {
+    const { info } = this.conversation() ?? {};
+    return info?.style ? info.message : this.activity();
+  });
+
+  /** The first message that was new when the chat was opened. */
+  protected readonly unreadHeading = signal<number | undefined>(undefined);
+  protected readonly isNearToBottom = signal(true);
+  protected readonly hasOlder = signal(true);
+  private isFetchingPrevious = false;
+  private wasPlaced = false;
+
+  private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
+  private readonly destroyed = inject(DestroyRef);
+
+  constructor() {
+    addIcons({ chevronBack, chevronDown, close, ellipsisHorizontal, informationCircleOutline });
+    effect(() => {
+      const id = this.id();
+      if (id) untracked(() => void this.enter(id));
+    });
+    // What is looked at stays where it is, whatever comes above or below.
+    effect(() => {
+      this.blocks();
+      untracked(() => this.maintainScrollPosition());
+    });
+    effect(() => {
+      const latest = this.viewMessages().filter(isSent).at(-1);
+      if (latest && this.messagesReady() && this.isNearToBottom()) untracked(() => void this.reportViewed());
+    });
+    this.state.paused
+      .pipe(
+        filter((paused) => !paused),
+        takeUntilDestroyed(),
+      )
+      .subscribe(() => void this.reportViewed());
+    this.destroyed.onDestroy(() => {
+      if (this.isModal) this.chats.openChatChecker(location.pathname);
+    });
+  }
+
+  protected readonly keyOf = keyOfMessage;
+
+  protected dayHeader(message: ConversationMessage): string {
+    const messages = this.viewMessages();
+    const at = messages[message.messageIndex ?? -1] === message ? (message.messageIndex ?? -1) : -1;
+    return this.utils.calcDayHeader(at < 0 ? messages.indexOf(message) : at, messages);
+  }
+
+  protected scrolled(): void {
+    const element = this.scroller()?.nativeElement;
+    if (!element) return;
+    const { scrollTop, scrollHeight, clientHeight } = element;
+    // The list grows upwards, so its end is at 0.
+    this.isNearToBottom.set(-scrollTop <= NEAR_BOTTOM);
+    if (scrollHeight - clientHeight + scrollTop < AHEAD) void this.loadDataStart();
+  }
+
+  protected scrollToBottom(): void {
+    this.scroller()?.nativeElement.scrollTo({ top: 0, behavior: 'smooth' });
+  }
+
+  protected messageSent(): void {
+    this.scroller()?.nativeElement.scrollTo({ top: 0 });
+  }
+
+  protected async quoteMessage(message: ConversationMessage): Promise<void> {
+    await this.chats.quote(this.id(), message);
+  }
+
+  protected async markAsDeleted(message: ConversationMessage): Promise<void> {
+    const conversation = this.conversation();
+    if (conversation) await this.chats.markAsDeleted(message, conversation);
+  }
+
+  protected async resolved({ conversationMessageId }: ConversationMessage): Promise<void> {
+    const conversation = this.conversation();
+    if (conversation) await this.chats.viewedMessage(conversation, conversationMessageId);
+  }
+
+  protected joinTeam(asked: { message: ConversationMessage; link: string }): Promise<void> {
+    return this.joining.joinTeamAlert(asked.message, asked.link, this.conversation());
+  }
+
+  /** The event of a match day, else who takes part. */
+  protected async titleTapped(): Promise<void> {
+    const { eventFixture } = this.conversation() ?? {};
+    if (!eventFixture) return this.openDetails();
+    if (this.isModal) return this.close();
+    await this.chats.navToParamFake({ event: eventFixture.eventFixtureId });
+  }
+
+  protected async openDetails(): Promise<void> {
+    const conversation = this.conversation();
+    if (!conversation || !conversationDetails) return;
+    const inputs = { conversationId: conversation.conversationId, currentUser: this.currentUser() };
+    await this.modals.open(conversationDetails, inputs, panel);
+  }
+
+  protected async back(): Promise<void> {
+    await this.navigation.navigateBack('/app/chats');
+  }
+
+  protected async close(): Promise<void> {
+    await this.overlay?.dismiss();
+  }
+
+  /** Older messages come before the first one is reached. */
+  protected async loadDataStart(): Promise<void> {
+    if (this.isFetchingPrevious || !this.messagesReady() || !this.hasOlder()) return;
+    this.isFetchingPrevious = true;
+    try {
+      this.hasOlder.set(await this.chats.wsPreviousMessages(this.id()));
+    } catch {
+      // Who goes on scrolling asks again.
+    } finally {
+      this.isFetchingPrevious = false;
+    }
+    afterNextRender(() => this.scrolled(), { injector: this.injector });
+  }
+
+  private async enter(id: number): Promise<void> {
+    if (this.isModal) this.chats.openChatIdSubject.next(id);
+    const stored = await this.chats.loadStoredConversationMessages(id);
+    if (!stored) return;
+    // The latest message alone would be a strange beginning.
+    if (stored.messages.length > 1) this.show(stored);
+    await this.chats.catchUp(id);
+    const conversation = (await this.chats.getConversation(id)).chat ?? stored;
+    this.show(conversation);
+    await this.changeClub(conversation);
+    void this.chats.wsSyncConversations();
+    await this.chats.openedConversation(conversation);
+    void this.doActivityCheck(conversation);
+    if (this.route?.snapshot.queryParamMap.has('detail')) void this.openDetails();
+  }
+
+  private show(conversation: Conversation): void {
+    if (this.messagesReady()) return;
+    this.unreadHeading.set(firstUnread(conversation));
+    this.messagesReady.set(true);
+    afterNextRender(() => void this.place(), { injector: this.injector });
+  }
+
+  /** At the message that was named, or the first new one when it isn't in sight, else at the newest. */
+  private async place(): Promise<void> {
+    if (this.wasPlaced) return;
+    this.wasPlaced = true;
+    const named = Number(this.conversationMessageId() ?? 0);
+    const id = named || this.unreadHeading();
+    if (!id) return void this.scrolled();
+    for (let tries = 0; !this.rowOf(id) && tries < 20; tries++) {
+      if (!(await this.chats.wsPreviousMessages(this.id()))) break;
+      await new Promise((drawn) => afterNextRender(() => drawn(undefined), { injector: this.injector }));
+    }
+    const element = this.scroller()?.nativeElement;
+    const row = this.rowOf(id);
+    if (!element || !row) return;
+    const { top } = row.getBoundingClientRect();
+    const isInSight = top >= element.getBoundingClientRect().top;
+    if (named || !isInSight) row.scrollIntoView({ block: 'start' });
+    this.scrolled();
+  }
+
+  private rowOf(conversationMessageId: number): Element | null {
+    const element = this.scroller()?.nativeElement;
+    return element?.querySelector(`[data-message="${conversationMessageId}"]`) ?? null;
+  }
+
+  private maintainScrollPosition(): void {
+    const element = this.scroller()?.nativeElement;
+    if (!element || this.isNearToBottom()) return;
+    const { top } = element.getBoundingClientRect();
+    const row = [...element.querySelectorAll('[data-message]')].find(
+      (other) => other.getBoundingClientRect().bottom > top,
+    );
+    const before = row?.getBoundingClientRect().top ?? 0;
+    afterNextRender(
+      () => {
+        if (!row?.isConnected) return;
+        const moved = row.getBoundingClientRect().top - before;
+        if (Math.abs(moved) > 1) element.scrollTop += moved;
+      },
+      { injector: this.injector },
+    );
+  }
+
+  private async reportViewed(): Promise<void> {
+    const conversation = this.conversation();
+    const latest = conversation?.messages.filter(isSent).at(-1);
+    const seen = conversation?.userConversationData?.viewedId ?? 0;
+    if (!conversation || !latest || this.state.isPaused || !this.messagesReady()) return;
+    const isNews = seen < latest.conversationMessageId || !!conversation.newMessages;
+    const works = this.currentUser().brivelSettings?.contactsFilter?.['messageMode'] === 'resolve';
+    if (isNews && !works) await this.chats.viewedMessage(conversation, latest.conversationMessageId);
+  }
+
+  /** A chat of another club turns the app to that club. */
+  private async changeClub({ addressBookId }: Conversation): Promise<void> {
+    const club = await firstValueFrom(
+      this.clubs.currentClub.pipe(filter((known) => known.addressBookId > 0)),
+    );
+    const isLeft =
+      addressBookId !== club.addressBookId && addressBookId !== Environment.excludedAddressBookId;
+    if (isLeft && !this.account.isSupportUser()) this.clubs.changeClub(addressBookId);
+  }
+
+  /** Says for a moment when the other was last there, or who takes part. */
+  private async doActivityCheck({ conversationType, conversationUsers }: Conversation): Promise<void> {
+    const others = conversationUsers.filter(
+      (user) => isInConversation(user) && user.userAccountId !== this.currentUser().userAccountId,
+    );
+    const [other] = others;
+    if (!other) return;
+    if (conversationType === 'Standard') {
+      const [found] = await this.book.updateUserActivity([other.userAccountId]);
+      const time = found?.lastActive;
+      this.activity.set(
+        time && time > 0
+          ? this.language.text('chatView.lastActive', { time: this.dates.toRelative(time) })
+          : this.language.text('chatView.notActive'),
+      );
+    } else {
+      const names = others.map(({ firstName }) => firstName);
+      this.activity.set(new Intl.ListFormat(this.language.locale()).format(names));
+    }
+    await wait(2 * ACTIVITY_STEP);
+    this.activity.set('');
+  }
+}

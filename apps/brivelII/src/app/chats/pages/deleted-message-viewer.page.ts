@@ -1,0 +1,65 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { Conversation, ConversationMessage } from '@common/wire/chats';
+import { TranslatePipe } from '@ngx-translate/core';
+import { switchMap } from 'rxjs';
+import { ChatMessageComponent } from '../components/chat-message.component';
+import { ChatService, type ConversationInput } from '../data/chat.service';
+
+/** What a deleted message said, for those who may still see it. */
+@Component({
+  selector: 'app-deleted-message-viewer',
+  imports: [ChatMessageComponent, DateTimePipe, TranslatePipe, VimblyHeaderComponent],
+  template: `
+    <app-vimbly-header [swipeClose]="false" [otherTitle]="'chatView.messageDeleted' | translate" />
+    <div class="inner">
+      <app-chat-message
+        inViewer
+        [message]="restored()"
+        [conversation]="conversation()"
+        [convUsers]="conversation().conversationUsers"
+        [currentUser]="currentUser()"
+        [usersMap]="usersMap()"
+      />
+      <p class="soft">
+        {{
+          'chatView.deletedAt'
+            | translate
+              : { name: deletor(), time: (message().deleted ?? 0 | dateTime: 'toFormat' : 'd MMM, HH:mm') }
+        }}
+      </p>
+    </div>
+  `,
+  styles: `
+    .inner {
+      display: grid;
+      gap: var(--space-2);
+      padding: var(--space-2) var(--space-4) calc(var(--ion-safe-area-bottom, 0px) + var(--space-5));
+      background: var(--page);
+    }
+  `,
+})
+export class DeletedMessageViewerComponent extends ModalScreen<ConversationInput> {
+  private readonly chats = inject(ChatService);
+
+  readonly message = input.required<ConversationMessage>();
+  readonly conversation = input.required<Conversation>();
+
+  protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
+  protected readonly usersMap = toSignal(
+    toObservable(this.conversation).pipe(switchMap((chat) => this.chats.makeUserArray(chat))),
+    { initialValue: new Map() },
+  );
+  protected readonly restored = computed(() => ({ ...this.message(), deleted: -1 }));
+  protected readonly deletor = computed(() => {
+    const { deletorId = 0 } = this.message();
+    const user = this.conversation().conversationUsers.find(
+      ({ userAccountId }) => userAccountId === deletorId,
+    );
+    return this.usersMap().get(deletorId)?.firstName ?? user?.firstName ?? '';
+  });
+}

@@ -1,0 +1,39 @@
+import { Component } from '@angular/core';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { IonButton } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+
+@Component({
+  selector: 'app-explain-delete',
+  imports: [IonButton, TranslatePipe, VimblyHeaderComponent],
+  template: `
+    <app-vimbly-header [swipeClose]="false" [otherTitle]="'chatView.explainDelete.title' | translate" />
+    <div class="inner">
+      <p>{{ 'chatView.explainDelete.text' | translate }}</p>
+      <ion-button expand="block" color="danger" (click)="delete()">
+        {{ 'chatView.explainDelete.hide' | translate }}
+      </ion-button>
+      <ion-button expand="block" fill="clear" (click)="cancel()">{{ 'Cancel' | translate }}</ion-button>
+    </div>
+  `,
+  styles: `
+    .inner {
+      display: grid;
+      gap: var(--space-2);
+      padding: 0 var(--space-4) calc(var(--ion-safe-area-bottom, 0px) + var(--space-4));
+    }
+    p {
+      margin-block-end: var(--space-3);
+    }
+  `,
+})
+export class ExplainDeleteComponent extends ModalScreen<'delete'> {
+  protected cancel(): Promise<void> {
+    return this.close();
+  }
+
+  protected delete(): Promise<void> {
+    return this.close('delete');
+  }
+}
