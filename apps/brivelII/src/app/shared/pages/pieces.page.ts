@@ -2,7 +2,6 @@ import { ApplicationRef, Component, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { CameraService } from '@app/platform/data/camera.service';
 import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -21,9 +20,7 @@ import { StandardHeaderComponent } from '../components/standard-header.component
 import { UserImageComponent } from '../components/user-image.component';
 import { VimblyHeaderComponent } from '../components/vimbly-header.component';
 import type { Person } from '../data/person';
-import { CropperService } from '../data/images/cropper.service';
 import { ClubFolderService } from '../data/club-folder.service';
-import { ClubMediaService } from '../data/media/club-media.service';
 import { GeneralModalService } from '../data/general-modal.service';
 import { MoreInfoService } from '../data/more-info.service';
 import { ProgressService } from '../data/progress.service';
@@ -73,9 +70,6 @@ export class PiecesPage {
   private readonly modals = inject(ModalService);
   private readonly progress = inject(ProgressService);
   private readonly application = inject(ApplicationRef);
-  private readonly camera = inject(CameraService);
-  private readonly media = inject(ClubMediaService);
-  private readonly cropper = inject(CropperService);
   private readonly general = inject(GeneralModalService);
   private readonly info = inject(MoreInfoService);
   private readonly shareTo = inject(ShareToService);
@@ -155,13 +149,6 @@ export class PiecesPage {
         },
         { cssClass: 'image-crop-modal' },
       ),
-    'profile-image': () =>
-      this.cropper.getImage(
-        ...([undefined, this.user().userAccountId, 'New Profile image', 300, 300, 'profile', true] as const),
-        ...([false, undefined, undefined, 'brivel', this.user().hasProfileImage] as const),
-      ),
-    upload: async () =>
-      this.media.uploadMultiple(await this.camera.chooseFiles({ accept: 'image/*,video/*', multiple: true })),
     cropper: () =>
       this.modals.open(cropper, {
         ...{ whose: 'logo', title: 'Logo', width: 300, height: 300 },
