@@ -46,6 +46,19 @@ test('a logo is cut with keys, a finger or the mouse, and a file that is none is
   expect(await cut(page)).toEqual(['255,0,0', '255,0,0']);
 
   await choose(page, isMobile, file);
+  if (isMobile) {
+    // Two fingers move apart over the green field, left of the middle.
+    const touch = await page.context().newCDPSession(page);
+    const fingers = (apart: number) => [x - 60 - apart, x - 60 + apart].map((at, id) => ({ x: at, y, id }));
+    await touch.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: fingers(20) });
+    for (let apart = 30; apart <= 100; apart += 10) {
+      await touch.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: fingers(apart) });
+    }
+    await touch.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+    await expect(page.getByRole('slider', { name: 'ZOOM' })).toHaveAttribute('aria-valuenow', /^[3-6]/);
+    expect(await cut(page)).toEqual(['0,255,0', '0,255,0']);
+    await choose(page, isMobile, file);
+  }
   await page.getByRole('button', { name: 'Mirror' }).click();
   // In the middle green meets blue, and mirrored the other way round.
   expect(await cut(page)).toEqual(['0,0,255', '0,255,0']);
