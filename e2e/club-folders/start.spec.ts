@@ -9,8 +9,14 @@ test('an administrator starts the club’s documents, and tries again when that 
 }) => {
   // On a wide window the club's page stands beside home.
   await page.goto(isMobile ? '/app/club' : '/app/dashboard');
-  await page.getByRole('button', { name: 'Club options' }).click();
-  await page.getByText('Start club documents').click();
+  const start = page.getByText('Start club documents');
+  // It isn't offered before the address book knows who is an administrator.
+  await expect(async () => {
+    await page.getByRole('button', { name: 'Club options' }).click();
+    await start.waitFor({ timeout: 1000 }).catch(() => page.keyboard.press('Escape'));
+    await expect(start).toBeVisible({ timeout: 100 });
+  }).toPass();
+  await start.click();
   const explainer = page.locator('app-explain-club-documents');
   const activate = async () => {
     await explainer.getByRole('button', { name: 'Activate' }).click();
