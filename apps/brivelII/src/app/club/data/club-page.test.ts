@@ -5,6 +5,7 @@ import type { SitePage, SitePageData } from '@common/wire/website';
 import { expect, it } from 'vitest';
 import { firstShown, fixSections } from './fix-sections';
 import { publishedNews } from './news';
+import { asksAgain, asksMembers } from './rewards-prompt.service';
 import { shownTeams, withoutRepeats } from './team-list';
 
 const tags = [{ type: 'label', tagTitle: 'News', tagDataId: null }];
@@ -78,4 +79,25 @@ it('lists a team once, and says how many more there are', () => {
   expect(list).toHaveLength(10);
   expect(shownTeams(list, 8)).toEqual({ shown: list.slice(0, 8), more: 3 });
   expect(shownTeams(list.slice(0, 7), 8).more).toBe(0);
+});
+
+it('asks members to shop for the club once they have settled in, and again only after a new start or two months', () => {
+  const day = 86_400_000;
+  const now = 1000 * day;
+  const scheme = { live: true, fundraisingDate: now - 1, boostStartDate: now - 5 * day };
+  expect(asksMembers(scheme, now - 8 * day, now)).toBe(true);
+  expect(asksMembers(scheme, now - 7.9 * day, now)).toBe(false);
+  expect(asksMembers({ ...scheme, live: false }, now - 8 * day, now)).toBe(false);
+  expect(asksMembers({ ...scheme, fundraisingDate: now + 1 }, now - 8 * day, now)).toBe(false);
+  expect(asksMembers({ ...scheme, boostStartDate: -1 }, now - 8 * day, now)).toBe(false);
+
+  const seen = (days: number) => ({ name: 'seen', latestDate: now - days * day });
+  expect([4, 6, 60, 61].map((days) => asksAgain(seen(days), now - 100 * day, now))).toEqual([
+    false,
+    false,
+    false,
+    true,
+  ]);
+  expect(asksAgain(seen(6), now - 5 * day, now)).toBe(true);
+  expect(asksAgain(false, now, now)).toBe(true);
 });

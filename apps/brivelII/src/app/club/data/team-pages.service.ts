@@ -56,8 +56,9 @@ export class TeamPagesService {
       await this.navigation.navigateForward(`/app/${address}`);
       return;
     }
-    const stack = document.querySelector<HTMLIonNavElement>('.clubBase');
-    if (page && stack?.offsetWidth && stack.offsetHeight) await stack.push(await page(), inputs);
+    const stacks = document.querySelectorAll<HTMLIonNavElement>('.clubBase');
+    const stack = [...stacks].find(({ offsetWidth, offsetHeight }) => offsetWidth && offsetHeight);
+    if (page && stack) await stack.push(await page(), inputs);
     else await this.toast.presentToast('clubPage.teamError');
   }
 }

@@ -133,7 +133,7 @@ export class OmniSearchService {
         ),
       ),
       labels: soon(this.labels.currentContactLabels).pipe(map((labels) => labels.filter(isLive))),
-      conversations: this.chats.getViewConversations().pipe(map((chats) => chats ?? [])),
+      conversations: this.chats.getViewConversations().pipe(map((chats) => chats?.filter(hasTalk) ?? [])),
       help: (help ? from(help(this.injector)).pipe(switchMap((entries) => entries)) : of([])).pipe(
         startWith([]),
       ),
@@ -391,6 +391,19 @@ export class OmniSearchService {
     this.hasMembers = false;
     this.byRef = new Map();
   }
+}
+
+/** What somebody sent to many at once is no chat with each of them until one answers. */
+function hasTalk({ messages, userConversationData }: Conversation): boolean {
+  return (
+    !messages?.length ||
+    messages.some((message) => {
+      const toMany = message.broadcastMessage || message.broadcastConversationMessage;
+      const inOrder = message.previousMessageId > 0 || message.messageIndex === 0;
+      const own = message.conversationUserId === userConversationData?.conversationUserId;
+      return (!toMany && inOrder) || !own;
+    })
+  );
 }
 
 /** What isn't known yet is waited for, but not for ever: the rest can be found without it. */

@@ -1,0 +1,122 @@
+import { TestBed } from '@angular/core/testing';
+import { AREA_SLOTS } from '@app/area-slots';
+import { ChatService } from '@app/chats/data/chat.service';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { ContactLabelUtilsService } from '@app/contacts/data/contact-label-utils.service';
+import { ContactsListService } from '@app/contacts/data/contacts-list.service';
+import { GotoPageService } from '@app/home/data/goto-page.service';
+import { MemberRightsService } from '@app/home/data/member-rights.service';
+import { AnalyticsService } from '@app/platform/data/analytics.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
+import type { Conversation } from '@common/wire/chats';
+import type { Contact } from '@common/wire/contacts';
+import type { CurrentUser } from '@common/wire/session';
+import { BehaviorSubject, NEVER, of } from 'rxjs';
+import { expect, it, vi } from 'vitest';
+import { OmniSearchService, type SearchResults } from './omni-search.service';
+
+const member = (userAccountId: number, firstName: string, lastName: string, more = {}) =>
+  ({ userAccountId, firstName, lastName, addressLabels: [], ...more }) as unknown as Contact;
+const ann = member(1, 'Ann', 'Lee', { voucherAdministrator: true });
+const members = [ann, member(2, 'Joanna', 'Leek'), member(3, 'Bo', 'Li')];
+const chat = {
+  conversationId: 7,
+  title: '',
+  latestMessage: { message: 'Who has the keys?' },
+  conversationUsers: [1, 2, 3, 99].map((userAccountId) => ({ userAccountId })),
+} as Conversation;
+
+/** Nobody answered yet. */
+const sentToMany = {
+  ...chat,
+  conversationId: 8,
+  userConversationData: { conversationUserId: 5 },
+  messages: [{ broadcastMessage: true, previousMessageId: 0, messageIndex: 0, conversationUserId: 5 }],
+} as Conversation;
+
+function start() {
+  vi.useFakeTimers();
+  const contacts = new BehaviorSubject(members);
+  let user = { userAccountId: 3, brivelSettings: null } as unknown as CurrentUser;
+  const request = vi.fn(async () => ({}));
+  const leads = { leads: () => false };
+  const known = new Map(members.map((one) => [one.userAccountId, one]));
+  const account = {
+    clubService: { eachClub: NEVER, getCurrentClub: () => ({ club: 'reeds', addressBookId: 1 }) },
+    getCurrentUser: () => user,
+    updateContactIsMe: (changed: CurrentUser) => (user = changed),
+  };
+  const stands = (provide: unknown, useValue: unknown) => ({ provide, useValue });
+  TestBed.configureTestingModule({
+    providers: [
+      stands(AREA_SLOTS, []),
+      stands(UserAccountService, account),
+      stands(AnalyticsService, { emitEvent: vi.fn() }),
+      stands(AddressBookService, {
+        full2022AddressBookReady: of(true),
+        getContactSync: (id: number) => known.get(id),
+      }),
+      stands(ChatService, { getViewConversations: () => of([chat, sentToMany]) }),
+      stands(ContactLabelService, { currentContactLabels: of([]) }),
+      stands(ContactLabelUtilsService, {}),
+      stands(ContactsListService, { viewContacts: contacts }),
+      stands(GotoPageService, leads),
+      stands(MemberRightsService, { rights: of({ isManager: false }) }),
+      stands(LanguageService, { text: (key: string) => key }),
+      stands(ResolutionService, { isMobileResolution: true }),
+      stands(WebsocketService, { request }),
+    ],
+  });
+  const search = TestBed.inject(OmniSearchService);
+  let last: SearchResults | undefined;
+  search.results.subscribe((results) => (last = results));
+  const found = () => last?.autoComplete.map(({ ref }) => ref);
+  return { search, contacts, request, found, last: () => last };
+}
+
+it('does the search again once the index is there, and names only the members of a chat whom the club knows', async () => {
+  const { search, found, last } = start();
+  search.buildIndex('');
+  search.autoComplete('ann le');
+  expect(last()?.notReady).toBe(true);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(found()).toEqual(['vc_1', 'con_7']);
+  expect(last()?.autoComplete[1]?.data).toMatchObject({ conUsers: 'Ann Lee, Joanna Leek' });
+  search.autoComplete('a');
+  expect(last()).toMatchObject({ autoComplete: [], searchTerm: '' });
+  search.autoComplete('admin');
+  expect(found()).toEqual(['vc_1']);
+});
+
+it('takes up changes after two quiet seconds, is dropped when unused, and starts again for who types on', async () => {
+  const { search, contacts, found, last } = start();
+  search.buildIndex();
+  await vi.advanceTimersByTimeAsync(0);
+  contacts.next([...members, member(4, 'Wren', 'Ito')]);
+  search.autoComplete('wren');
+  expect(found()).toEqual([]);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(found()).toEqual(['vc_4']);
+
+  await vi.advanceTimersByTimeAsync(40_000);
+  search.autoComplete('wre');
+  expect(last()?.notReady).toBe(true);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(found()).toEqual(['vc_4']);
+});
+
+it('remembers members that were opened, for this club, and no chats', async () => {
+  const { search, request } = start();
+  search.buildIndex();
+  await vi.advanceTimersByTimeAsync(0);
+  search.autoComplete('bo li');
+  search.insertToRecentSearches('vc_3');
+  search.insertToRecentSearches('con_7');
+  expect(request).toHaveBeenLastCalledWith('updateBrivelSettings', {
+    brivelSettings: { recentSearches: { reeds: { keys: ['vc_3'], terms: [] } } },
+  });
+});
