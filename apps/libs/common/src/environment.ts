@@ -66,6 +66,10 @@ export const Environment = {
   identityHost: `${origin}/outside/identity`,
   /** The only page that may be handed a sign-in for the web shop. */
   webShopOrigin: '',
+  /** Where the web app before this one runs. It and this one may lie in a frame of each other. */
+  oldWebApp: origin,
+  /** The club that the support sees first on the administration's page. */
+  templateClub: '',
   /** A film that the developer pages embed, with the script of the service that shows it. */
   embedTest: { script: '', video: '' },
   /** Opens the developer pages when an address has it in its query. */

@@ -29,6 +29,10 @@ const services = (): [setting: unknown, hosts: Hosts][] => [
     const { origin } = new URL(script);
     return [script, { scripts: [origin], frames: [origin] }];
   }),
+  [
+    Environment.oldWebApp && !Environment.webHost.startsWith(Environment.oldWebApp),
+    { frames: [Environment.oldWebApp] },
+  ],
   [Environment.vimeoPlayer, { frames: ['https://player.vimeo.com'] }],
   [Environment.youtubePlayer, { frames: ['https://www.youtube-nocookie.com'] }],
   [Environment.signIn.apple.clientId, { scripts: ['https://appleid.cdn-apple.com'] }],

@@ -34,3 +34,7 @@ export const colourPalette: Modal<{ currentClub: ClubRecord; moreColors: string[
 /** A picture from the web in its full size. Answers with it once it is chosen. */
 export const enlargeImage: Modal<{ type: 'logo' | 'cover'; image: string }, string> = () =>
   import('./pages/enlarge-image.page').then((m) => m.EnlargeImageComponent);
+
+/** Which features have moved here from the older web app. Open it with `OldBrivelService.notAvailable`. */
+export const roadMap: Modal<{ fromAction: string | undefined }, void> = () =>
+  import('./pages/road-map.page').then((m) => m.IncompleteRoadMapModalComponent);

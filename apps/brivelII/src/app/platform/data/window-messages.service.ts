@@ -1,0 +1,16 @@
+import { Injectable } from '@angular/core';
+import { filter, fromEvent, map, type Observable } from 'rxjs';
+import { readRelaxed } from './relaxed-data';
+
+/** What pages of other sites say to this one, when they frame it or lie in a frame of it. */
+@Injectable({ providedIn: 'root' })
+export class WindowMessagesService {
+  /** Only what comes from that window while it shows a page of that origin; without an origin nothing. */
+  from<Message extends object>(origin: string, source: () => Window | null | undefined): Observable<Message> {
+    return fromEvent<MessageEvent>(window, 'message').pipe(
+      filter((event) => !!origin && event.origin === origin && !!event.source && event.source === source()),
+      map(({ data }) => (typeof data === 'string' ? readRelaxed(data) : undefined)),
+      filter((message): message is Message => !!message && typeof message === 'object'),
+    );
+  }
+}

@@ -1,0 +1,83 @@
+import { Component, type ElementRef, inject, input, signal, viewChild } from '@angular/core';
+import { HttpService } from '@app/platform/data/http.service';
+import { readRelaxed } from '@app/platform/data/relaxed-data';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Environment } from '@common/environment';
+import {
+  IonButton,
+  IonCheckbox,
+  IonContent,
+  IonFooter,
+  IonIcon,
+  IonItem,
+  IonLabel,
+  IonList,
+  IonSpinner,
+  IonToolbar,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { listOutline, openOutline, radioButtonOnOutline } from 'ionicons/icons';
+import { firstValueFrom } from 'rxjs';
+import { OldBrivelService } from '../data/old-brivel.service';
+import { oldEntrance, submitLogin } from '../data/old-login-form';
+import { firstOpen, type RoadMapItem, withoutBlanks } from '../data/road-map';
+
+const rowHeight = 72;
+
+/** Which features have moved here from the older web app, and the way back to it. */
+@Component({
+  selector: 'app-incomplete-road-map',
+  imports: [
+    IonButton,
+    IonCheckbox,
+    IonContent,
+    IonFooter,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSpinner,
+    IonToolbar,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './road-map.page.html',
+  styleUrl: './road-map.page.css',
+})
+export class IncompleteRoadMapModalComponent extends ModalScreen<void> {
+  private readonly http = inject(HttpService);
+  private readonly older = inject(OldBrivelService);
+
+  /** The feature that somebody looked for in vain. */
+  readonly fromAction = input<string>();
+
+  private readonly content = viewChild.required(IonContent);
+  private readonly form = viewChild.required<ElementRef<HTMLFormElement>>('login');
+
+  protected readonly entrance = oldEntrance(Environment.oldWebApp);
+  protected readonly items = signal<RoadMapItem[] | undefined>(undefined);
+
+  constructor() {
+    super();
+    addIcons({ listOutline, openOutline, radioButtonOnOutline });
+  }
+
+  async ionViewDidEnter(): Promise<void> {
+    const address = 'bweb/features/2019/roadMap.jsp';
+    const text = await firstValueFrom(this.http.absoluteGetText(address)).catch(() => '');
+    const items = readRelaxed(withoutBlanks(text));
+    if (!Array.isArray(items)) return;
+    this.items.set(items as RoadMapItem[]);
+    setTimeout(() => {
+      void this.content().scrollToPoint(0, Math.max(0, firstOpen(items) * rowHeight), 500);
+      const feature = this.fromAction();
+      if (feature) void this.older.tellIncomplete(feature);
+    }, 500);
+  }
+
+  protected goNow(): void {
+    submitLogin(() => this.form().nativeElement, this.older.loginRecord());
+  }
+}

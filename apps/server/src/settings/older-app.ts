@@ -1,0 +1,58 @@
+import { File, type Paths } from '../handlers';
+import type { World } from '../world';
+
+const milestones: [heading: string, description: string, complete: boolean, milestone?: true][] = [
+  ['The new app', 'Chats, calendar and contacts on every phone', true, true],
+  ['Team selection', 'Pick a team from who is available', true],
+  ['Memberships', 'Fees by card and direct debit', true],
+  ['Club website', 'Design and publish it from the app', true],
+  ['Season 2', 'All that a club’s treasurer needs', true, true],
+  ['Drill library', 'Your saved drills, with their drawings', false],
+  ['Session planner', 'Put drills together for an evening', false],
+  ['Goodbye, Brivel 1.0', 'Everything lives here', false, true],
+];
+
+/** Plays the web app before this one, and the page of the product's support about a club. */
+export const olderAppPaths = (world: World): Paths => ({
+  'GET /bweb/features/2019/roadMap.jsp': () => {
+    const items = milestones.map(
+      ([heading, description, complete, milestone = false]) =>
+        `  {heading: '${heading}', description: '${description}', complete: ${complete}, milestone: ${milestone}},`,
+    );
+    return `\n[\n${items.join('\n')}\n]\n`;
+  },
+  'POST /drills/i/t2/index.jsp': ({ fields }) => {
+    const { uaId, userHash, branding } = JSON.parse(fields['jsonInput'] ?? '{}');
+    const account = world.accounts.get(Number(uaId));
+    const isKnown = account && userHash === world.userHash(account.userAccountId);
+    const greeting = isKnown ? `Hello ${account.firstName}, welcome back to` : 'Please sign in to';
+    return page(
+      'Brivel 1.0',
+      `<p>${escaped(`${greeting} ${branding?.voucher?.title ?? 'your club'}`)}</p>
+      <button class="chip">Back to the new Brivel</button><script src="/drills/i/t2/frame.js"></script>`,
+    );
+  },
+  'GET /drills/i/t2/frame.js': () => new File('text/javascript', frameScript),
+  'GET /adminapp/Dravo/VoucherInfo.do': ({ query }) => {
+    const club = world.clubs.get(query.get('voucherCode') ?? '');
+    return page('Club administration', `<p>${escaped(club?.title ?? 'No club chosen')}</p>`);
+  },
+});
+
+const escaped = (text: string) => text.replace(/[&<>"']/g, (sign) => `&#${sign.charCodeAt(0)};`);
+
+function page(title: string, content: string): File {
+  const look = ['tokens', 'parts'].map((name) => `<link rel="stylesheet" href="/outbox/look/${name}.css" />`);
+  return new File(
+    'text/html',
+    `<!doctype html><meta charset="utf-8" /><title>${title}</title>${look.join('')}
+    <main class="empty"><h2>${title}</h2>${content}</main>`,
+  );
+}
+
+/** Tells the app around it that it is there, and when the person has seen enough. */
+const frameScript = `
+const say = (action) => parent.postMessage(JSON.stringify({ source: 'brivel1', action }), location.origin);
+document.querySelector('button').onclick = () => say('close');
+say('ready');
+`;
