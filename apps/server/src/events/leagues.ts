@@ -1,7 +1,7 @@
 import { DateTime } from 'luxon';
-import { Dice } from '../demo/tools';
+import { day, Dice } from '../demo/tools';
 
-/** A league plays a round each Saturday from September on, everybody against everybody, twice. */
+/** A league plays a round each Saturday, everybody against everybody, four times. It is always in the middle of that. */
 export interface League {
   leagueId: string;
   table: Standing[];
@@ -32,14 +32,16 @@ const teams = [
   ...['Upper Hollowood & St Brannoc’s', 'Bramble Hill Wanderers', 'Tolver Green', 'Port Ellery Casuals'],
 ];
 
+const rounds = 4 * (teams.length - 1);
+
 /** The league as it stands now. The number 404 fails, so that a page can show what it does then. */
 export function leagueNow(leagueId: string, now = DateTime.now()): League | undefined {
   if (!/^\d{1,9}$/.test(leagueId) || leagueId === '404') return undefined;
-  const start = DateTime.fromObject({ year: now.month > 7 ? now.year : now.year - 1, month: 9 });
-  const saturday = start.plus({ days: 6 - (start.weekday % 7) }).set({ hour: 14 });
+  const saturday = now.startOf('week').plus({ days: 5, hours: 14 });
+  const played = 5 + (Math.floor(saturday.toMillis() / (7 * day)) % 20);
   const games: Game[] = [];
-  for (let round = 0; round < 2 * (teams.length - 1); round++) {
-    const date = saturday.plus({ weeks: round });
+  for (let round = 0; round < rounds; round++) {
+    const date = saturday.plus({ weeks: round - played });
     for (const [home, away] of pairs(round)) {
       const dice = new Dice(Number(leagueId) * 1000 + games.length);
       const goals = [dice.between(0, 4), dice.between(0, 3)] as const;

@@ -9,6 +9,7 @@ import {
   output,
   untracked,
 } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -17,7 +18,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { deadlinePassed, isCancelled, isSelected, startOf } from '@common/events';
 import type { Contact } from '@common/wire/contacts';
-import type { EventFixture, ResponseType } from '@common/wire/events';
+import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
 import { IonIcon, PopoverController } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -57,6 +58,7 @@ export class AvailabilityViewComponent {
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly rights = inject(EventRightsService);
   private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
@@ -214,13 +216,17 @@ export class AvailabilityViewComponent {
     const event = this.events.find(eventFixtureId) ?? this.event();
     const { eventUsersData } = event;
     if (!eventUsersData) return [];
-    const { invited } = this.utils.checkInviteData(event, eventUsersData, addressBookId, {
+    const { invited, missing } = this.utils.checkInviteData(event, eventUsersData, addressBookId, {
       showGuardians: true,
     });
-    return invited.filter(
-      ({ roleInTeam = '', userType }) =>
-        /manager|captain|coach/i.test(roleInTeam) || /manager/i.test(userType ?? ''),
-    );
+    const me = this.rights.currentUser().userAccountId;
+    const mayHelp = ({ userAccountId, roleInTeam = '', userType }: EventUser) =>
+      userAccountId !== me && (/manager|captain|coach/i.test(roleInTeam) || /manager/i.test(userType ?? ''));
+    const strangers = missing.filter(mayHelp).map(async (user) => {
+      const [contact] = await this.book.getMissingContact(user.userAccountId);
+      return contact ? [{ ...user, contact }] : [];
+    });
+    return [...invited.filter(mayHelp), ...(await Promise.all(strangers)).flat()];
   }
 
   private async asksToChange(): Promise<boolean> {

@@ -9,7 +9,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { SportCodeId } from '@app/session/data/store/schema';
-import { ModalService, panel } from '@app/shared/modal.service';
+import { ModalService, panel, sheet } from '@app/shared/modal.service';
 import { lightOrDark, toHex } from '@common/colours';
 import { Environment } from '@common/environment';
 import { isDrafted, isSelected, managesEvent } from '@common/events';
@@ -76,6 +76,7 @@ export class EventFixtureUtilsService {
   constructor() {
     this.book.addressBookReady.subscribe((isReady) => (this.addressBookReady ||= isReady));
     this.labels.currentContactLabels.subscribe((labels) => (this.contactLabels = labels));
+    this.clubs.switching.subscribe(() => this.filterEventsSubject.next(undefined));
   }
 
   get currentClub(): ClubRecord {
@@ -116,9 +117,8 @@ export class EventFixtureUtilsService {
 
   /** Asks what the calendars shall leave out. The choice arrives on `filterEvents`. */
   async filterCalendar(eventCLs: ContactLabel[]): Promise<void> {
-    if (!calendarFilter) return;
     const checked = this.filterEventsSubject.value ?? everything;
-    const chosen = await this.modals.open(calendarFilter, { checked, eventCLs });
+    const chosen = await this.modals.open(calendarFilter, { checked, eventCLs }, sheet);
     if (chosen) this.filterEventsSubject.next(chosen);
   }
 

@@ -7,12 +7,15 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import type { Contact } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
 import { IonButton, IonContent, IonHeader, IonIcon, IonList } from '@ionic/angular';
+import { AvailabilityDeadlineComponent } from '../components/availability-deadline.component';
 import { ColorPickerComponent } from '../components/color-picker.component';
 import { ContactRowComponent } from '../components/contact-row.component';
 import { DateInputComponent } from '../components/date-input.component';
 import { DocsCardComponent } from '../components/docs-card.component';
 import { FeatureCardComponent } from '../components/feature-card.component';
+import { EventCardComponent } from '../components/event-card.component';
 import { NumberInputComponent } from '../components/number-input.component';
 import { ReelsPlayerComponent } from '../components/reels-player.component';
 import { RoleChooserComponent } from '../components/role-chooser.component';
@@ -40,15 +43,25 @@ const person = (userAccountId: number, name: string, more: Partial<Person> = {})
   return { userAccountId, firstName, lastName: rest.join(' '), ...more };
 };
 
+const event = (eventFixtureId: number, opponent: string, days: number, more: Partial<EventFixture>) => {
+  const startDate = new Date().setHours(14, 0, 0, 0) + days * 86_400_000;
+  const fields = { eventType: 'Fixture', title: opponent, opponent, startDate, matchTime: startDate };
+  const none = { meetTime: -1, contactLabelIds: [], cancelledDate: -1, homeScore: '', awayScore: '' };
+  const locationAddress = { addressId: 1, addressBookId: 1, venueName: 'Saltmarsh Ground' };
+  return { eventFixtureId, ...fields, ...none, locationAddress, ...more } as unknown as EventFixture;
+};
+
 /** Every shared piece once, for the pictures in docs/pieces.md. Only developers' builds have this page. */
 @Component({
   selector: 'app-pieces',
   imports: [
+    AvailabilityDeadlineComponent,
     ColorPickerComponent,
     ContactRowComponent,
     DateInputComponent,
     DocsCardComponent,
     FeatureCardComponent,
+    EventCardComponent,
     FormsModule,
     NumberInputComponent,
     ReelsPlayerComponent,
@@ -89,6 +102,10 @@ export class PiecesPage {
     person(18, 'Wren Ito'),
     person(21, 'Bo Svensson'),
     person(24, 'Ann Lee'),
+  ];
+  protected readonly events = [
+    event(1, 'Bramble Hill Wanderers', -2, { homeFixture: 'Home', homeScore: '2', awayScore: '2' }),
+    event(2, 'Oxley', 1, { homeFixture: 'Away', responseOptions: { availabilityDeadline: 36_000_000 } }),
   ];
   protected readonly members = [
     { teams: 'Women’s 1sts' },

@@ -1,0 +1,51 @@
+import { Environment } from '@common/environment';
+import { expect, it } from 'vitest';
+import type { File, PathRequest } from '../../../../../server/src/handlers';
+import { paths } from '../../../../../server/src/events/paths';
+import { World } from '../../../../../server/src/world';
+import {
+  fixturesAddress,
+  grabAddress,
+  leagueAddress,
+  readFixtures,
+  readHockeyTable,
+  readLeague,
+} from './league-pages';
+
+const league = `${Environment.hockeyCompetitions}/1007`;
+
+/** What the server answers at an address. */
+function read(address: string | undefined): string {
+  const { pathname, searchParams: query } = new URL(address ?? 'none:');
+  const answer = paths(new World())[`GET ${pathname}` as `GET /${string}`];
+  return String((answer?.({ query } as PathRequest) as File).content);
+}
+
+it('reads tables, results and fixtures, without links', () => {
+  const pages = readLeague(read(leagueAddress('1007')));
+  expect(pages.league).toMatch(/Saltmarsh Athletic/);
+  expect(pages.fixtures + pages.results).toMatch(/Tolver Green/);
+  expect(Object.values(pages).join()).not.toMatch(/<a\b/);
+  expect(readHockeyTable(read(grabAddress(league))).league).toMatch(/Oxley/);
+  expect(readFixtures(read(fixturesAddress(league)), league)).toMatch(/Hillside Rovers/);
+  expect(() => readLeague('<body>Out of order</body>')).toThrow();
+});
+
+it.each([
+  [`${league}?a=1&match-day=2`, `${league}/table?a=1&match-day=2`],
+  [league, `${league}/table`],
+  [`${league}/table`, `${league}/table`],
+])('asks for the table of %s', (page, asked) => {
+  expect(new URL(grabAddress(page) ?? '').searchParams.get('url')).toBe(asked);
+});
+
+it('has the server fetch pages of the league only', () => {
+  for (const page of [
+    '1007',
+    `https://elsewhere.test/?${league}`,
+    'file:///etc/passwd',
+    'javascript:alert(1)',
+  ]) {
+    expect(grabAddress(page)).toBeUndefined();
+  }
+});

@@ -1,0 +1,107 @@
+import { TestBed } from '@angular/core/testing';
+import { LanguageService } from '@app/platform/data/language.service';
+import { deadlineText } from '@app/shared/data/deadline';
+import type { Contact } from '@common/wire/contacts';
+import type { EventFixture, EventUser } from '@common/wire/events';
+import { provideTranslateService } from '@ngx-translate/core';
+import { expect, it, vi } from 'vitest';
+import { countAttendance, shownCells } from './attendance-counts';
+import type { InviteSummary } from './invite-summary';
+import { slidesOf, upcoming } from './upcoming';
+
+const DAY = 86_400_000;
+const today = 1000 * DAY;
+const on = (day: number, fields: Partial<EventFixture> = {}) =>
+  ({
+    ...{ eventFixtureId: day, eventType: 'Fixture', startDate: today + day * DAY, matchTime: -1 },
+    ...{ cancelledDate: -1, eventUsersData: { data: [{ userAccountId: 1 }], lastUpdated: 1 } },
+    ...fields,
+  }) as EventFixture;
+
+it.each([
+  ['few', [-2, -1, 3], [-2, -1, 3], 2],
+  ['many to come', [-2, -1, ...Array(12).keys()], [...Array(10).keys()], 0],
+  [
+    'many, of which few to come',
+    [...Array(12).keys()].map((day) => day - 9),
+    [-7, -6, -5, -4, -3, -2, -1, 0, 1, 2],
+    7,
+  ],
+  ['only past ones', [-3, -2], [-3, -2], 0],
+])('shows %s events as slides, from the first to come', (_, days, shown, first) => {
+  const { slides, first: start } = slidesOf(
+    days.map((day) => on(day)),
+    today,
+  );
+  expect(slides.map(({ eventFixtureId }) => eventFixtureId)).toEqual(shown);
+  expect(start).toBe(first);
+});
+
+it('puts the next nine days first, then marks for the weeks behind them, and the next social', () => {
+  const events = [-1, 0, 9, 10, 20, 40].map((day) => on(day));
+  const social = on(15, { eventType: 'Social' });
+  const stranger = on(3, { eventUsersData: { data: [], lastUpdated: 1 } });
+  const me = { userAccountId: 1 } as Contact;
+  const { near, later, nextSocial } = upcoming([...events, social, stranger], today, () => [me]);
+  const days = (list: { event: EventFixture }[]) => list.map(({ event }) => event.eventFixtureId);
+  expect([days(near), days(later), nextSocial?.event]).toEqual([[0, 9], [10, 20], social]);
+});
+
+it('counts down in the largest unit that fits', () => {
+  TestBed.configureTestingModule({ providers: [provideTranslateService()] });
+  const language = TestBed.inject(LanguageService);
+  vi.spyOn(language, 'text').mockImplementation((key, values) =>
+    `${values?.['count'] ?? ''} ${key.split('.').at(-1)}`.trim(),
+  );
+  const texts = [0.5, 9, 10, 119, 120, 3600, 86_400, 30 * 86_400, 365 * 86_400].map((seconds) =>
+    deadlineText(1000 * seconds, language, 0),
+  );
+  expect(texts).toEqual([
+    'ended',
+    'now',
+    '10 second',
+    '1 min',
+    '2 min',
+    '1 hour',
+    '1 day',
+    '1 month',
+    '1 year',
+  ]);
+});
+
+it('counts who comes, and shows what matters for each kind of event', () => {
+  const user = (fields: object) => ({ selected: -1, responseType: null, ...fields }) as EventUser;
+  const invited = [
+    user({ responseType: 'Yes', selected: 5 }),
+    user({ responseType: 'No' }),
+    user({ lastViewedDate: 3 }),
+  ];
+  const summary = { invited, missing: [user({ responseType: 'Yes' })] } as unknown as InviteSummary;
+  const training = on(1, { eventType: 'Training' });
+  const counts = countAttendance(training, summary);
+  expect(counts).toMatchObject({
+    invited: 4,
+    going: 2,
+    notGoing: 1,
+    maybe: 0,
+    attended: 1,
+    viewed: 1,
+    paid: 0,
+  });
+  expect(shownCells(training, { ...counts, attended: 0 }, false)).toEqual([
+    'going',
+    'maybe',
+    'notGoing',
+    'viewed',
+    'invited',
+  ]);
+  expect(shownCells(training, { ...counts, attended: 0 }, true)).toEqual([
+    'attended',
+    'going',
+    'maybe',
+    'notGoing',
+    'viewed',
+  ]);
+  const sold = { ...training, requiresPrepayment: true };
+  expect(shownCells(sold, { ...counts, attended: 0 }, false)).toEqual(['paid', 'viewed', 'invited']);
+});

@@ -1,0 +1,109 @@
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { EventType } from '@common/wire/events';
+import {
+  IonButton,
+  IonContent,
+  IonIcon,
+  IonItem,
+  IonLabel,
+  IonList,
+  IonSegment,
+  IonSegmentButton,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  calendarOutline,
+  checkmark,
+  chevronForward,
+  informationCircleOutline,
+  shirtOutline,
+} from 'ionicons/icons';
+import { type CalendarFilter, countFilters, everything } from '../data/calendar-filter';
+
+const badges: [EventType, string][] = [
+  ['Fixture', 'event.filter.fixtures'],
+  ['Training', 'event.filter.training'],
+  ['Social', 'event.filter.socials'],
+];
+
+/** What the calendars leave out. */
+@Component({
+  selector: 'app-calendar-filter',
+  imports: [
+    IonButton,
+    IonContent,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSegment,
+    IonSegmentButton,
+    TranslatePipe,
+  ],
+  templateUrl: './calendar-filter.page.html',
+  styleUrl: './calendar-filter.page.css',
+})
+export class CalendarFilterComponent extends ModalScreen<CalendarFilter> {
+  private readonly alerts = inject(AlertsService);
+  protected readonly isLarge = inject(ResolutionService).isLarge;
+
+  readonly checked = input.required<CalendarFilter>();
+  /** The teams among which one can be chosen. */
+  readonly eventCLs = input.required<ContactLabel[]>();
+
+  protected readonly badges = badges;
+  protected readonly filter = linkedSignal(this.checked);
+  protected readonly showTeams = signal(false);
+  protected readonly isFiltered = computed(() => countFilters(this.filter()) > 0);
+  protected readonly chosenTeam = computed(
+    () => this.eventCLs().find(({ contactLabelId }) => contactLabelId === this.filter().cL)?.name,
+  );
+
+  constructor() {
+    super();
+    addIcons({ calendarOutline, checkmark, chevronForward, informationCircleOutline, shirtOutline });
+  }
+
+  protected toggleType(type: EventType): void {
+    const { eventTypesExcluded: excluded } = this.filter();
+    const isExcluded = excluded.includes(type);
+    this.change({
+      eventTypesExcluded: isExcluded ? excluded.filter((other) => other !== type) : [...excluded, type],
+    });
+  }
+
+  protected change(fields: Partial<CalendarFilter>): void {
+    this.filter.update((filter) => ({ ...filter, ...fields }));
+  }
+
+  protected homeAway(value: unknown): void {
+    this.change({ homeAway: value as CalendarFilter['homeAway'] });
+  }
+
+  protected chooseTeam(contactLabelId: number): void {
+    this.change({ cL: this.filter().cL === contactLabelId ? false : contactLabelId });
+    this.showTeams.set(false);
+  }
+
+  protected async clear(): Promise<void> {
+    await this.close(everything);
+  }
+
+  protected async done(): Promise<void> {
+    await this.close(this.filter());
+  }
+
+  protected async teamsInfo(): Promise<void> {
+    const alert = await this.alerts.create({
+      header: 'event.filter.noTeams',
+      message: 'event.filter.noTeamsInfo',
+      buttons: ['Ok'],
+    });
+    await alert.present();
+  }
+}
