@@ -9,7 +9,7 @@ export default {
     // Fetched once the start is over, so that the search also opens without a connection.
     onceSignedIn: async () => {
       await new Promise((later) => setTimeout(later, 3000));
-      await results();
+      await results().catch(() => undefined);
     },
   },
 } satisfies AreaRoutes;
