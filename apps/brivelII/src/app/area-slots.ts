@@ -29,6 +29,8 @@ export interface HomeSlots {
   /** Shares the way into the club; shown to administrators while hardly anybody is there. */
   invite?: Panel;
   newsfeed?: Panel;
+  /** When the person pulls the page down; the tab's sync runs as well. */
+  refresh?: Job;
   /** The club's own page, which stands beside all that on a wide window. */
   club?: Panel;
   /** A button over the page, with the id "quickLinksBut". */
@@ -74,6 +76,17 @@ export interface ClubSlots {
   hasRewards?: Job<boolean>;
 }
 
+/** What other areas show among the posts of the newsfeed. */
+export interface FeedSlots {
+  /** Whether there is something to buy for the person, and the card with it. */
+  hasProducts?: Job<boolean>;
+  products?: Panel;
+  leaderboard?: Panel;
+  sponsors?: Panel;
+  /** Above the posts, for who it concerns: an offer to pay automatically. */
+  prompts?: Panel[];
+}
+
 /** An explanation that the search finds. */
 export interface HelpEntry {
   key: string;
@@ -107,6 +120,7 @@ export interface AreaSlots {
   /** What the area shows on the first page. */
   home?: HomeSlots;
   club?: ClubSlots;
+  feed?: FeedSlots;
   /**
    * Lists what is found for a text, in the headers of the pages. Takes `text`, `currentTab`, and the functions
    * `setTerm`, for a text that was chosen, and `close`.

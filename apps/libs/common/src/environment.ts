@@ -134,6 +134,8 @@ export const Environment = {
   supportAddress: 'support@brivel.test',
   /** Stands as the sender there. */
   contactAddress: 'hello@brivel.test',
+  /** Who is shown none of the clubs' Instagram posts; 0 for nobody. */
+  instagramHiddenUserAccountId: 0,
   /** Ids of people who never see the button for administrators. */
   withoutAdminButton: [] as number[],
 

@@ -12,6 +12,7 @@ export function seedClubs(world: World): void {
   const brannocs = addClub(world, 'brannocs', 'St Brannoc’s School', ['#2d4a7c', '#ffffff']);
 
   saltmarsh.registrationSettings = { waitingRoom: true };
+  saltmarsh.socialHandles = { instagram: 'saltmarshathletic', twitter: 'saltmarshath' };
   for (const club of [saltmarsh, tern, brannocs])
     club.clientSettings = { customise: { clubDocuments: true } };
   const cast = addCast(world, saltmarsh.club);

@@ -10,7 +10,9 @@ export class DashboardService {
 
   /** Runs what the areas registered for the tab. Without a connection it shows what it has. */
   async refresh(): Promise<void> {
-    const jobs = this.slots.flatMap(({ syncs }) => syncs?.['dashboard'] ?? []);
+    const jobs = this.slots.flatMap(({ syncs, home }) =>
+      [syncs?.['dashboard'] ?? [], home?.refresh ?? []].flat(),
+    );
     const ends = await Promise.allSettled(jobs.map((job) => job(this.injector)));
     for (const end of ends) {
       if (end.status === 'rejected' && !(end.reason instanceof RequestError)) console.error(end.reason);

@@ -1,6 +1,7 @@
 import type { Conversation, ConversationMessage } from '@common/wire/chats';
 import type { ClubRole, Contact, ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture } from '@common/wire/events';
+import type { NewsfeedPost, Notification } from '@common/wire/newsfeed';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { PersistedRequest } from '../request-queue';
 
@@ -56,14 +57,14 @@ export interface StoreRows {
   /** Some messages of a conversation, so that a new one doesn't rewrite all. */
   [StoreCollection.CONVERSATION_MESSAGES]: { name: string; messages: ConversationMessage[] };
   [StoreCollection.UNSENT_MESSAGES]: { uuid: string; message: ConversationMessage };
-  [StoreCollection.NOTIFICATIONS]: Unnamed<{ interactionNotificationId: number }>;
+  [StoreCollection.NOTIFICATIONS]: Notification;
   [StoreCollection.PERSISTED_WEB_SOCKETS]: PersistedRequest;
   [StoreCollection.CONTACTS]: Contact;
   [StoreCollection.CONTACT_LABELS]: ContactLabel;
   [StoreCollection.CLUB_ROLES]: ClubRole;
   [StoreCollection.EVENT_FIXTURES]: EventFixture;
   [StoreCollection.COMPETITIONS]: Competition;
-  [StoreCollection.NEWSFEED]: Unnamed<{ newsfeedPostId: number }>;
+  [StoreCollection.NEWSFEED]: NewsfeedPost;
   [StoreCollection.POST_UPLOADS]: Unnamed<{ uuid: string }>;
   [StoreCollection.CLUB_MEDIA_UPLOADS]: Unnamed<{ clubMediaId: number }>;
 }

@@ -1,0 +1,57 @@
+import { inject, Injectable } from '@angular/core';
+import { AppStateService } from '@app/platform/data/app-state.service';
+import { KeyValueStorage } from '@app/platform/data/key-value-storage';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { registerPlugin } from '@capacitor/core';
+import { filter, skip } from 'rxjs';
+
+type Permission = Promise<{ display: string }>;
+
+const Badge = registerPlugin<{
+  checkPermissions(): Permission;
+  requestPermissions(): Permission;
+  set(options: { count: number }): Promise<void>;
+  clear(): Promise<void>;
+}>('Badge');
+
+/** The number on the app's icon on an iPhone. It goes when the person comes back to the app. */
+@Injectable({ providedIn: 'root' })
+export class AppBadgeService {
+  private readonly state = inject(AppStateService);
+  private readonly storage = inject(KeyValueStorage);
+  private readonly isIos = inject(PlatformService).name === 'ios';
+
+  constructor() {
+    void this.clearOnBoot();
+    this.clearOnResume();
+  }
+
+  async updateBadgeCount(count: number): Promise<void> {
+    if (await this.isAllowed()) await Badge.set({ count });
+  }
+
+  async resetBadgeCount(): Promise<void> {
+    if (await this.isAllowed()) await Badge.clear();
+  }
+
+  /** Only once the person was asked about notifications: the badge needs the same permission. */
+  async clearOnBoot(): Promise<void> {
+    if (this.isIos && (await this.storage.get('lastAskForPermission'))) await this.resetBadgeCount();
+  }
+
+  clearOnResume(): void {
+    if (!this.isIos) return;
+    this.state.paused
+      .pipe(
+        skip(1),
+        filter((isPaused) => !isPaused),
+      )
+      .subscribe(() => void this.resetBadgeCount());
+  }
+
+  private async isAllowed(): Promise<boolean> {
+    if (!this.isIos) return false;
+    const { display } = await Badge.checkPermissions();
+    return display === 'granted' || (await Badge.requestPermissions()).display === 'granted';
+  }
+}

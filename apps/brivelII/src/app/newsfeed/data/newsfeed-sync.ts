@@ -1,0 +1,459 @@
+import { inject, Injector } from '@angular/core';
+import { AREA_SLOTS } from '@app/area-slots';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { MemoryWarningService } from '@app/platform/data/memory-warning.service';
+import { ClubRegisterService } from '@app/registration/data/club-register.service';
+import { EventPublishService } from '@app/session/data/event-publish.service';
+import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
+import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { ClubMediaService } from '@app/shared/data/media/club-media.service';
+import { Environment } from '@common/environment';
+import type { ClubMedia } from '@common/wire/media';
+import type { CurrentUser } from '@common/wire/session';
+import type { NewsfeedPost, PostItem, UserReaction } from '@common/wire/newsfeed';
+import {
+  BehaviorSubject,
+  combineLatest,
+  distinctUntilChanged,
+  filter,
+  firstValueFrom,
+  map,
+  merge,
+  type Observable,
+  scan,
+  skip,
+} from 'rxjs';
+import type { Contact } from '@common/wire/contacts';
+import {
+  exists,
+  isMadeCard,
+  isMembersPost,
+  KEPT,
+  mergePosts,
+  newestFirst,
+  withCards,
+} from './newsfeed-posts';
+import { convertInstagramPost, convertTwitterPost, instagramName } from './social-posts';
+
+export interface FeedView {
+  /** The newest first, the deleted ones and the app's own cards among them. */
+  feedPosts: NewsfeedPost[];
+  /** Why it was published. */
+  event: 'init' | 'generic' | 'commentUpdate' | 'profilePictureUpdate';
+}
+
+const SECOND = 1000;
+const MINUTE = 60 * SECOND;
+const FIVE_MINUTES = 5 * MINUTE;
+const ONE_DAY = 24 * 60 * MINUTE;
+/** What is needed to show a picture or a video either comes soon or with the next look at the feed. */
+const PATIENCE = 10 * SECOND;
+
+/** Where posts come from: the club's pages elsewhere, and its members. */
+export enum FeedSourceKind {
+  facebookInstagram = 'facebookInstagram',
+  twitter = 'twitter',
+  brivel = 'brivel',
+}
+
+/** As far as they are known: the person themselves comes before the address book does. */
+export type Author = Contact | CurrentUser;
+
+interface Merge {
+  reactions?: UserReaction[];
+  /** They were asked for just now, so all stay. */
+  older?: boolean;
+  event?: FeedView['event'];
+}
+
+/** The posts of the current club: what the device keeps, and how it learns of more. */
+export abstract class NewsfeedSync {
+  protected readonly wss = inject(WebsocketService);
+  protected readonly store = inject(StoreWorkerAdapterService);
+  protected readonly user = inject(UserAccountService);
+  protected readonly clubs = this.user.clubService;
+  protected readonly book = inject(AddressBookService);
+  private readonly media = inject(ClubMediaService);
+  private readonly dates = inject(DateTimeService);
+  private readonly registration = inject(ClubRegisterService);
+  private readonly injector = inject(Injector);
+  private readonly slots = inject(AREA_SLOTS);
+  private readonly isIdle =
+    inject(EventPublishService).showPuppet() || inject(MemoryWarningService).inIframe();
+
+  private readonly held = this.clubs.hold<NewsfeedPost[]>();
+  private readonly hasProducts = this.clubs.hold<boolean>();
+  private readonly library = this.clubs.hold<{ items: Promise<ClubMedia[]>; lacks: Set<number> }>();
+  private readonly view = new BehaviorSubject<FeedView>({ feedPosts: [], event: 'init' });
+  private readonly authors = new BehaviorSubject<ReadonlyMap<number, Author>>(new Map());
+
+  /** Until when what was fetched counts as fresh, by club and kind. */
+  private readonly socialChecks = new Map<string, number>();
+  private readonly lastSend = new Map<string, { at: number; done: Promise<void> }>();
+  private readonly fetchPostSketchIds = new Set<number>();
+  private lastCleared = 0;
+
+  readonly viewNewsfeed: Observable<FeedView> = this.view;
+  /** Who wrote the posts, by their ids. */
+  readonly userMap: Observable<ReadonlyMap<number, Author>> = this.authors;
+
+  constructor() {
+    if (this.isIdle) return;
+    combineLatest([this.store.clubIsLoaded, this.book.fullAddressBookReady])
+      .pipe(
+        map((ready) => ready.every(Boolean)),
+        distinctUntilChanged(),
+        filter(Boolean),
+      )
+      .subscribe(() => this.quietly(this.getStoredNewsFeed()));
+    this.held
+      .pipe(
+        skip(1),
+        filter((posts) => !posts),
+      )
+      .subscribe(() => this.publish());
+    this.user.currentUser
+      .pipe(
+        map((user) => [user.userAccountId, !!user.addressLabels, blockedBy(user)].join()),
+        distinctUntilChanged(),
+      )
+      .subscribe(() => this.publish());
+    this.followHandles();
+    this.subToCommentUpdated();
+    combineLatest([this.view, this.book.viewAddressBook, this.user.currentUser]).subscribe(
+      ([{ feedPosts }]) => this.makeUserArray(feedPosts),
+    );
+  }
+
+  watchNewsFeed(): Observable<FeedView> {
+    return this.viewNewsfeed;
+  }
+
+  /** The club's posts as the device has them, those of blocked members included. */
+  get posts(): readonly NewsfeedPost[] {
+    return this.held.value ?? [];
+  }
+
+  /** Fetches what is new everywhere, however short ago that was done. */
+  refreshNewsFeed(): Promise<void> {
+    return this.doFetchChecks(true);
+  }
+
+  /** Fetches what was not fetched for a while. */
+  async doFetchChecks(clear = false): Promise<void> {
+    if (!this.held.value) return this.getStoredNewsFeed();
+    if (clear) this.socialChecks.clear();
+    const { socialHandles } = this.clubs.getCurrentClub();
+    const { facebook, instagram, twitter } = socialHandles ?? {};
+    await Promise.all([
+      (facebook || instagram) &&
+        this.needFetch(FeedSourceKind.facebookInstagram) &&
+        this.wsFacebookNewsFeed(),
+      twitter && this.needFetch(FeedSourceKind.twitter) && this.wsTwitterNewsFeed(),
+      this.needFetch(FeedSourceKind.brivel) && this.wsBrivelNewsFeed(),
+    ]);
+  }
+
+  /** Asks for posts before this one. False when there are none. */
+  async getOlder(newsfeedPostId: number): Promise<boolean> {
+    const { newsfeedPosts = [], userReactions: reactions } = await this.wss.request(
+      'olderNewsfeedPosts',
+      { newsfeedPostId },
+      { noDuplicates: true },
+    );
+    if (newsfeedPosts.length) await this.mergeNew(newsfeedPosts, { reactions, older: true });
+    return newsfeedPosts.length > 0;
+  }
+
+  /** The only way for posts into the feed. Resolves once they are stored. */
+  async mergeNew(incoming: NewsfeedPost[], { reactions, older = false, event }: Merge = {}) {
+    const now = Date.now();
+    const { merged, changed } = mergePosts(this.posts, incoming, reactions);
+    const isDue = !older && this.posts.length > KEPT && now - this.lastCleared > MINUTE;
+    this.lastCleared = now;
+    const kept = isDue ? merged.slice(0, KEPT) : merged;
+    this.held.next(kept);
+    this.publish(event);
+    this.fetchPostItemsData(kept);
+    const stays = new Set(kept);
+    const gone = merged.filter((post) => !stays.has(post)).map(({ newsfeedPostId }) => newsfeedPostId);
+    await this.write(changed.filter((post) => stays.has(post)));
+    if (gone.length) await this.store.removeRows(StoreCollection.NEWSFEED, gone);
+    return kept;
+  }
+
+  /** The member has another portrait. */
+  profilePictureUpdate(contact: Contact): void {
+    const mine = this.posts.filter(({ userAccountId }) => userAccountId === contact.userAccountId);
+    if (!mine.length) return;
+    const changed = mine.map((post) => ({ ...post, user: contact }));
+    this.quietly(this.mergeNew(changed, { event: 'profilePictureUpdate', older: true }));
+  }
+
+  /** Cards that are shown again take the height that they had. */
+  updateCalculatedHeights(heights: ReadonlyMap<number, number>): void {
+    const changed = this.posts
+      .filter((post) => (heights.get(post.newsfeedPostId) ?? post.calculatedHeight) !== post.calculatedHeight)
+      .map((post) => ({ ...post, calculatedHeight: heights.get(post.newsfeedPostId) }));
+    if (!changed.length) return;
+    const byId = new Map(changed.map((post) => [post.newsfeedPostId, post]));
+    this.held.next(this.posts.map((post) => byId.get(post.newsfeedPostId) ?? post));
+    this.quietly(this.write(changed));
+  }
+
+  /** Nothing is wrong when a club was left before an answer came, or when there is no connection. */
+  protected quietly(work: Promise<unknown>): void {
+    work.catch((error) => {
+      if (!(error instanceof RequestError)) console.error('The newsfeed failed', error);
+    });
+  }
+
+  private async getStoredNewsFeed(): Promise<void> {
+    if (this.isIdle || this.registration.isRegForm() || this.held.value) return;
+    await this.store.whenReady(StoreCollection.NEWSFEED);
+    const rows = await this.store.getCollectionData(StoreCollection.NEWSFEED);
+    if (this.held.value) return;
+    this.held.next([]);
+    this.checkForProducts();
+    if (rows.length) await this.mergeNew(rows.filter((post) => !isMadeCard(post)));
+    else await this.wsBrivelNewsFeed(true);
+    await this.doFetchChecks();
+  }
+
+  private async write(row: NewsfeedPost[]): Promise<void> {
+    if (row.length) await this.store.updateStore({ collectionName: StoreCollection.NEWSFEED, row });
+  }
+
+  private publish(event: FeedView['event'] = 'generic'): void {
+    const posts = this.held.value;
+    const user = this.user.getCurrentUser();
+    const blocked = new Set(blockedBy(user));
+    const hidesInstagram = user.userAccountId === Environment.instagramHiddenUserAccountId;
+    const shown = posts?.filter(
+      (post) => !blocked.has(post.userAccountId) && !(hidesInstagram && post.isInstaFeed),
+    );
+    const cards = {
+      clubSince: this.clubs.getCurrentClub().createdDateTimestamp,
+      hasProducts: !!this.hasProducts.value,
+      hasReels: !!user.addressLabels,
+    };
+    this.view.next({ feedPosts: shown ? withCards(shown, cards) : [], event });
+  }
+
+  private checkForProducts(): void {
+    const ask = this.slots.find(({ feed }) => feed?.hasProducts)?.feed?.hasProducts;
+    if (!ask) return;
+    const { club } = this.clubs.getCurrentClub();
+    const answer = ask(this.injector).then((hasProducts) => {
+      if (club !== this.clubs.getCurrentClub().club) return;
+      this.hasProducts.next(hasProducts);
+      this.publish();
+    });
+    this.quietly(answer);
+  }
+
+  private makeUserArray(posts: NewsfeedPost[]): void {
+    const known = this.authors.value;
+    const me = this.user.getCurrentUser();
+    const found = new Map(known);
+    for (const id of new Set(posts.map(({ userAccountId }) => userAccountId))) {
+      const contact = id > 0 && (this.book.getContactSync(id) ?? (id === me.userAccountId && me));
+      if (contact) found.set(id, contact);
+    }
+    if ([...found].some(([id, contact]) => known.get(id) !== contact)) this.authors.next(found);
+  }
+
+  // What members post
+
+  private wsBrivelNewsFeed(everything = false): Promise<void> {
+    return this.once(FeedSourceKind.brivel, async () => {
+      const asked = Date.now();
+      const last = everything ? undefined : await this.store.getClubSyncTime(SyncTimeKey.newsFeedSyncTime);
+      const lastNewsfeedPostId = this.posts.find(isMembersPost)?.newsfeedPostId;
+      const { newsfeedPosts, userReactions: reactions } = await this.wss.request(
+        'syncNewsfeed',
+        { syncTimestamp: last ?? -1, lastNewsfeedPostId },
+        { noDuplicates: true },
+      );
+      this.upsertWasChecked(FeedSourceKind.brivel, FIVE_MINUTES);
+      if (!newsfeedPosts && !reactions) return console.error('The newsfeed came without posts');
+      await this.mergeNew(newsfeedPosts ?? [], { reactions });
+      await this.store.setClubSyncTime(SyncTimeKey.newsFeedSyncTime, false, asked);
+    });
+  }
+
+  /** A second request within a second would bring nothing new: it shares the first one's end. */
+  private once(kind: FeedSourceKind, send: () => Promise<void>): Promise<void> {
+    const key = this.markOf(kind);
+    const last = this.lastSend.get(key);
+    if (last && Date.now() - last.at < SECOND) return last.done;
+    const done = send();
+    this.lastSend.set(key, { at: Date.now(), done });
+    return done;
+  }
+
+  private needFetch(kind: FeedSourceKind): boolean {
+    return (this.socialChecks.get(this.markOf(kind)) ?? 0) < Date.now();
+  }
+
+  private upsertWasChecked(kind: FeedSourceKind, lasts: number): void {
+    this.socialChecks.set(this.markOf(kind), Date.now() + lasts);
+  }
+
+  private markOf(kind: FeedSourceKind): string {
+    return `${this.clubs.getCurrentClub().club} ${kind}`;
+  }
+
+  /** Whoever moderates a comment changes the whole post. */
+  private subToCommentUpdated(): void {
+    merge(
+      this.wss.pushes('flagCommentAdvertisement'),
+      this.wss.pushes('flagCommentInappropriate'),
+      this.wss.pushes('unFlagCommentAdvertisement'),
+      this.wss.pushes('unFlagCommentInappropriate'),
+      this.wss.pushes('deleteComment'),
+    ).subscribe(({ interactionData: { newsfeedPost } }) => {
+      const known = this.posts.find(({ newsfeedPostId }) => newsfeedPostId === newsfeedPost.newsfeedPostId);
+      if (!known) return;
+      const changed = { ...known, ...newsfeedPost };
+      this.quietly(this.mergeNew([changed], { event: 'commentUpdate', older: true }));
+    });
+  }
+
+  // What is needed to show a post
+
+  private fetchPostItemsData(posts: NewsfeedPost[]): void {
+    const items = posts.flatMap(({ postItems }) => postItems);
+    const practices = items.filter(
+      ({ customPracticeId, sketchData }) => exists(customPracticeId) && !sketchData,
+    );
+    for (const id of new Set(practices.map(({ customPracticeId }) => customPracticeId))) {
+      if (!this.fetchPostSketchIds.has(id)) this.quietly(this.fetchSketch(id));
+    }
+    const media = items.flatMap(({ clubMediaId, clubMedia }) =>
+      exists(clubMediaId) && !clubMedia ? [clubMediaId] : [],
+    );
+    if (media.length) this.quietly(this.sortMissingClubMedia(media));
+  }
+
+  private async fetchSketch(customPracticeId: number): Promise<void> {
+    this.fetchPostSketchIds.add(customPracticeId);
+    try {
+      const asked = { customPracticeId, objectData: {} };
+      const { sketch } = await this.wss.request('getCustomPracticeJson', asked, { timeLimit: PATIENCE });
+      await this.changeItems((item) =>
+        item.customPracticeId === customPracticeId ? { ...item, sketchData: sketch } : item,
+      );
+    } finally {
+      this.fetchPostSketchIds.delete(customPracticeId);
+    }
+  }
+
+  /** The server sends the items along; what it left out may be among those that the person sees. */
+  private async sortMissingClubMedia(ids: number[]): Promise<void> {
+    const { value } = this.library;
+    if (value && ids.every((id) => value.lacks.has(id))) return;
+    const items = this.media.refreshMedia().then(({ clubMedia }) => clubMedia);
+    this.library.next({ items, lacks: new Set([...(value?.lacks ?? []), ...ids]) });
+    const found = new Map((await items).map((item) => [item.clubMediaId, item]));
+    await this.changeItems((item) => {
+      const clubMedia = item.clubMedia ?? found.get(item.clubMediaId ?? 0);
+      return clubMedia === item.clubMedia ? item : { ...item, clubMedia };
+    });
+  }
+
+  private async changeItems(change: (item: PostItem) => PostItem): Promise<void> {
+    const changed = this.posts.flatMap((post) => {
+      const postItems = post.postItems.map(change);
+      return postItems.some((item, at) => item !== post.postItems[at]) ? [{ ...post, postItems }] : [];
+    });
+    if (changed.length) await this.mergeNew(changed, { older: true });
+  }
+
+  // What the club shows elsewhere
+
+  wsFacebookNewsFeed(): Promise<void> {
+    return this.once(FeedSourceKind.facebookInstagram, async () => {
+      const shown = this.posts.filter(({ isInstaFeed, isFBFeed }) => isInstaFeed || isFBFeed);
+      const { insta } = await this.wss.request(
+        'getFacebookFeed',
+        {
+          facebookPageName: 'dummyName',
+          feedFields: ['id', 'message', 'created_time', 'full_picture', 'permalink_url'],
+          instaMediaFields: ['id', 'timestamp', 'caption', 'media_url', 'media_type', 'children'],
+          instaFields: ['profile_picture_url', 'name', 'username', 'media'],
+          since: newestFirst(shown)[0]?.posted ?? this.dates.monthsAgoMills(1),
+          instaName: this.instagramHandle(),
+        },
+        { noDuplicates: true },
+      );
+      const account = insta?.business_discovery;
+      this.upsertWasChecked(FeedSourceKind.facebookInstagram, ONE_DAY);
+      if (account)
+        await this.mergeNew((account.media?.data ?? []).map((item) => convertInstagramPost(item, account)));
+    });
+  }
+
+  /** An administrator who entered the address of the account gets it put right for everybody. */
+  private instagramHandle(): string | undefined {
+    const { club, socialHandles } = this.clubs.getCurrentClub();
+    const instagram = socialHandles?.instagram;
+    if (!instagram) return undefined;
+    if (!instagram.includes('http') || !this.user.getCurrentUser().voucherAdministrator) {
+      return instagram.replace(/^@/, '');
+    }
+    const name = instagramName(instagram);
+    void this.user.updateClubWS({ socialHandles: { ...socialHandles, instagram: name } }, club);
+    return name.replace(/^@/, '');
+  }
+
+  wsTwitterNewsFeed(): Promise<void> {
+    return this.once(FeedSourceKind.twitter, async () => {
+      const handle = this.clubs.getCurrentClub().socialHandles?.twitter;
+      if (!handle) return;
+      const { timeline } = await this.wss.request(
+        'getTwitterTimeline',
+        {
+          screenName: handle.slice(handle.lastIndexOf('/') + 1),
+          sinceId: Math.max(-1, ...this.posts.map(({ twitterId = -1 }) => twitterId)),
+        },
+        { noDuplicates: true },
+      );
+      this.upsertWasChecked(FeedSourceKind.twitter, ONE_DAY);
+      await this.mergeNew(timeline.map(convertTwitterPost));
+    });
+  }
+
+  /** With another account of the club, the posts of the one before go. */
+  private followHandles(): void {
+    this.clubs.currentClub
+      .pipe(
+        map(({ club, socialHandles }) => ({ club, handles: JSON.stringify(socialHandles ?? {}) })),
+        scan((last, now) => ({ ...now, isNew: last.club === now.club && last.handles !== now.handles }), {
+          club: '',
+          handles: '',
+          isNew: false,
+        }),
+        filter(({ isNew }) => isNew),
+      )
+      .subscribe(() => this.quietly(this.forgetSocialPosts()));
+  }
+
+  private async forgetSocialPosts(): Promise<void> {
+    if (!this.held.value) return;
+    const gone = this.posts
+      .filter((post) => !isMembersPost(post))
+      .map(({ newsfeedPostId }) => newsfeedPostId);
+    this.held.next(this.posts.filter(isMembersPost));
+    this.publish();
+    if (gone.length) await this.store.removeRows(StoreCollection.NEWSFEED, gone);
+    await firstValueFrom(this.store.clubIsLoaded.pipe(filter(Boolean)));
+    await this.refreshNewsFeed();
+  }
+}
+
+const blockedBy = ({ brivelSettings }: Pick<Contact, 'brivelSettings'>): number[] =>
+  brivelSettings?.contactsFilter?.blockedUserAccountIds ?? [];

@@ -1,0 +1,105 @@
+import { TestBed } from '@angular/core/testing';
+import { StoreCollection } from '@app/session/data/store/schema';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { feedOf } from '../../../../../server/src/newsfeed/feed';
+import { signIn } from '../../../../../server/src/testing/device';
+import { type FeedView, NewsfeedService } from './newsfeed.service';
+
+const MINUTE = 60_000;
+
+beforeEach(() => vi.useFakeTimers());
+
+type Device = Awaited<ReturnType<typeof signIn>>;
+
+async function open(device: Device, club = 'saltmarsh') {
+  const service = TestBed.inject(NewsfeedService);
+  const views: FeedView[] = [];
+  service.watchNewsFeed().subscribe((view) => views.push(view));
+  device.enter(club);
+  await vi.advanceTimersByTimeAsync(7000);
+  return { service, views, shown: () => views.at(-1)?.feedPosts ?? [] };
+}
+
+const stored = ({ store }: Device) => store.getCollectionData(StoreCollection.NEWSFEED);
+
+it('fetches all at first, shows it at once after a restart, and then only asks for news', async () => {
+  const first = await signIn('Noor Haddad');
+  const { shown } = await open(first);
+  expect(first.asked('syncNewsfeed').map(({ fields }) => fields['syncTimestamp'])).toEqual([-1]);
+  const members = shown().filter(({ userAccountId }) => userAccountId > 0);
+  expect(members.length).toBeGreaterThan(8);
+  expect(shown().some(({ isInstaFeed }) => isInstaFeed)).toBe(true);
+  expect((await stored(first)).some(({ brivelPost }) => brivelPost)).toBe(false);
+
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  const { world, store } = first;
+  const [newest] = members;
+  const entry = feedOf(world).get(newest!.newsfeedPostId)!;
+  Object.assign(entry, { edited: Date.now(), post: { ...entry.post, deleted: Date.now() } });
+  const second = await signIn('Noor Haddad', { world, store });
+  const later = await open(second);
+  expect(second.asked('syncNewsfeed')).toHaveLength(1);
+  expect(Number(second.asked('syncNewsfeed')[0]?.fields['syncTimestamp'])).toBeGreaterThan(0);
+  const gone = later.shown().find(({ newsfeedPostId }) => newsfeedPostId === newest?.newsfeedPostId);
+  expect(gone?.deleted).toBeGreaterThan(0);
+  await later.service.doFetchChecks();
+  expect(second.asked('syncNewsfeed')).toHaveLength(1);
+});
+
+it('shows nothing of another club, and no news that arrive after a switch', async () => {
+  const device = await signIn('Noor Haddad');
+  const { service, shown } = await open(device);
+  device.trouble('syncNewsfeed', { delay: 2000 });
+  await vi.advanceTimersByTimeAsync(2000);
+  const refreshed = service.refreshNewsFeed().catch((error: Error) => error.message);
+  device.enter('tern');
+  expect(shown()).toEqual([]);
+  await vi.advanceTimersByTimeAsync(7000);
+  await refreshed;
+  const clubs = new Set(shown().map(({ addressBookId }) => addressBookId));
+  expect([...clubs].filter((id) => id > 0)).toHaveLength(1);
+  expect((await stored(device)).every(({ addressBookId }) => clubs.has(addressBookId))).toBe(true);
+});
+
+it('hides blocked members, also in what others moderate, and shows them again', async () => {
+  const device = await signIn('Noor Haddad');
+  const { shown, views } = await open(device);
+  const [post] = shown().filter(({ comments }) => comments?.length);
+  const has = () => shown().some(({ newsfeedPostId }) => newsfeedPostId === post?.newsfeedPostId);
+  const block = (blockedUserAccountIds: number[]) =>
+    device.user.next({
+      ...device.user.value,
+      brivelSettings: { contactsFilter: { blockedUserAccountIds } as never },
+    });
+  block([post!.userAccountId]);
+  expect(has()).toBe(false);
+  const newsfeedPost = { ...feedOf(device.world).get(post!.newsfeedPostId)!.post, comments: [] };
+  device.world.push('deleteComment', 'saltmarsh', { interactionData: { newsfeedPost } });
+  await vi.advanceTimersByTimeAsync(100);
+  expect(views.at(-1)?.event).toBe('commentUpdate');
+  expect(has()).toBe(false);
+  block([]);
+  expect(has()).toBe(true);
+  expect(shown().find(({ newsfeedPostId }) => newsfeedPostId === post?.newsfeedPostId)?.comments).toEqual([]);
+});
+
+it('keeps fifty posts, but all that were scrolled for', async () => {
+  const device = await signIn('Noor Haddad');
+  const { service, shown } = await open(device);
+  const [template] = shown().filter(({ userAccountId }) => userAccountId > 0);
+  const feed = feedOf(device.world);
+  for (let id = 1000; id < 1070; id++) {
+    const post = { ...template!, newsfeedPostId: id, posted: id, postItems: [] };
+    feed.set(id, { post, reactions: [], edited: 1 });
+  }
+  const members = () => shown().filter(({ userAccountId }) => userAccountId > 0);
+  for (let page = 0; page < 3; page++) {
+    await vi.advanceTimersByTimeAsync(2 * MINUTE);
+    expect(await service.getOlder(members().at(-1)!.newsfeedPostId)).toBe(true);
+  }
+  expect(members().length).toBeGreaterThan(60);
+  await vi.advanceTimersByTimeAsync(2 * MINUTE);
+  await service.refreshNewsFeed();
+  expect(await stored(device)).toHaveLength(50);
+  expect(members().length).toBeLessThanOrEqual(50);
+});

@@ -1,0 +1,139 @@
+import { TestBed } from '@angular/core/testing';
+import { ClubService } from '@app/session/data/club.service';
+import { ModalService } from '@app/shared/modal.service';
+import type { Notification } from '@common/wire/newsfeed';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { notificationsOf } from '../../../../../server/src/newsfeed/notifications';
+import { signIn } from '../../../../../server/src/testing/device';
+import { buildFakeNotification, isUnread, mergeRows, trim, WAITING_ROOM } from './notification-list';
+import { NotificationService } from './notification.service';
+
+beforeEach(() => vi.useFakeTimers());
+
+type Device = Awaited<ReturnType<typeof signIn>>;
+
+async function open(device: Device, club = 'saltmarsh') {
+  const service = TestBed.inject(NotificationService);
+  let rows: Notification[] = [];
+  let unread = 0;
+  service.watchNotifications(false).subscribe((all) => (rows = all ?? []));
+  service.currentClubUnread.subscribe((count) => (unread = count));
+  device.enter(club);
+  await vi.advanceTimersByTimeAsync(9000);
+  return { service, rows: () => rows, unread: () => unread };
+}
+
+const clubCount = (code: string) =>
+  TestBed.inject(ClubService)
+    .getClubs()
+    .find(({ club }) => club === code)?.unreadNotificationCount;
+
+it('counts what is new in each club, and follows what is read here and elsewhere', async () => {
+  const device = await signIn('Noor Haddad');
+  const { service, rows, unread } = await open(device);
+  const before = unread();
+  expect(before).toBeGreaterThan(2);
+  expect(clubCount('saltmarsh')).toBe(before);
+  expect(clubCount('tern')).toBeGreaterThan(0);
+
+  const [here, elsewhere] = rows().filter(({ dravoVoucher }) => dravoVoucher?.club === 'saltmarsh');
+  await service.recordViewed([here!.interactionNotificationId]);
+  expect(unread()).toBe(before - 1);
+  const own = notificationsOf(device.world).of(device.userAccountId);
+  const onServer = (row?: Notification) =>
+    own.find(({ interactionNotificationId: id }) => id === row?.interactionNotificationId)!;
+  expect(onServer(here).viewedMillis).toBeTruthy();
+
+  onServer(elsewhere).viewedMillis = '1';
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect(unread()).toBe(before - 2);
+  expect(rows()).toHaveLength(own.length);
+
+  device.trouble('setViewedNotifications', { refuse: 'Not today' });
+  await service.recordViewed(
+    rows()
+      .filter(isUnread)
+      .map(({ interactionNotificationId: id }) => id),
+  );
+  expect(unread()).toBe(before - 2);
+
+  const { world, store } = device;
+  await service.deleteNot(elsewhere!);
+  const again = await open(await signIn('Noor Haddad', { world, store }));
+  expect(again.rows()).toHaveLength(own.length);
+  expect(again.unread()).toBe(before - 2);
+});
+
+it('tells administrators who waits, again when somebody joins them, and not for ever', async () => {
+  const device = await signIn('Gwenllian Prys-Abercrombie');
+  const { service, rows } = await open(device);
+  const item = () => rows().find(({ interactionNotificationId: id }) => id === WAITING_ROOM);
+  expect(item()?.interactionUsers).toHaveLength(3);
+  await service.recordViewed([WAITING_ROOM]);
+  expect(device.asked('setViewedNotifications')).toEqual([]);
+  await vi.advanceTimersByTimeAsync(15_000);
+  await service.waitingRoomCheck();
+  expect(isUnread(item()!)).toBe(false);
+
+  const { world } = device;
+  const joins = world.join('saltmarsh', world.personNamed('Tomasz Quill').userAccountId);
+  joins.waiting = { since: Date.now(), teamId: world.teamsOf('saltmarsh')[2]!.teamId, message: '' };
+  joins.roles = [];
+  world.assign(joins, joins.waiting.teamId, 'Player');
+  await vi.advanceTimersByTimeAsync(15_000);
+  await service.waitingRoomCheck();
+  expect(item()?.interactionUsers).toHaveLength(4);
+  expect(isUnread(item()!)).toBe(true);
+
+  for (const member of world.members('saltmarsh')) delete member.waiting;
+  await vi.advanceTimersByTimeAsync(15_000);
+  await service.waitingRoomCheck();
+  expect(item()).toBeUndefined();
+});
+
+it('announces an outage once, and none that is over', async () => {
+  const device = await signIn('Noor Haddad');
+  const opened = vi.mocked(TestBed.inject(ModalService).open);
+  const { service } = await open(device);
+  const announce = async (startTime: number) => {
+    notificationsOf(device.world).restartWarning = { startTime, duration: 5 };
+    await vi.advanceTimersByTimeAsync(3000);
+    await service.wsNotifications();
+  };
+  await announce(Date.now() - 3_600_000);
+  expect(opened).not.toHaveBeenCalled();
+  const soon = Date.now() + 3_600_000;
+  await announce(soon);
+  await announce(soon + 1);
+  expect(opened).toHaveBeenCalledTimes(1);
+  expect(device.user.value.brivelSettings?.restartWarning?.startTime).toBe(soon);
+
+  const { world, store } = device;
+  notificationsOf(world).restartWarning = { startTime: soon, duration: 5 };
+  const again = await signIn('Noor Haddad', { world, store });
+  await open(again);
+  expect(again.asked('unviewedNotifications').length).toBeGreaterThan(0);
+  expect(TestBed.inject(ModalService).open).not.toHaveBeenCalled();
+});
+
+it('keeps the latest hundred of each club, and three hundred in all', () => {
+  const row = (id: number, club: number): Notification => ({
+    ...buildFakeNotification({
+      interactionNotificationId: id,
+      interactionType: { id: 1, name: 'created' },
+      dravoVoucher: { club: `${club}`, dravoVoucherId: club, title: '' },
+    }),
+    lastInteractionMillis: String(id),
+  });
+  const ofOne = Array.from({ length: 101 }, (_, index) => row(index, 1));
+  expect(trim(ofOne).dropped.sort()).toEqual([0, 1]);
+  const ofFour = Array.from({ length: 350 }, (_, index) => row(index, index % 4));
+  expect(trim(ofFour).kept).toHaveLength(300);
+
+  const read = { ...row(1, 1), viewedMillis: '5' };
+  expect(mergeRows([read, row(2, 1)], [row(3, 1), row(1, 1)])).toEqual([
+    row(3, 1),
+    { ...read, autoRead: undefined },
+    row(2, 1),
+  ]);
+});

@@ -1,0 +1,335 @@
+import { inject, Injectable, Injector } from '@angular/core';
+import { AREA_SLOTS } from '@app/area-slots';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { MemoryWarningService } from '@app/platform/data/memory-warning.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubRegisterService } from '@app/registration/data/club-register.service';
+import { SUPPORT_CLUB } from '@app/session/data/club.service';
+import { EventPublishService } from '@app/session/data/event-publish.service';
+import { SyncTimeKey } from '@app/session/data/store/schema';
+import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { BrivelSettingsService } from '@app/settings/data/brivel-settings.service';
+import { ModalService } from '@app/shared/modal.service';
+import { VimblyProgressService } from '@app/vimbly/data/vimbly-progress.service';
+import { isDeletedMember } from '@common/members';
+import type { Contact, RestartWarning } from '@common/wire/contacts';
+import type { Notification, RenderedPost } from '@common/wire/newsfeed';
+import {
+  BehaviorSubject,
+  combineLatest,
+  distinctUntilChanged,
+  EMPTY,
+  filter,
+  firstValueFrom,
+  map,
+  type Observable,
+  switchMap,
+  timer,
+} from 'rxjs';
+import { restartWarning } from '../newsfeed.screens';
+import { FavIconService } from './fav-icon.service';
+import {
+  buildFakeNotification,
+  isShownIn,
+  isSynthetic,
+  isUnread,
+  sortNots,
+  UNALLOCATED,
+  WAITING_ROOM,
+} from './notification-list';
+import { StoredNotificationsService } from './stored-notifications.service';
+
+const BETWEEN_SYNCS = 120_000;
+/** A second request within this time would bring nothing. */
+const PAUSE = 2000;
+/** So long an empty waiting room is still worth a line. */
+const VIEWED_KEPT = 300_000;
+
+/** What the person is told of, in all their clubs. */
+@Injectable({ providedIn: 'root' })
+export class NotificationService {
+  private readonly wss = inject(WebsocketService);
+  private readonly store = inject(StoreWorkerAdapterService);
+  private readonly stored = inject(StoredNotificationsService);
+  private readonly user = inject(UserAccountService);
+  private readonly clubs = this.user.clubService;
+  private readonly book = inject(AddressBookService);
+  private readonly cls = inject(ContactLabelService);
+  private readonly favIcon = inject(FavIconService);
+  private readonly alerts = inject(AlertsService);
+  private readonly language = inject(LanguageService);
+  private readonly toasts = inject(ToastService);
+  private readonly modals = inject(ModalService);
+  private readonly settings = inject(BrivelSettingsService);
+  private readonly registration = inject(ClubRegisterService);
+  private readonly vimblyProgress = inject(VimblyProgressService);
+  private readonly injector = inject(Injector);
+  private readonly slots = inject(AREA_SLOTS);
+  private readonly isIdle =
+    inject(EventPublishService).showPuppet() || inject(MemoryWarningService).inIframe();
+
+  private readonly unread = new BehaviorSubject(0);
+  private readonly registered = this.clubs.hold<Contact>();
+  private readonly ready = new BehaviorSubject(false);
+  private lastSend = 0;
+  private shownRestartToday = false;
+
+  /** Of all clubs, in no order; undefined until they are known. */
+  readonly viewNotifications: Observable<Notification[] | undefined> = this.stored.notifications;
+  /** How many are new in the current club. */
+  readonly currentClubUnread = this.unread.pipe(distinctUntilChanged());
+  /** Who joined the current club last, while the app runs. */
+  readonly registeredUserBehaviour: Observable<Contact | undefined> = this.registered;
+  /** True once the server was heard. */
+  readonly notificationsReady = this.ready.pipe(distinctUntilChanged());
+
+  readonly sortNots = sortNots;
+
+  constructor() {
+    if (this.isIdle) return;
+    combineLatest([this.viewNotifications, this.clubs.clubsSubscriber, this.clubs.eachClub]).subscribe(
+      ([rows]) => this.count(rows ?? []),
+    );
+    this.store.isLoaded.pipe(filter(Boolean)).subscribe(() => this.quietly(this.stored.load()));
+    // Each club has its members first; then the server is asked, again and again.
+    this.book.full2022AddressBookReady
+      .pipe(switchMap((isReady) => (isReady ? timer(0, BETWEEN_SYNCS) : EMPTY)))
+      .subscribe(() => this.quietly(this.wsNotifications()));
+    combineLatest([this.store.clubIsLoaded, this.book.fullAddressBookReady])
+      .pipe(
+        map((both) => both.every(Boolean)),
+        distinctUntilChanged(),
+        filter(Boolean),
+      )
+      .subscribe(() => this.quietly(this.checkMembers()));
+    this.followPushes();
+  }
+
+  /** Those that concern the current club, or of all clubs. */
+  watchNotifications(ofCurrentClub = true): Observable<Notification[] | undefined> {
+    if (!ofCurrentClub) return this.viewNotifications;
+    return combineLatest([this.viewNotifications, this.clubs.currentClub]).pipe(
+      map(([rows, { club }]) => rows?.filter((row) => isShownIn(row, club))),
+    );
+  }
+
+  /** Asks for what is unread, unless that was done just now. */
+  async wsNotifications(): Promise<void> {
+    const { club } = this.clubs.getCurrentClub();
+    const isTooSoon = Date.now() - this.lastSend < PAUSE && club !== SUPPORT_CLUB;
+    if (this.isIdle || !club || isTooSoon || this.registration.isRegForm()) return;
+    this.lastSend = Date.now();
+    await this.stored.load();
+    const asked = Date.now();
+    const known = this.stored.unread.map(({ interactionNotificationId }) => interactionNotificationId);
+    const { unviewedNotifications: rows, restartWarning: warning } = await this.wss.request(
+      'unviewedNotifications',
+      {},
+      { noDuplicates: true },
+    );
+    if (rows) {
+      // What is not among them any more was read on another device.
+      const unread = new Set(rows.map(({ interactionNotificationId }) => interactionNotificationId));
+      const readElsewhere = known.filter((id) => !unread.has(id) && !isSynthetic(id));
+      await this.stored.change(readElsewhere, { viewedMillis: String(asked) });
+      await this.merge(rows);
+      this.ready.next(true);
+      await this.checkMembers();
+    }
+    if (warning) await this.showRestartWarning(warning);
+    await this.store.setGlobalSyncTime(SyncTimeKey.notificationsSyncTime);
+  }
+
+  /** Marks them as read, here at once; when the server refuses, they are unread again. */
+  async recordViewed(ids: readonly number[], autoRead?: boolean): Promise<void> {
+    if (!ids.length || this.user.adminLogin || this.user.getCurrentUser().adminQr) return;
+    await this.stored.change(ids, { viewedMillis: String(Date.now()), autoRead });
+    const interactionNotificationIds = ids.filter((id) => !isSynthetic(id));
+    if (!interactionNotificationIds.length) return;
+    try {
+      await this.wss.request('setViewedNotifications', { interactionNotificationIds });
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      const isRefused = error.reason === 'refused';
+      if (isRefused)
+        await this.stored.change(interactionNotificationIds, { viewedMillis: '', autoRead: false });
+    }
+  }
+
+  /** False when the server refused, which the person was told. */
+  async deleteNot({ interactionNotificationId }: Notification): Promise<boolean> {
+    try {
+      if (!isSynthetic(interactionNotificationId)) {
+        await this.wss.request('deleteInteractionNotification', { interactionNotificationId });
+      }
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      void this.toasts.presentToast(error.message);
+      return false;
+    }
+    await this.stored.remove(interactionNotificationId);
+    return true;
+  }
+
+  /** Whoever opens an event needs no more telling of it. */
+  async markEventNotificationAsRead(eventFixtureId: number): Promise<void> {
+    const about = this.stored.unread.filter(
+      ({ contentType, eventFixtures }) =>
+        contentType === 'EventFixture' && eventFixtures?.[0]?.eventFixtureId === eventFixtureId,
+    );
+    await this.recordViewed(about.map(({ interactionNotificationId }) => interactionNotificationId));
+  }
+
+  /** Tells administrators of members who are on no team yet. */
+  async checkForUnAllocated(): Promise<void> {
+    const club = this.clubs.getCurrentClub();
+    const members = await firstValueFrom(this.cls.getUnAllocated(club));
+    if (!this.user.getCurrentUser().voucherAdministrator || !this.isCurrent(club)) return;
+    if (!members.length) return this.stored.remove(UNALLOCATED);
+    await this.merge([
+      buildFakeNotification({
+        interactionNotificationId: UNALLOCATED,
+        interactionType: { id: 123, name: 'fake' },
+        interactionUsers: members,
+        unallocatedUsers: true,
+        dravoVoucher: club,
+      }),
+    ]);
+  }
+
+  /** Tells administrators who waits to be let into the club. */
+  async waitingRoomCheck(): Promise<true | undefined> {
+    const club = this.clubs.getCurrentClub();
+    await firstValueFrom(this.notificationsReady.pipe(filter(Boolean)));
+    const user = this.user.getCurrentUser();
+    if (!user.voucherAdministrator || !this.isCurrent(club)) return undefined;
+    const members = await firstValueFrom(this.cls.getWaitingRoomUsers(user));
+    if (!this.isCurrent(club)) return undefined;
+    const waiting = members.filter(
+      (member) =>
+        member.address.waitingData && !member.address.waitingData.declinedById && !isDeletedMember(member),
+    );
+    const known = this.stored.get(WAITING_ROOM);
+    if (known) {
+      const isOld = Date.now() - Number(known.viewedMillis) > VIEWED_KEPT;
+      const isOther = known.interactionUsers.length !== waiting.length;
+      const isOver = !waiting.length && isUnread(known);
+      if (isOver || (isOther && (waiting.length || isOld))) await this.stored.remove(WAITING_ROOM);
+    }
+    if (!waiting.length) return true;
+    await this.merge([
+      buildFakeNotification({
+        interactionNotificationId: WAITING_ROOM,
+        interactionType: { id: 124, name: 'fake' },
+        interactionUsers: waiting,
+        waitingRoomUsers: true,
+        dravoVoucher: club,
+      }),
+    ]);
+    return true;
+  }
+
+  private async merge(rows: readonly Notification[]): Promise<void> {
+    await this.recordViewed(await this.stored.merge(rows));
+  }
+
+  private async checkMembers(): Promise<void> {
+    if (!this.user.getCurrentUser().voucherAdministrator) return;
+    await this.checkForUnAllocated();
+    await this.waitingRoomCheck();
+  }
+
+  private isCurrent({ club }: { club: string }): boolean {
+    return club === this.clubs.getCurrentClub().club;
+  }
+
+  /** For the tab of the current club, the list of clubs, and the browser's tab. */
+  private count(rows: Notification[]): void {
+    const unread = rows.filter(isUnread);
+    const { club } = this.clubs.getCurrentClub();
+    const ofClub = (code: string) => unread.filter(({ dravoVoucher }) => dravoVoucher?.club === code).length;
+    this.unread.next(
+      unread.filter((row) => row.dravoVoucher?.club === club || row.contentType === 'DravoVoucher').length,
+    );
+    const clubs = this.clubs.getClubs();
+    const counted = clubs.map((record) => ({ ...record, unreadNotificationCount: ofClub(record.club) }));
+    const isChanged = counted.some(
+      ({ unreadNotificationCount }, at) =>
+        unreadNotificationCount !== (clubs[at]?.unreadNotificationCount ?? 0),
+    );
+    if (isChanged) this.clubs.setClubs(counted);
+    this.favIcon.notificationBadge(unread.length);
+  }
+
+  private followPushes(): void {
+    this.wss.pushes('registration').subscribe(({ userAccountId, players = [] }) => {
+      const isAdministrator = this.user.getCurrentUser().voucherAdministrator;
+      if (userAccountId && isAdministrator) this.quietly(this.welcome(userAccountId, players));
+    });
+    this.wss
+      .pushes('vimblyGenerate', { everyClub: true })
+      .subscribe(() => this.vimblyProgress.decreaseProgress());
+    this.wss.pushes('vimblyGenerate').subscribe(({ vimblyPost, error }) => {
+      if (vimblyPost?.generatedClubMedia) this.quietly(this.showRendered(vimblyPost));
+      else if (error) void this.toasts.presentToastWithOptions(error);
+    });
+  }
+
+  /** Somebody joined the club. */
+  private async welcome(userAccountId: number, players: { userAccountId: number; waiting?: boolean }[]) {
+    for (const player of players) {
+      const [contact] = await this.book.getMissingContact(player.userAccountId);
+      if (contact) this.registered.next(contact);
+    }
+    const [contact] = await this.book.getMissingContact(userAccountId);
+    if (!contact) return;
+    this.registered.next(contact);
+    await this.checkMembers();
+    if (players[0]?.waiting && !location.href.includes('/fullPreview')) {
+      void this.toasts.presentToast('notifications.newInWaitingRoom');
+    }
+  }
+
+  /** A graphic or a video that the person asked for is there. */
+  private async showRendered(vimblyPost: RenderedPost): Promise<void> {
+    const { mimeType = '', caption = '' } = vimblyPost.generatedClubMedia ?? {};
+    await (await this.alerts.getTop())?.dismiss();
+    const kind = mimeType.includes('video') ? 'video' : 'image';
+    const alert = await this.alerts.create({
+      header: `Vimbly.ready.${kind}.heading`,
+      message: caption ? this.language.text('Vimbly.ready.message', { caption }) : 'Vimbly.ready.untitled',
+      cssClass: 'confirmation-popup grow',
+      buttons: [{ text: 'Vimbly.ready.ok', role: 'go' }],
+    });
+    await alert.present();
+    await alert.onDidDismiss();
+    const open = this.slots.find(({ actions }) => actions?.['openVimblyPreview'])?.actions?.[
+      'openVimblyPreview'
+    ];
+    await open?.(this.injector, vimblyPost);
+  }
+
+  /** Once in a run, and never the same announcement twice. */
+  private async showRestartWarning(warning: RestartWarning): Promise<void> {
+    const { userAccountId, brivelSettings } = this.user.getCurrentUser();
+    const hasEnded = warning.startTime + warning.duration * 60_000 < Date.now();
+    const isKnown = (brivelSettings?.restartWarning?.startTime ?? 0) >= warning.startTime;
+    if (this.shownRestartToday || hasEnded || !userAccountId || isKnown) return;
+    this.shownRestartToday = true;
+    void this.settings.saveUpdateNow({ ...brivelSettings, restartWarning: warning });
+    const look = { backdropDismiss: false, cssClass: 'restartWarningModal' };
+    await this.modals.open(restartWarning, { restartWarning: warning }, look);
+  }
+
+  /** Without a connection, or after a switch of the club, the next sync brings what this one didn't. */
+  private quietly(work: Promise<unknown>): void {
+    work.catch((error) => {
+      if (!(error instanceof RequestError)) console.error('The notifications failed', error);
+    });
+  }
+}

@@ -1,0 +1,55 @@
+import type { InstagramAccount, InstagramMedia, NewsfeedPost, TwitterStatus } from '@common/wire/newsfeed';
+import { DateTime } from 'luxon';
+import { emptyPost } from './newsfeed-posts';
+
+const CONTENT = { customPracticeId: -1, contentType: 'CustomPractice', contentId: -1 } as const;
+
+/** What a club shows on Instagram, as a post of its feed. */
+export function convertInstagramPost(media: InstagramMedia, account: InstagramAccount): NewsfeedPost {
+  const { caption = '', media_url: remoteImage = '', media_type: mediaType, children } = media;
+  const id = parseInt(media.id, 10);
+  return {
+    ...emptyPost([{ ...CONTENT, caption, remoteImage, mediaType, children }]),
+    ...text(caption),
+    newsfeedPostId: id,
+    instaId: id,
+    isInstaFeed: true,
+    posted: DateTime.fromISO(media.timestamp).toMillis(),
+    socialUser: {
+      profileImageURL: account.profile_picture_url,
+      name: account.name,
+      screenName: account.username,
+    },
+  };
+}
+
+export function convertTwitterPost(status: TwitterStatus): NewsfeedPost {
+  const { user, retweetedStatus, URLEntities = [], extendedMediaEntities = [] } = status;
+  const caption = retweetedStatus ? `RT ${retweetedStatus.text}` : status.text;
+  const [media] = extendedMediaEntities;
+  const [, second] = media?.videoVariants ?? [];
+  const remoteImage = media?.type ? (second?.url ?? media.mediaURLHttps) : '';
+  const mediaType = media?.type?.toUpperCase() ?? '';
+  const id = parseInt(String(status.id), 10);
+  return {
+    ...emptyPost([{ ...CONTENT, caption, link: URLEntities[0]?.expandedURL, remoteImage, mediaType }]),
+    ...text(caption),
+    newsfeedPostId: id,
+    twitterId: id,
+    isTweet: true,
+    posted: parseInt(String(status.createdAt.time), 10),
+    socialUser: {
+      profileImageURL: user.profileImageURL.replace('http:', 'https:'),
+      name: user.name,
+      screenName: user.screenName,
+    },
+  };
+}
+
+const text = (mainMessage: string) => ({ mainMessage, captionFirst100: mainMessage.slice(0, 24) });
+
+/** The name of an account, also where somebody gave the address of its page. */
+export function instagramName(handle: string): string {
+  const [, path] = /^https?:\/\/[^/]*\/([^/?#]*)/i.exec(handle.trim()) ?? [];
+  return path ?? handle;
+}

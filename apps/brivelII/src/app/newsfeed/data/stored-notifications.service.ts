@@ -1,0 +1,101 @@
+import { inject, Injectable } from '@angular/core';
+import { AnalyticsService } from '@app/platform/data/analytics.service';
+import { StoreCollection } from '@app/session/data/store/schema';
+import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import type { Notification } from '@common/wire/newsfeed';
+import { BehaviorSubject, filter, type Observable } from 'rxjs';
+import { isUnread, mergeRows, trim } from './notification-list';
+
+const MANY = 100;
+const BETWEEN_CLEARINGS = 120_000;
+
+/** The person's notifications of all clubs, as the device keeps them. */
+@Injectable({ providedIn: 'root' })
+export class StoredNotificationsService {
+  private readonly store = inject(StoreWorkerAdapterService);
+  private readonly analytics = inject(AnalyticsService);
+  private readonly account = inject(UserAccountService);
+  private readonly held = new BehaviorSubject<Notification[] | undefined>(undefined);
+  private reading?: Promise<void>;
+  private lastCleared = 0;
+
+  /** Undefined until they were read from the device. */
+  readonly notifications: Observable<Notification[] | undefined> = this.held;
+
+  constructor() {
+    this.store.isLoaded.pipe(filter((isLoaded) => !isLoaded)).subscribe(() => {
+      this.reading = undefined;
+      this.held.next(undefined);
+    });
+  }
+
+  get list(): readonly Notification[] {
+    return this.held.value ?? [];
+  }
+
+  get(id: number): Notification | undefined {
+    return this.list.find(({ interactionNotificationId }) => interactionNotificationId === id);
+  }
+
+  load(): Promise<void> {
+    this.reading ??= this.read();
+    return this.reading;
+  }
+
+  /** Answers the ids of those that had to go because there are too many. */
+  async merge(incoming: readonly Notification[]): Promise<number[]> {
+    const merged = mergeRows(this.list, incoming);
+    const isDue = merged.length > MANY && Date.now() - this.lastCleared > BETWEEN_CLEARINGS;
+    const { kept, dropped } = isDue ? trim(merged) : { kept: merged, dropped: [] };
+    if (isDue) {
+      this.lastCleared = Date.now();
+      const { userAccountId } = this.account.getCurrentUser();
+      this.analytics.emitEvent('cleanNotificatons', `userId${userAccountId}`, `cleared_${merged.length}`);
+    }
+    this.held.next(kept);
+    const gone = new Set(dropped);
+    const ids = new Set(incoming.map(({ interactionNotificationId }) => interactionNotificationId));
+    await this.write(
+      kept.filter(({ interactionNotificationId: id }) => ids.has(id) && !gone.has(id)),
+      dropped,
+    );
+    return dropped;
+  }
+
+  /** Puts marks on rows that are there. */
+  async change(ids: readonly number[], fields: Partial<Notification>): Promise<void> {
+    const asked = new Set(ids);
+    const changed: Notification[] = [];
+    const list = this.list.map((row) => {
+      if (!asked.has(row.interactionNotificationId)) return row;
+      const next = { ...row, ...fields };
+      changed.push(next);
+      return next;
+    });
+    if (!changed.length) return;
+    this.held.next(list);
+    await this.write(changed, []);
+  }
+
+  async remove(id: number): Promise<void> {
+    if (!this.get(id)) return;
+    this.held.next(this.list.filter(({ interactionNotificationId }) => interactionNotificationId !== id));
+    await this.write([], [id]);
+  }
+
+  get unread(): Notification[] {
+    return this.list.filter(isUnread);
+  }
+
+  private async read(): Promise<void> {
+    await this.store.whenReady(StoreCollection.NOTIFICATIONS);
+    const rows = await this.store.getCollectionData(StoreCollection.NOTIFICATIONS);
+    this.held.next(mergeRows(rows, this.list));
+  }
+
+  private async write(row: Notification[], gone: number[]): Promise<void> {
+    if (row.length) await this.store.updateStore({ collectionName: StoreCollection.NOTIFICATIONS, row });
+    if (gone.length) await this.store.removeRows(StoreCollection.NOTIFICATIONS, gone);
+  }
+}

@@ -1,0 +1,151 @@
+import type { EventFixture } from '@common/wire/events';
+import type { NewsfeedComment, UserReaction } from '@common/wire/newsfeed';
+import { at, Dice } from '../demo/tools';
+import { eventsOf } from '../events/state';
+import { mediaOf } from '../shared/media';
+import type { World } from '../world';
+import type { Entry } from './feed';
+import { brannocsPosts, type PostScript, saltmarshPosts, ternPosts } from './posts';
+
+const hour = 3_600_000;
+const scripts = { saltmarsh: saltmarshPosts, tern: ternPosts, brannocs: brannocsPosts };
+
+/** What the lively clubs talked about in the last weeks. */
+export function* demoFeed(world: World): Generator<Entry> {
+  for (const [club, posts] of Object.entries(scripts)) {
+    const teller = new Teller(world, club);
+    for (const script of posts) yield teller.entry(script);
+  }
+}
+
+class Teller {
+  private readonly dice = new Dice(41);
+  private readonly used = new Set<number>();
+
+  constructor(
+    private readonly world: World,
+    private readonly club: string,
+  ) {}
+
+  entry(script: PostScript): Entry {
+    const { world, club, dice } = this;
+    const { addressBookId } = world.clubs.get(club)!;
+    const newsfeedPostId = world.nextId('newsfeedPost');
+    const match = script.match ? this.lastMatch(script.match) : undefined;
+    const team = world.teamsOf(club).find(({ name }) => name === (script.match ?? script.team));
+    const [days = 0, hours = 12, minutes = 0] = script.when ?? [];
+    const posted = Math.min(
+      match ? match.startDate + 3 * hour + dice.between(5, 55) * 60_000 : at(-days, hours, minutes),
+      Date.now() - 20 * 60_000,
+    );
+    const author = this.person(script.by);
+    const media = (script.pictures ?? []).map((caption) => this.picture(caption));
+    const items = media.length ? media : [undefined];
+    const comments = (script.comments ?? []).map((line, index) => {
+      const [name = '', comment = ''] = line.split(/: (.*)/s);
+      const timestamp = Math.min(posted + (index + 1) * dice.between(4, 50) * 60_000, Date.now() - 60_000);
+      return this.comment(this.person(name), comment, timestamp);
+    });
+    return {
+      edited: Math.max(posted, ...comments.map(({ timestamp }) => timestamp)),
+      reactions: this.reactions(newsfeedPostId, author, script.reactions ?? {}),
+      post: {
+        newsfeedPostId,
+        posted,
+        deleted: -1,
+        posterId: author,
+        userAccountId: author,
+        addressBookId,
+        contactLabelId: team?.teamId ?? -1,
+        eventFixtureId: match?.eventFixtureId ?? -1,
+        brivelPost: false,
+        multiPostCaption: script.text,
+        postItems: items.map((clubMedia, index) => ({
+          postItemId: world.nextId('postItem'),
+          newsfeedPostId,
+          caption: index ? (clubMedia?.caption ?? '') : script.text,
+          customPracticeId: -1,
+          clubMediaId: clubMedia?.clubMediaId ?? -1,
+          clubMedia,
+          link: '',
+          deleted: -1,
+          comments: [],
+        })),
+        comments,
+        linkData: script.link,
+      },
+    };
+  }
+
+  private comment(userAccountId: number, comment: string, timestamp: number): NewsfeedComment {
+    return {
+      commentId: this.world.nextId('newsfeedComment'),
+      userAccountId,
+      creatorId: userAccountId,
+      comment,
+      timestamp,
+      postItemId: -1,
+      replies: [],
+      flaggedAdvertisement: '',
+      flaggedInappropriate: '',
+      deletorDate: '',
+    };
+  }
+
+  /** From members who are drawn for it, each with one. */
+  private reactions(newsfeedPostId: number, author: number, counts: Record<number, number>): UserReaction[] {
+    const people = this.world
+      .members(this.club)
+      .filter(({ waiting, userAccountId }) => !waiting && userAccountId !== author)
+      .map(({ userAccountId }) => ({ userAccountId, place: this.dice.roll() }))
+      .sort((one, other) => one.place - other.place);
+    return Object.entries(counts).flatMap(([reactionTypeId, count]) =>
+      people.splice(0, count).map(({ userAccountId }) => ({
+        userAccountId,
+        newsfeedPostId,
+        postItemId: -1,
+        commentId: -1,
+        reactionTypeId: Number(reactionTypeId),
+      })),
+    );
+  }
+
+  /** One of the library with this caption, or a film of this kind. */
+  private picture(caption: string) {
+    const { dravoVoucherId } = this.world.clubs.get(this.club)!;
+    const own = [...mediaOf(this.world).values()].filter((item) => item.dravoVoucherId === dravoVoucherId);
+    const fits = own.filter(
+      (item) => item.caption === caption || item.originalFileName.startsWith(`${caption}-`),
+    );
+    const found = fits.find(({ clubMediaId }) => !this.used.has(clubMediaId)) ?? fits[0] ?? own[0];
+    this.used.add(found?.clubMediaId ?? 0);
+    return found;
+  }
+
+  private lastMatch(team: string): EventFixture | undefined {
+    const teamId = this.world.teamsOf(this.club).find(({ name }) => name === team)?.teamId ?? 0;
+    return [...eventsOf(this.world)(this.club).values()]
+      .filter(
+        ({ eventType, contactLabelIds, homeScore }) =>
+          eventType === 'Fixture' && contactLabelIds.includes(teamId) && homeScore !== '',
+      )
+      .sort((one, other) => other.startDate - one.startDate)[0];
+  }
+
+  /** By first name; the manager of a team as "@Women’s 2nds", anybody as "#7". */
+  private person(name: string): number {
+    const members = this.world.members(this.club).filter(({ waiting }) => !waiting);
+    const adults = members.filter(({ guardianIds }) => !guardianIds.length);
+    const found = name.startsWith('#')
+      ? adults[Number(name.slice(1)) % adults.length]
+      : name.startsWith('@')
+        ? members.find(({ roles }) =>
+            roles.some(
+              ({ teamId, isManager }) => isManager && this.world.teams.get(teamId)?.name === name.slice(1),
+            ),
+          )
+        : members.find(({ userAccountId }) => this.world.accounts.get(userAccountId)?.firstName === name);
+    if (!found) throw new Error(`${this.club} has no ${name}`);
+    return found.userAccountId;
+  }
+}

@@ -1,0 +1,214 @@
+import type { RestartWarning } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import type { Notification, NotificationEvent, NotificationPerson } from '@common/wire/newsfeed';
+import { at } from '../demo/tools';
+import { eventsOf } from '../events/state';
+import { areaState, type Member, type World } from '../world';
+
+export type News = Partial<Notification> & Pick<Notification, 'contentType'>;
+
+/** What people are told of, by their ids. */
+class Notifications {
+  /** Goes to everybody until it is over. */
+  restartWarning?: RestartWarning;
+  private readonly byPerson = new Map<number, Notification[]>();
+
+  constructor(private readonly world: World) {}
+
+  of(userId: number): Notification[] {
+    const known = this.byPerson.get(userId);
+    if (known) return known;
+    const list: Notification[] = [];
+    this.byPerson.set(userId, list);
+    for (const { club } of this.world.clubsOf(userId)) {
+      const member = this.world.membership(club, userId);
+      if (!member || member.waiting) continue;
+      for (const { name, by, when, ...news } of new Reporter(this.world, member).news()) {
+        this.add(userId, club, name, by ?? [], when, news);
+      }
+    }
+    return list;
+  }
+
+  add(userId: number, club: string, name: string, by: number[], time: number, news: News): Notification {
+    const { dravoVoucherId, title } = this.world.clubs.get(club)!;
+    const notification: Notification = {
+      interactionNotificationId: 20_000 + this.world.nextId('notification'),
+      interactionType: { id: 1, name },
+      interactionUsers: by.map((id) => this.person(id)),
+      created: new Date(time).toISOString(),
+      createdMillis: time,
+      lastInteraction: new Date(time).toISOString(),
+      lastInteractionMillis: time,
+      viewed: '',
+      viewedMillis: '',
+      dravoVoucher: { club, dravoVoucherId, title },
+      userAccount: {},
+      targetApp: 'BRIVEL',
+      generalNotification: false,
+      sharedFolderNotification: false,
+      comment: null,
+      media: [],
+      folders: [],
+      ...news,
+    };
+    this.of(userId).push(notification);
+    return notification;
+  }
+
+  remove(userId: number, id: number): void {
+    const list = this.of(userId);
+    const index = list.findIndex(({ interactionNotificationId }) => interactionNotificationId === id);
+    if (index >= 0) list.splice(index, 1);
+  }
+
+  private person(userAccountId: number): NotificationPerson {
+    const { firstName, lastName, portraitSource } = this.world.accounts.get(userAccountId)!;
+    const fullName = `${firstName} ${lastName}`;
+    return { userAccount: { userAccountId, firstName, fullName, portraitSource } };
+  }
+}
+
+export const notificationsOf = areaState((world) => new Notifications(world));
+
+type Told = News & { name: string; by?: number[]; when: number };
+
+/** What happened lately around a member. */
+class Reporter {
+  private readonly events: EventFixture[];
+
+  constructor(
+    private readonly world: World,
+    private readonly member: Member,
+  ) {
+    this.events = [...eventsOf(world)(member.club).values()]
+      .filter(({ cancelledDate, deletedDate, publishOptions }) => {
+        return cancelledDate === -1 && deletedDate === -1 && !publishOptions?.draftEvent;
+      })
+      .sort((one, other) => one.startDate - other.startDate);
+  }
+
+  *news(): Generator<Told> {
+    const { member, world } = this;
+    const managed = member.roles.filter(({ isManager }) => isManager).map(({ teamId }) => teamId);
+    const played = member.roles.filter(({ isPlayer }) => isPlayer).map(({ teamId }) => teamId);
+    const hoursAgo = (hours: number) => Date.now() - hours * 3_600_000;
+
+    for (const teamId of played.slice(0, 2)) {
+      const match = this.next('Fixture', teamId);
+      const [manager] = this.managers(teamId);
+      if (match && manager) yield { ...about(match), name: 'selected', by: [manager], when: hoursAgo(3) };
+      const training = this.next('Training', teamId);
+      if (training && manager)
+        yield { ...about(training), name: 'edited', by: [manager], when: at(-1, 19, 12) };
+    }
+    for (const teamId of managed.slice(0, 1)) {
+      const match = this.next('Fixture', teamId);
+      const by = this.others(teamId).slice(0, 4);
+      if (match && by.length) yield { ...about(match), name: 'responded', by, when: hoursAgo(1) };
+      const last = this.events
+        .filter(
+          ({ eventType, contactLabelIds, startDate }) =>
+            eventType === 'Fixture' && contactLabelIds.includes(teamId) && startDate < Date.now(),
+        )
+        .at(-1);
+      if (last) yield { ...about(last), name: 'resultPrompt', when: at(-2, 18, 0) };
+    }
+    yield* this.family(hoursAgo(5));
+
+    const social = this.events.find(
+      ({ eventType, startDate }) => eventType === 'Social' && startDate > Date.now(),
+    );
+    const [administrator] = this.administrators();
+    if (social && administrator) {
+      yield { ...about(social), name: 'posted', by: [administrator], when: at(-3, 12, 30) };
+    }
+    if (administrator) {
+      const { name: group = '', teamId = 0 } =
+        world.teamsOf(member.club).find(({ kind }) => kind === 'group') ?? {};
+      const isIn = member.roles.some((role) => role.teamId === teamId);
+      const contactLabel = { contactLabelId: teamId, name: group, displayTeam: false };
+      if (isIn)
+        yield {
+          contentType: 'ContactLabel',
+          contactLabel,
+          name: 'added',
+          by: [administrator],
+          when: at(-6, 9, 5),
+        };
+      const message = 'Hi |!firstName!|, the car park is closed on Saturday. Please use the ferry field.';
+      yield { contentType: 'PushCampaign', pushCampaign: { message }, name: 'created', when: at(-1, 8, 0) };
+    }
+    if (member.treasurer || member.administrator) {
+      yield { contentType: 'AutoPayStatement', name: 'created', when: at(-4, 7, 0) };
+      const details = JSON.stringify({ description: 'The bank confirmed a new direct debit' });
+      yield {
+        contentType: 'GoCardlessMandate',
+        goCardlessMandate: { details },
+        name: 'active',
+        when: at(-5, 10, 45),
+      };
+    }
+  }
+
+  /** What concerns the children of a member. */
+  private *family(when: number): Generator<Told> {
+    const { userAccountId, club } = this.member;
+    const children = this.world
+      .members(club)
+      .filter(({ guardianIds, waiting }) => guardianIds.includes(userAccountId) && !waiting);
+    for (const child of children) {
+      const teamId = child.roles[0]?.teamId ?? 0;
+      const match = this.next('Fixture', teamId);
+      const dependants = [child.userAccountId];
+      if (match) yield { ...about(match), name: 'firstPrompt', dependants, when };
+      const stripeInvoice = { amount: 12.5, currency: 'GBP', paidTimestamp: -1 };
+      yield { contentType: 'StripeInvoice', stripeInvoice, dependants, name: 'created', when: at(-2, 9, 30) };
+    }
+  }
+
+  private next(type: string, teamId: number): EventFixture | undefined {
+    return this.events.find(
+      ({ eventType, contactLabelIds, startDate }) =>
+        eventType === type && contactLabelIds.includes(teamId) && startDate > Date.now(),
+    );
+  }
+
+  private managers(teamId: number): number[] {
+    return this.others(teamId, true);
+  }
+
+  private others(teamId: number, managing = false): number[] {
+    return this.world
+      .members(this.member.club)
+      .filter(
+        ({ userAccountId, roles, waiting }) =>
+          !waiting &&
+          userAccountId !== this.member.userAccountId &&
+          roles.some((role) => role.teamId === teamId && role.isManager === managing),
+      )
+      .map(({ userAccountId }) => userAccountId);
+  }
+
+  private administrators(): number[] {
+    return this.world
+      .members(this.member.club)
+      .filter(
+        ({ administrator, userAccountId }) => administrator && userAccountId !== this.member.userAccountId,
+      )
+      .map(({ userAccountId }) => userAccountId);
+  }
+}
+
+function about(event: EventFixture): News {
+  const { eventFixtureId, title, eventType, contactLabelIds, matchTime, startDate } = event;
+  const fixture: NotificationEvent = {
+    eventFixtureId,
+    title,
+    eventType,
+    contactLabelIds,
+    matchTime,
+    startDate,
+  };
+  return { contentType: 'EventFixture', eventFixtures: [fixture] };
+}

@@ -1,0 +1,54 @@
+import type { NewsfeedMethods } from '@common/wire/newsfeed';
+import { scenePath } from '../demo/scenes';
+import { at } from '../demo/tools';
+import type { Handlers } from '../handlers';
+
+/** The real one asks the networks. Here every club with an account shows the same there. */
+export const socialHandlers: Handlers<NewsfeedMethods> = {
+  getFacebookFeed: ({ instaName, since }, { clubRecord: { club, title, branding } }) => {
+    if (!instaName) return {};
+    const picture = (kind: Parameters<typeof scenePath>[0], seed: number) => scenePath(kind, seed, club);
+    const data = [
+      {
+        id: '90110',
+        timestamp: iso(at(-2, 18, 5)),
+        caption: `Saturday in three pictures. Thank you to everyone who came 💙 #${instaName}`,
+        media_type: 'CAROUSEL_ALBUM',
+        media_url: picture('match', 31),
+        children: {
+          data: [picture('match', 31), picture('close', 32), picture('ground', 33)].map((media_url) => ({
+            media_type: 'IMAGE' as const,
+            media_url,
+          })),
+        },
+      },
+      {
+        id: '90104',
+        timestamp: iso(at(-9, 9, 30)),
+        caption: 'The best seat in the county is a wet bench.',
+        media_type: 'IMAGE',
+        media_url: picture('ground', 34),
+      },
+    ].filter(({ timestamp }) => Date.parse(timestamp) > since);
+    const account = { profile_picture_url: branding.logo ?? '', name: title, username: instaName };
+    return { insta: { business_discovery: { ...account, media: { data } } } };
+  },
+
+  getTwitterTimeline: ({ screenName, sinceId }, { clubRecord: { title, branding } }) => ({
+    timeline: [
+      { id: 70021, days: 1, text: 'Both pitches passed their inspection. See you tomorrow!' },
+      { id: 70017, days: 5, text: 'Referees wanted. We have biscuits and we never argue.' },
+    ]
+      .filter(({ id }) => id > sinceId)
+      .map(({ id, days, text }) => ({
+        id,
+        text,
+        createdAt: { time: at(-days, 16, 20) },
+        user: { profileImageURL: branding.logo ?? '', name: title, screenName },
+        URLEntities: [],
+        extendedMediaEntities: [],
+      })),
+  }),
+};
+
+const iso = (time: number) => new Date(time).toISOString();
