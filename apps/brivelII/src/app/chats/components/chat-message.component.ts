@@ -1,26 +1,11 @@
-import {
-  afterNextRender,
-  booleanAttribute,
-  Component,
-  computed,
-  DestroyRef,
-  effect,
-  ElementRef,
-  inject,
-  input,
-  output,
-  signal,
-  viewChild,
-} from '@angular/core';
+import { booleanAttribute, Component, computed, effect, inject, input, output, signal } from '@angular/core';
 import { NgTemplateOutlet } from '@angular/common';
-import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { inAppPath, mediaAddress } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
-import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
-import { ResolutionService } from '@app/platform/data/resolution.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -41,30 +26,19 @@ import {
 } from '@common/wire/chats';
 import type { Branding } from '@common/wire/club';
 import type { CurrentUser } from '@common/wire/session';
-import {
-  type Gesture,
-  GestureController,
-  type GestureDetail,
-  IonIcon,
-  IonSpinner,
-  PopoverController,
-} from '@ionic/angular';
+import { IonIcon, IonSpinner, PopoverController } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import {
   alertCircleOutline,
   arrowUndo,
   banOutline,
-  checkmark,
-  checkmarkDone,
-  chevronDown,
   close,
   documentTextOutline,
   hourglassOutline,
   informationCircleOutline,
   play,
   refreshOutline,
-  timeOutline,
 } from 'ionicons/icons';
 import { deletedMessageViewer, forwardMessage, messageInfo } from '../chats.screens';
 import { ChatService } from '../data/chat.service';
@@ -88,7 +62,6 @@ type Tile = 'photo' | 'video' | 'document' | 'waiting' | 'uploadFailed' | 'proce
 @Component({
   selector: 'app-chat-message',
   imports: [
-    DateTimePipe,
     IonIcon,
     IonSpinner,
     NgTemplateOutlet,
@@ -107,17 +80,31 @@ type Tile = 'photo' | 'video' | 'document' | 'waiting' | 'uploadFailed' | 'proce
   },
 })
 export class ChatMessageComponent {
+  static {
+    // Once, and not for each of many messages.
+    addIcons({
+      alertCircleOutline,
+      arrowUndo,
+      banOutline,
+      close,
+      documentTextOutline,
+      hourglassOutline,
+      informationCircleOutline,
+      play,
+      refreshOutline,
+    });
+  }
+
   private readonly account = inject(UserAccountService);
   private readonly administrators = inject(IsVoucherAdminService);
   private readonly alerts = inject(AlertsService);
   private readonly chats = inject(ChatService);
   private readonly clipboard = inject(ClipboardService);
-  private readonly gestures = inject(GestureController);
   private readonly modals = inject(ModalService);
   private readonly opener = inject(SafariViewControllerService);
   private readonly pages = inject(GotoPageService);
   private readonly popovers = inject(PopoverController);
-  private readonly resolution = inject(ResolutionService);
+  private readonly dates = inject(DateTimeService);
   private readonly router = inject(Router);
 
   readonly message = input.required<ConversationMessage>();
@@ -126,7 +113,9 @@ export class ChatMessageComponent {
   readonly currentUser = input.required<CurrentUser>();
   /** The members by their id. */
   readonly usersMap = input<ReadonlyMap<number, Person>>(new Map());
-  readonly convMessages = input<readonly ConversationMessage[]>([]);
+  /** Its neighbours in the list. */
+  readonly before = input<ConversationMessage>();
+  readonly after = input<ConversationMessage>();
   /** The assistant of the support's chat, while there is one. */
   readonly bot = input<unknown>();
   /** Above the writing, while the answer to it is written. */
@@ -153,10 +142,8 @@ export class ChatMessageComponent {
   readonly removeAttachment = output<number>();
   readonly clearQuoted = output<void>();
 
-  private readonly block = viewChild<ElementRef<HTMLElement>>('block');
   protected readonly deltaX = signal(0);
   protected readonly isDragged = signal(false);
-  private gesture?: Gesture;
 
   protected readonly convUser = computed(() =>
     this.convUsers().find(
@@ -182,20 +169,12 @@ export class ChatMessageComponent {
     return sender ? `${sender.firstName} ${sender.lastName}` : (this.convUser()?.firstName ?? '\u00a0');
   });
   protected readonly hue = computed(() => userColour(this.senderId()));
-  private readonly at = computed(() => {
-    const { messageIndex = -1 } = this.message();
-    const messages = this.convMessages();
-    return messages[messageIndex] === this.message() ? messageIndex : messages.indexOf(this.message());
-  });
-  protected readonly firstMessageFromUser = computed(
-    () => !isSameRun(this.convMessages()[this.at() - 1], this.message()),
-  );
-  protected readonly lastMessageFromUser = computed(
-    () => !isSameRun(this.message(), this.convMessages()[this.at() + 1]),
-  );
+  protected readonly firstMessageFromUser = computed(() => !isSameRun(this.before(), this.message()));
+  protected readonly lastMessageFromUser = computed(() => !isSameRun(this.message(), this.after()));
   /** Two people know who speaks. */
   protected readonly isGroup = computed(() => this.convUsers().filter(isInConversation).length > 2);
 
+  protected readonly time = computed(() => this.dates.toFormat(this.message().sentTimestamp, 'HH:mm'));
   protected readonly isDeleted = computed(() => isDeletedMessage(this.message()));
   protected readonly deletedByMe = computed(
     () => this.message().deletorId === this.currentUser().userAccountId,
@@ -241,6 +220,11 @@ export class ChatMessageComponent {
   protected readonly isDelivered = computed(
     () => this.viewed() || reachedBy(this.message(), this.convUsers(), 'deliveredId').length > 0,
   );
+  protected readonly progress = computed(() => {
+    if (this.sendFailed()) return 'failed';
+    if (!this.isSent()) return 'waiting';
+    return this.viewed() ? 'read' : this.isDelivered() ? 'delivered' : 'sent';
+  });
   private readonly readers = computed(() =>
     reachedBy(this.message(), this.convUsers(), 'viewedId')
       .filter(({ userAccountId }) => userAccountId !== this.currentUser().userAccountId)
@@ -251,15 +235,13 @@ export class ChatMessageComponent {
   );
   /** Under the person's last message to a group. */
   protected readonly usersViewed = computed(() => {
-    const later = this.convMessages().slice(this.at() + 1);
-    const isLatest = this.at() >= 0 && !later.some(({ statusMessage }) => !statusMessage);
+    const isLatest = !this.after() && !this.inViewer();
     return this.fromCurrentUser() && this.isGroup() && isLatest
       ? this.readers().map(({ contact }) => contact)
       : [];
   });
 
-  private readonly support = toSignal(this.account.currentUser);
-  protected readonly isSupport = computed(() => !!this.support() && this.account.isSupportUser());
+  protected readonly isSupport = computed(() => !!this.currentUser() && this.account.isSupportUser());
   protected readonly versions = computed(() => {
     if (!this.isSupport()) return '';
     const contact = this.userFromMap() as Partial<CurrentUser> | undefined;
@@ -279,29 +261,11 @@ export class ChatMessageComponent {
   });
 
   constructor() {
-    addIcons({
-      alertCircleOutline,
-      arrowUndo,
-      banOutline,
-      checkmark,
-      checkmarkDone,
-      chevronDown,
-      close,
-      documentTextOutline,
-      hourglassOutline,
-      informationCircleOutline,
-      play,
-      refreshOutline,
-      timeOutline,
-    });
-    effect(() => this.checkMissingMessages());
     effect((onCleanup) => {
       if (!this.tiles().some(({ kind }) => kind === 'processing' || kind === 'uploadFailed')) return;
       const timer = setTimeout(() => void this.lookAgain(), LOOK_AGAIN);
       onCleanup(() => clearTimeout(timer));
     });
-    afterNextRender(() => this.createSwipe());
-    inject(DestroyRef).onDestroy(() => this.gesture?.destroy());
   }
 
   /** What the person may do with the message. */
@@ -467,18 +431,6 @@ export class ChatMessageComponent {
     await alert.present();
   }
 
-  private checkMissingMessages(): void {
-    const message = this.message();
-    const before = this.convMessages()[this.at() - 1];
-    if (this.quotedFooter() || this.quotedInline() || !before || !(message.previousMessageId > 0)) return;
-    const isThere = this.convMessages().some(
-      ({ conversationMessageId }) => conversationMessageId === message.previousMessageId,
-    );
-    if (!isThere) {
-      void this.chats.getMissingPrevious(message.conversationMessageId, message.conversationId);
-    }
-  }
-
   private async lookAgain(): Promise<void> {
     const { conversationMessageId, conversationId } = this.message();
     if (!this.isSent()) return;
@@ -490,26 +442,36 @@ export class ChatMessageComponent {
     }
   }
 
-  /** Drawn to one side a message is quoted, to the other it tells who has it. */
-  private createSwipe(): void {
-    const element = this.block()?.nativeElement;
+  /** A long press opens the options. Drawn to one side a message is quoted, to the other it tells who has it. */
+  protected onStart(start: PointerEvent): void {
     const isStill = this.quotedFooter() || this.quotedInline() || this.inViewer() || this.isDeleted();
-    if (!element || isStill || !this.resolution.isMobileResolution) return;
-    this.gesture = this.gestures.create({
-      el: element,
-      gestureName: 'message-swipe',
-      direction: 'x',
-      threshold: 10,
-      onStart: () => this.isDragged.set(true),
-      onMove: ({ deltaX }) => {
-        const reach = this.isSent() ? MAX_TRANSLATE : 0;
-        const least = this.fromCurrentUser() ? -reach : 0;
-        this.deltaX.set(Math.min(reach, Math.max(least, deltaX)));
-      },
-      onEnd: () => this.released(),
-    });
-    this.gesture.enable(true);
-    this.followPress(element);
+    if (isStill || start.pointerType === 'mouse') return;
+    const element = start.currentTarget as HTMLElement;
+    const press = setTimeout(() => {
+      end();
+      void this.messageOptions(start);
+    }, PRESS_THRESHOLD);
+    const move = ({ clientX, clientY }: PointerEvent) => {
+      const [x, y] = [clientX - start.clientX, clientY - start.clientY];
+      if (Math.max(Math.abs(x), Math.abs(y)) > FAT_FINGER_THRESHOLD) clearTimeout(press);
+      if (!this.isDragged() && Math.abs(x) < 2 * FAT_FINGER_THRESHOLD) return;
+      this.isDragged.set(true);
+      const reach = this.isSent() ? MAX_TRANSLATE : 0;
+      this.deltaX.set(Math.min(reach, Math.max(this.fromCurrentUser() ? -reach : 0, x)));
+    };
+    const end = () => {
+      clearTimeout(press);
+      element.removeEventListener('pointermove', move);
+      for (const name of ['pointerup', 'pointercancel']) element.removeEventListener(name, onEnd);
+    };
+    const onEnd = ({ type }: Event) => {
+      end();
+      // The finger went on to scroll.
+      if (type === 'pointercancel') this.deltaX.set(0);
+      this.released();
+    };
+    element.addEventListener('pointermove', move);
+    for (const name of ['pointerup', 'pointercancel']) element.addEventListener(name, onEnd);
   }
 
   private released(): void {
@@ -518,26 +480,6 @@ export class ChatMessageComponent {
     this.deltaX.set(0);
     if (moved > FAR_ENOUGH) this.quoteMe.emit();
     if (moved < -FAR_ENOUGH) void this.openMessageDetail();
-  }
-
-  /** A long press opens the options, as a click on their button does. */
-  private followPress(element: HTMLElement): void {
-    let start: Pick<GestureDetail, 'currentX' | 'currentY'> | undefined;
-    let timer: ReturnType<typeof setTimeout>;
-    const stop = () => clearTimeout(timer);
-    element.addEventListener('pointerdown', (event) => {
-      start = { currentX: event.clientX, currentY: event.clientY };
-      stop();
-      timer = setTimeout(() => void this.messageOptions(event), PRESS_THRESHOLD);
-    });
-    element.addEventListener('pointermove', ({ clientX, clientY }) => {
-      const isStill =
-        start &&
-        Math.abs(clientX - start.currentX) <= FAT_FINGER_THRESHOLD &&
-        Math.abs(clientY - start.currentY) <= FAT_FINGER_THRESHOLD;
-      if (!isStill) stop();
-    });
-    for (const end of ['pointerup', 'pointercancel']) element.addEventListener(end, stop);
   }
 }
 

@@ -1,6 +1,7 @@
 import { NgTemplateOutlet } from '@angular/common';
 import {
   Component,
+  computed,
   contentChild,
   DestroyRef,
   effect,
@@ -14,7 +15,9 @@ import type { ConversationMessage } from '@common/wire/chats';
 import { keyOfMessage } from '../data/message-blocks';
 
 /** Rows are drawn before they come to sight, and put away some way behind it. */
-const AHEAD = '1500px 0px';
+const AHEAD = '1000px 0px';
+/** So high is a row before it was drawn. */
+const USUAL_HEIGHT = 60;
 
 /** Some rows of a long list. Far from sight they are put away, and their place is kept. */
 @Component({
@@ -38,13 +41,17 @@ export class MessageBlockComponent {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   readonly messages = input.required<readonly ConversationMessage[]>();
+  /** Drawn from the beginning; others when they come near. */
+  readonly atOnce = input(false);
   /** What scrolls. */
   readonly scroller = input.required<HTMLElement>();
   protected readonly row =
     contentChild.required<TemplateRef<{ $implicit: ConversationMessage }>>(TemplateRef);
 
-  protected readonly isNear = signal(true);
-  protected readonly height = signal(0);
+  private readonly seenNear = signal<boolean | undefined>(undefined);
+  protected readonly isNear = computed(() => this.seenNear() ?? this.atOnce());
+  private readonly measured = signal(0);
+  protected readonly height = computed(() => this.measured() || this.messages().length * USUAL_HEIGHT);
   protected readonly key = keyOfMessage;
 
   constructor() {
@@ -64,7 +71,8 @@ export class MessageBlockComponent {
     if (!entry) return;
     // A page behind another has no size, which says nothing of its rows.
     const { height } = entry.boundingClientRect;
-    if (!entry.isIntersecting && height && entry.rootBounds?.height) this.height.set(height);
-    if (entry.isIntersecting || (height && entry.rootBounds?.height)) this.isNear.set(entry.isIntersecting);
+    const isShown = !!height && !!entry.rootBounds?.height;
+    if (isShown && this.isNear() && !entry.isIntersecting) this.measured.set(height);
+    if (isShown || entry.isIntersecting) this.seenNear.set(entry.isIntersecting);
   }
 }

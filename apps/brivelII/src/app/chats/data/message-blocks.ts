@@ -1,7 +1,7 @@
 import type { ConversationMessage } from '@common/wire/chats';
 
 /** So many messages are drawn, and put away, together. */
-const BLOCK = 20;
+const BLOCK = 10;
 
 export interface MessageBlock {
   key: string;
@@ -14,6 +14,7 @@ export interface MessageBlock {
  */
 export class MessageBlocks {
   private readonly starts = new Set<string>();
+  private known = new Map<string, MessageBlock>();
 
   arrange(messages: readonly ConversationMessage[]): MessageBlock[] {
     const keys = messages.map(keyOfMessage);
@@ -32,9 +33,18 @@ export class MessageBlocks {
       this.starts.add(key);
       blocks.push({ key, messages: [message] });
     });
-    return blocks;
+    // Who shows a block that didn't change has nothing to do.
+    const same = blocks.map((block) => {
+      const before = this.known.get(block.key);
+      return before && isSameList(before.messages, block.messages) ? before : block;
+    });
+    this.known = new Map(same.map((block) => [block.key, block]));
+    return same;
   }
 }
+
+const isSameList = <T>(one: readonly T[], other: readonly T[]) =>
+  one.length === other.length && one.every((entry, at) => entry === other[at]);
 
 /** Names a message for good: its sender and the time on the sending device don't change when the server numbers it. */
 export const keyOfMessage = ({ userAccountId, sentLocal, conversationMessageId }: ConversationMessage) =>

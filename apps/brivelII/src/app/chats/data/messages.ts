@@ -28,6 +28,11 @@ export abstract class Messages extends MessageContent {
     return stored;
   }
 
+  /** Nobody looks at its older messages any more. */
+  closeConversation(conversationId: number): void {
+    this.quietly(this.stored.close(conversationId));
+  }
+
   /** Asks for what came since a conversation was last brought up to date, and what was deleted meanwhile. */
   async catchUp(conversationId: number): Promise<void> {
     const key = `${SyncTimeKey.conversationMessagesSyncTime}${conversationId}` as const;
@@ -81,6 +86,11 @@ export abstract class Messages extends MessageContent {
     } catch (error) {
       this.giveUp(error);
     }
+  }
+
+  /** Whether what stood before a message was asked for and came. */
+  hasAskedBefore(conversationMessageId: number): boolean {
+    return this.fetchingMessageIds.get(conversationMessageId) === Infinity;
   }
 
   /** Asks for one message, which is merged when it arrives. */

@@ -170,6 +170,17 @@ export class StoredConversationsService {
     });
   }
 
+  /** Keeps only the newest messages in memory. */
+  close(conversationId: number): Promise<void> {
+    return this.inTurn(conversationId, async () => {
+      const held = this.held.get(conversationId);
+      if (!held) return;
+      const first = held.pages.length - 2;
+      held.pages = held.pages.map((page, at) => (at < first ? { from: page.from } : page));
+      this.arrange(held);
+    });
+  }
+
   /** Brings older messages from the device. False when it has none. */
   loadOlder(conversationId: number): Promise<boolean> {
     return this.inTurn(conversationId, async () => {
@@ -256,10 +267,16 @@ export class StoredConversationsService {
     if (!page) return false;
     const messages = await this.read(conversation.conversationId, page);
     held.pages = pages.map((other) => (other === page ? { ...page, messages } : other));
-    const waiting = conversation.messages.filter((message) => !isSent(message));
-    held.conversation = { ...conversation, messages: ordered(held.pages, waiting) };
-    this.publishSoon();
+    this.arrange(held);
     return true;
+  }
+
+  /** Shows the messages of the loaded pages. */
+  private arrange(held: Held): void {
+    const { conversation, pages } = held;
+    const waiting = conversation.messages.filter((message) => !isSent(message));
+    held.conversation = { ...conversation, messages: ordered(pages, waiting) };
+    this.publishSoon();
   }
 
   private async read(conversationId: number, { from }: Page): Promise<ConversationMessage[]> {

@@ -130,6 +130,8 @@ export class ChatPage {
     { initialValue: new Map() },
   );
 
+  /** What the messages need to know of it: nothing that changes with each of them. */
+  protected readonly frame = computed(() => this.conversation(), { equal: isSameFrame });
   private readonly blocksOf = new MessageBlocks();
   protected readonly viewMessages = computed(() => this.conversation()?.messages ?? []);
   protected readonly blocks = computed(() => this.blocksOf.arrange(this.viewMessages()));
@@ -188,6 +190,10 @@ export class ChatPage {
       const latest = this.viewMessages().filter(isSent).at(-1);
       if (latest && this.messagesReady() && this.isNearToBottom()) untracked(() => void this.reportViewed());
     });
+    effect(() => {
+      const messages = this.viewMessages();
+      untracked(() => this.checkMissingMessages(messages));
+    });
     this.state.paused
       .pipe(
         filter((paused) => !paused),
@@ -195,6 +201,7 @@ export class ChatPage {
       )
       .subscribe(() => void this.reportViewed());
     this.destroyed.onDestroy(() => {
+      this.chats.closeConversation(this.id());
       if (this.isModal) this.chats.openChatChecker(location.pathname);
     });
   }
@@ -202,9 +209,14 @@ export class ChatPage {
   protected readonly keyOf = keyOfMessage;
 
   protected dayHeader(message: ConversationMessage): string {
-    const messages = this.viewMessages();
-    const at = messages[message.messageIndex ?? -1] === message ? (message.messageIndex ?? -1) : -1;
-    return this.utils.calcDayHeader(at < 0 ? messages.indexOf(message) : at, messages);
+    return this.utils.calcDayHeader(message.messageIndex ?? 0, this.viewMessages());
+  }
+
+  protected neighbour(
+    { messageIndex = 0 }: ConversationMessage,
+    step: 1 | -1,
+  ): ConversationMessage | undefined {
+    return this.viewMessages()[messageIndex + step];
   }
 
   protected scrolled(): void {
@@ -322,6 +334,18 @@ export class ChatPage {
     this.scrolled();
   }
 
+  /** Fills the newest gap; the next one follows when that has come. */
+  private checkMissingMessages(messages: readonly ConversationMessage[]): void {
+    for (let at = messages.length - 1; at > 0; at--) {
+      const { previousMessageId, conversationMessageId } = messages[at] as ConversationMessage;
+      const before = messages[at - 1]?.conversationMessageId ?? 0;
+      // What waits to be sent has its place, but no number.
+      if (before <= 0 || previousMessageId <= 0 || previousMessageId === before) continue;
+      if (this.chats.hasAskedBefore(conversationMessageId)) continue;
+      return void this.chats.getMissingPrevious(conversationMessageId, this.id());
+    }
+  }
+
   private rowOf(conversationMessageId: number): Element | null {
     const element = this.scroller()?.nativeElement;
     return element?.querySelector(`[data-message="${conversationMessageId}"]`) ?? null;
@@ -387,4 +411,14 @@ export class ChatPage {
     await wait(2 * ACTIVITY_STEP);
     this.activity.set('');
   }
+}
+
+function isSameFrame(one: Conversation | undefined, other: Conversation | undefined): boolean {
+  if (!one || !other) return one === other;
+  return (
+    one.conversationId === other.conversationId &&
+    one.conversationUsers === other.conversationUsers &&
+    one.userConversationData === other.userConversationData &&
+    one.title === other.title
+  );
 }
