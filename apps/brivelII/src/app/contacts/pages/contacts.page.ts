@@ -40,11 +40,12 @@ import {
   IonSkeletonText,
   IonTitle,
   IonToolbar,
+  NavController,
   type RefresherCustomEvent,
 } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { ellipsisHorizontal, optionsOutline, people, personAddOutline } from 'ionicons/icons';
+import { chevronBack, ellipsisHorizontal, optionsOutline, people, personAddOutline } from 'ionicons/icons';
 import { ShirtNumberComponent } from '../components/shirt-number.component';
 import { allocateUser, contactsFilter, memberPicker } from '../contacts.screens';
 import { AddressBookService } from '../data/address-book.service';
@@ -98,6 +99,7 @@ export class ContactsPage {
   private readonly groups = inject(GroupMembersService);
   private readonly administrators = inject(IsVoucherAdminService);
   private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
   private readonly sheets = inject(ActionSheetController);
   private readonly toasts = inject(ToastService);
   private readonly language = inject(LanguageService);
@@ -162,7 +164,7 @@ export class ContactsPage {
   protected readonly updateMessage = signal('');
 
   constructor() {
-    addIcons({ ellipsisHorizontal, optionsOutline, people, personAddOutline });
+    addIcons({ chevronBack, ellipsisHorizontal, optionsOutline, people, personAddOutline });
     const actions = inject(UserActionService);
     effect(() => {
       if (this.viewContacts().length >= 5) actions.recordOnce('hasMembers');
@@ -190,6 +192,12 @@ export class ContactsPage {
     const text = count ? 'contactsPage.xNewContacts' : 'contactsPage.noNew';
     this.updateMessage.set(this.language.text(text, { count }));
     setTimeout(() => this.updateMessage.set(''), 2000);
+  }
+
+  /** To the page that led here, or for who came by an address, to all members. */
+  protected back(): void {
+    if (history.state?.navigationId > 1) this.navigation.back();
+    else void this.navigation.navigateBack('/app/contacts');
   }
 
   protected async sortOptions(): Promise<void> {
