@@ -13,5 +13,7 @@ import { MediaLibraryComponent } from '../components/media-library.component';
     </ion-header>
     <ion-content [scrollY]="false"><app-media-library /></ion-content>
   `,
+  // The pictures go on below the edge.
+  styles: 'ion-content { --padding-bottom: 0; }',
 })
 export class ClubMediaPage {}
