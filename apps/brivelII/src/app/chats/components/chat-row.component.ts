@@ -1,0 +1,148 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import type { Person } from '@app/shared/data/person';
+import { isMuted } from '@common/conversations';
+import { ChatType, type Conversation } from '@common/wire/chats';
+import { IonBadge, IonIcon, IonItem, IonLabel } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { notificationsOffOutline } from 'ionicons/icons';
+import type { Observable } from 'rxjs';
+import { isUnknownPoll } from '../data/chat-list';
+import { ChatIconComponent } from './chat-icon.component';
+
+/** A conversation on one line of a list: who it is with, what was said last, how much is new. */
+@Component({
+  selector: 'app-chat-row',
+  imports: [ChatIconComponent, IonBadge, IonIcon, IonItem, IonLabel, TranslatePipe],
+  template: `
+    @let chat = conversation();
+    <ion-item
+      button
+      [detail]="false"
+      [attr.aria-current]="active() ? 'true' : null"
+      [class.new]="chat.newMessages"
+    >
+      <app-chat-icon slot="start" [conversation]="icon()" [usersFromMap]="usersFromMap()" />
+      <ion-label>
+        <span class="line">
+          <b class="clip">{{ chat.title }}</b>
+          @if (chat.chatType; as type) {
+            <span [class]="saysItself.includes(type) ? 'hidden' : 'chip'">{{
+              'chatsPage.type.' + type | translate
+            }}</span>
+          }
+          <time>{{ time() }}</time>
+        </span>
+        <span class="line">
+          @if (chat.info?.message; as status) {
+            <span class="clip status">{{ status }}</span>
+          } @else {
+            <span class="clip soft">{{
+              isPoll()
+                ? ('chatsPage.poll' | translate)
+                : chat.recentMessage || ('chatView.noMessage' | translate)
+            }}</span>
+            @if (muted()) {
+              <ion-icon
+                name="notifications-off-outline"
+                size="small"
+                [attr.aria-label]="'chatsPage.muted' | translate"
+              />
+            }
+          }
+          @if (chat.newMessages; as count) {
+            <ion-badge
+              >{{ count }}<span class="hidden"> {{ 'chatView.new' | translate }}</span></ion-badge
+            >
+          }
+        </span>
+      </ion-label>
+    </ion-item>
+  `,
+  styles: `
+    ion-item {
+      --min-height: 75px;
+      block-size: 76px;
+    }
+    .line {
+      display: flex;
+      align-items: center;
+      gap: 6px;
+      min-block-size: 24px;
+    }
+    .clip {
+      flex: 0 1 auto;
+      min-inline-size: 0;
+    }
+    .line > :last-child:not(.clip) {
+      margin-inline-start: auto;
+    }
+    b {
+      font: var(--text-name);
+    }
+    .chip {
+      min-block-size: 20px;
+    }
+    time {
+      flex: none;
+      color: var(--ink-soft);
+      font: var(--text-note);
+    }
+    .new time {
+      color: var(--first-text);
+      font-weight: 700;
+    }
+    .new .soft {
+      color: var(--ink);
+      font-weight: 600;
+    }
+    .status {
+      color: var(--first-text);
+      font: var(--text-small);
+      font-weight: 600;
+    }
+    ion-icon {
+      color: var(--ink-soft);
+    }
+    ion-badge {
+      flex: none;
+    }
+  `,
+})
+export class ChatRowComponent {
+  private readonly dates = inject(DateTimeService);
+
+  readonly conversation = input.required<Conversation>();
+  /** It is open beside the list. */
+  readonly active = input(false);
+  readonly usersFromMap = input<Observable<ReadonlyMap<number, Person>>>();
+
+  /** Their pictures tell already. */
+  protected readonly saysItself: ChatType[] = [
+    ChatType.INDIVIDUAL,
+    ChatType.GROUP,
+    ChatType.TEAM,
+    ChatType.BROADCAST,
+    ChatType.EVENT,
+  ];
+
+  protected readonly icon = computed(() => ({ ...this.conversation(), newMessages: 0 }));
+  protected readonly muted = computed(() => isMuted(this.conversation()));
+  /** The question isn't known yet. */
+  protected readonly isPoll = computed(() => isUnknownPoll(this.conversation()));
+  protected readonly time = computed(() => {
+    const { latestMessage, startDateTimestamp } = this.conversation();
+    const time = latestMessage?.sentTimestamp ?? startDateTimestamp;
+    const days = this.dates
+      .getLocal()
+      .startOf('day')
+      .diff(this.dates.fromMillis(time).startOf('day'), 'days').days;
+    if (days < 1) return this.dates.toFormat(time, 'HH:mm');
+    return days < 7 ? this.dates.getWeekDayShort(time) : this.dates.toFormat(time, 'd MMM');
+  });
+
+  constructor() {
+    addIcons({ notificationsOffOutline });
+  }
+}

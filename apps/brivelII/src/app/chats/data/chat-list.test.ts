@@ -1,0 +1,54 @@
+import type { Conversation, ConversationMessage, ConversationUser } from '@common/wire/chats';
+import { expect, test } from 'vitest';
+import { isOwnBroadcast, listed, searchConversations } from './chat-list';
+
+const chat = (conversationId: number, more: Partial<Conversation> = {}) =>
+  ({
+    conversationId,
+    title: `Chat ${conversationId}`,
+    messages: [],
+    startDateTimestamp: 1,
+    ...more,
+  }) as unknown as Conversation;
+const said = (message: string, more: Partial<ConversationMessage> = {}) =>
+  ({ message, conversationUserId: 7, ...more }) as ConversationMessage;
+const at = (sentTimestamp: number) => ({ latestMessage: { sentTimestamp } as ConversationMessage });
+const own = (more: Partial<ConversationUser>) => ({
+  userConversationData: { conversationUserId: 7, ...more } as ConversationUser,
+});
+const ids = (chats: Conversation[]) => chats.map(({ conversationId }) => conversationId);
+
+test('a new chat without a word stands by its start, an archived one apart', () => {
+  const chats = [
+    chat(1, at(10)),
+    chat(2, { startDateTimestamp: 20 }),
+    chat(3, { ...at(30), ...own({ archivedTimestamp: 25 }) }),
+    chat(4, { ...at(15), ...own({ archivedTimestamp: -1 }) }),
+  ];
+  expect(ids(listed(chats))).toEqual([2, 4, 1]);
+  expect(ids(listed(chats, true))).toEqual([3]);
+});
+
+test.each([
+  ['', [1, 123, 5]],
+  ['  ', [1, 123, 5]],
+  ['123', [123]],
+  ['SOCK', [5]],
+  ['sock ', [5]],
+  ['size ', []],
+])('“%s” finds %j', (text, found) => {
+  const chats = [
+    chat(1),
+    chat(123, { title: 'Otters' }),
+    chat(5, { messages: [said('One sock found, size')] }),
+  ];
+  expect(ids(searchConversations(chats, text))).toEqual(found);
+});
+
+test('news to many make a chat only once somebody answers', () => {
+  const news = said('Floodlights are on', { broadcastMessage: true });
+  expect(isOwnBroadcast(chat(1, { messages: [news], ...own({}) }))).toBe(true);
+  expect(isOwnBroadcast(chat(1, { messages: [news, said('Thanks')], ...own({}) }))).toBe(false);
+  expect(isOwnBroadcast(chat(1, { messages: [news], ...own({ conversationUserId: 8 }) }))).toBe(false);
+  expect(isOwnBroadcast(chat(1))).toBe(false);
+});

@@ -1,0 +1,29 @@
+import { inject, Injectable } from '@angular/core';
+import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
+import { ChatService } from './chat.service';
+import type { ChatTarget } from './chat-utils.service';
+
+/** A loader must not hold the person longer; the chat opens all the same once it is there. */
+const PATIENCE = 2000;
+
+/** Opens the chat that a person chose to start. */
+@Injectable({ providedIn: 'root' })
+export class ChatTargetService {
+  private readonly chats = inject(ChatService);
+  private readonly loader = inject(LoaderService);
+
+  async open(target: ChatTarget | undefined): Promise<void> {
+    if (!target) return;
+    if (typeof target === 'number' || !('subject' in target || 'eventFixtureId' in target)) {
+      return this.chats.findAndOpenStandardChat(target);
+    }
+    const made = this.chats.createOrFindConversation(target);
+    try {
+      await this.loader.withLoader(() => made, PATIENCE, { spinner: 'bubbles' });
+    } catch (error) {
+      if (!(error instanceof TimeOutError)) throw error;
+    }
+    const conversation = await made;
+    if (conversation) await this.chats.openConversation(conversation.conversationId);
+  }
+}

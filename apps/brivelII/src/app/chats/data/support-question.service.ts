@@ -1,0 +1,33 @@
+import { inject, Injectable } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { markup } from '@app/platform/data/markup';
+import type { Contact } from '@common/wire/contacts';
+import { NavController } from '@ionic/angular';
+
+/** Before somebody writes to the product's support: the club's own administrators may know better. */
+@Injectable({ providedIn: 'root' })
+export class SupportQuestionService {
+  private readonly alerts = inject(AlertsService);
+  private readonly language = inject(LanguageService);
+  private readonly navigation = inject(NavController);
+
+  /** True for who wants the support; who would rather ask the club is shown its administrators. */
+  async ask({ portraitSource }: Pick<Contact, 'portraitSource'>): Promise<boolean> {
+    const text = (key: string) => this.language.text(`chatView.${key}`);
+    const picture = portraitSource ? markup`<img src="${portraitSource}" alt="" /><br/>` : '';
+    const alert = await this.alerts.create({
+      cssClass: 'supportQuestion',
+      message: markup`${picture}${text('supportHeading')}<br/>${text('supportMsg')}`,
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'chatView.supportChatNow', role: 'now' },
+        { text: 'chatView.supportFindAdmin', role: 'admin' },
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    if (role === 'admin') await this.navigation.navigateForward('/app/contacts/contactAdmins');
+    return role === 'now';
+  }
+}

@@ -1,0 +1,383 @@
+import {
+  CdkFixedSizeVirtualScroll,
+  CdkVirtualForOf,
+  CdkVirtualScrollableElement,
+  CdkVirtualScrollViewport,
+} from '@angular/cdk/scrolling';
+import { Component, computed, effect, ElementRef, inject, signal, untracked, viewChild } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
+import { markup } from '@app/platform/data/markup';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService, noClub } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
+import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { isArchived } from '@common/conversations';
+import { ChatType, type Conversation } from '@common/wire/chats';
+import {
+  IonBadge,
+  IonButton,
+  IonContent,
+  IonIcon,
+  IonItem,
+  IonLabel,
+  IonList,
+  IonPopover,
+  IonRefresher,
+  IonRefresherContent,
+  IonRouterOutlet,
+  IonSearchbar,
+  IonSkeletonText,
+  NavController,
+  type RefresherCustomEvent,
+  type ViewDidEnter,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  archiveOutline,
+  arrowBack,
+  bookmarkOutline,
+  checkmarkDoneOutline,
+  chevronDownOutline,
+  filter,
+  filterOutline,
+  headsetOutline,
+  lockClosedOutline,
+} from 'ionicons/icons';
+import { firstValueFrom } from 'rxjs';
+import { ChatRowComponent } from '../components/chat-row.component';
+import { ChatService } from '../data/chat.service';
+import { ChatUtilsService } from '../data/chat-utils.service';
+import { isUnknownPoll, listed, searchConversations } from '../data/chat-list';
+import { SupportQuestionService } from '../data/support-question.service';
+
+const ROW = 76;
+/** Pulled so much further than needed, everything is asked for again. */
+const BIG_PULL = 3;
+/** No pull holds the page longer, and no other follows sooner. */
+const PULL_PAUSE = 15_000;
+/** After this time the list is shown, whatever came. */
+const PATIENCE = 10_000;
+const NEWS_TIME = 2000;
+
+const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, milliseconds));
+
+/** The conversations of the signed-in person; on a wide window the open one stands beside them. */
+@Component({
+  selector: 'app-chats',
+  imports: [
+    CdkFixedSizeVirtualScroll,
+    CdkVirtualForOf,
+    CdkVirtualScrollableElement,
+    CdkVirtualScrollViewport,
+    ChatRowComponent,
+    IonBadge,
+    IonButton,
+    IonContent,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonPopover,
+    IonRefresher,
+    IonRefresherContent,
+    IonRouterOutlet,
+    IonSearchbar,
+    IonSkeletonText,
+    MobileHeaderSearchComponent,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './chats-list.page.html',
+  styleUrl: './chats-list.page.css',
+})
+export class ChatsListPage implements ViewDidEnter {
+  private readonly account = inject(UserAccountService);
+  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly chats = inject(ChatService);
+  private readonly contactUtils = inject(ContactUtilsService);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
+  private readonly navigation = inject(NavController);
+  private readonly supportQuestion = inject(SupportQuestionService);
+  private readonly toasts = inject(ToastService);
+  private readonly wss = inject(WebsocketService);
+
+  protected readonly row = ROW;
+  protected readonly isMobile = inject(ResolutionService).isMobileResolution;
+  /** An administrator looks at the app as a member does: the member's chats stay private. */
+  protected readonly showPrivacy = this.chats.adminLogin;
+  protected readonly isSupportUser = this.account.isSupportUser();
+  protected readonly supportUser = inject(ChatUtilsService).supportContact;
+  protected readonly lastMessageUsersMap = this.chats.lastMessageUsersMap;
+
+  private readonly user = toSignal(this.book.getCurrentUserAddressLabels());
+  private readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
+  private readonly clubCode = computed(() => this.club().club);
+  private readonly ready = toSignal(this.chats.chatsReady2022, { initialValue: false });
+  private readonly known = toSignal(this.chats.getViewConversations());
+  protected readonly openChatId = toSignal(this.chats.openChatIdSubject);
+
+  /** Everything is fetched afresh. */
+  private readonly reloading = signal(false);
+  protected readonly updateMessage = signal('');
+  protected readonly conversations = computed(() => (this.reloading() ? undefined : this.known()));
+  protected readonly loading = computed(
+    () => !this.conversations() || !this.ready() || !!this.updateMessage(),
+  );
+
+  private readonly archived = computed(() => (this.conversations() ?? []).filter(isArchived));
+  protected readonly archiveMessagesCount = computed(() => this.archived().length);
+  protected readonly archiveUnreadCount = computed(() =>
+    this.archived().reduce((sum, { newMessages = 0 }) => sum + newMessages, 0),
+  );
+  private readonly wantsArchive = signal(false);
+  protected readonly isArchiveView = computed(() => this.wantsArchive() && this.archiveMessagesCount() > 0);
+
+  protected readonly filterOn = signal(false);
+  protected readonly searched = signal('');
+  protected readonly unreadBubble = signal<{ event: Event; count: number } | undefined>(undefined);
+  protected readonly viewConversations = computed(() => {
+    const all = this.conversations() ?? [];
+    // What is being read stays in its place.
+    const isNew = ({ newMessages, conversationId }: Conversation) =>
+      !!newMessages || conversationId === this.openChatId();
+    if (this.filterOn()) return all.filter(isNew);
+    return searchConversations(listed(all, this.isArchiveView()), this.searched());
+  });
+
+  protected readonly hasTools = computed(() => {
+    const user = this.user();
+    const count = this.conversations()?.length ?? 0;
+    const isMany = count > 20 || (!!user && this.administrators.isVoucherAdmin(user));
+    return !!user && count > 2 && isMany && !this.isArchiveView();
+  });
+  protected readonly showResolveMode = computed(
+    () =>
+      this.isSupportUser ||
+      !!this.club().clientSettings?.['resolveModeEnabled'] ||
+      !!this.user()?.brivelSettings?.['resolveModeEnabled'],
+  );
+  protected readonly messageMode = computed(() =>
+    this.user()?.brivelSettings?.contactsFilter?.['messageMode'] === 'resolve' ? 'resolve' : 'read',
+  );
+  protected readonly modeFrom = signal<Event | undefined>(undefined);
+  protected readonly modes = [
+    ['read', 'checkmark-done-outline'],
+    ['resolve', 'bookmark-outline'],
+  ] as const;
+
+  protected readonly noSupportChat = computed(
+    () => !this.isSupportUser && !this.conversations()?.some(({ chatType }) => chatType === ChatType.SUPPORT),
+  );
+  protected readonly isOptimised = computed(() => {
+    const { lastOptimisedChats = 0, optimiseChats } = this.user()?.brivelSettings ?? {};
+    return lastOptimisedChats > 0 && optimiseChats !== false;
+  });
+
+  protected readonly doingBigPull = signal(false);
+  private doRefreshOnce = false;
+  private scrollOnce = false;
+  private readonly askedPolls = new Set<number | null>();
+  private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
+  private readonly above = viewChild<ElementRef<HTMLElement>>('above');
+  private readonly viewport = viewChild(CdkVirtualScrollViewport);
+  private readonly refresher = viewChild(IonRefresher);
+
+  constructor() {
+    addIcons({
+      ...{ archiveOutline, arrowBack, bookmarkOutline, checkmarkDoneOutline, chevronDownOutline },
+      ...{ filter, filterOutline, headsetOutline, lockClosedOutline },
+    });
+    if (this.showPrivacy) return;
+    effect(() => {
+      if (this.clubCode()) untracked(() => void this.enterClub());
+    });
+    effect(() => {
+      const isAbove = this.archiveMessagesCount() > 0 || this.hasTools();
+      if (this.viewport() && isAbove) untracked(() => this.checkScrollPosition());
+    });
+    effect(() => {
+      const polls = (this.conversations() ?? []).filter(isUnknownPoll);
+      untracked(() => this.fetchQuestions(polls));
+    });
+  }
+
+  ionViewDidEnter(): void {
+    this.checkScrollPosition();
+    void this.scrollToOpenChat();
+  }
+
+  protected readonly byId = (_: number, { conversationId }: Conversation) => conversationId;
+
+  protected async updateOpenChat(conversationId: number): Promise<void> {
+    if (this.isMobile) await this.navigation.navigateForward(`/app/chats/open/${conversationId}`);
+    else await this.navigation.navigateRoot(`/app/chats/open-md/${conversationId}`);
+  }
+
+  protected toggleIsArchive(): void {
+    this.wantsArchive.set(!this.isArchiveView());
+    this.filterOn.set(false);
+  }
+
+  protected filterUnRead(event: Event): void {
+    this.searched.set('');
+    if (this.filterOn()) {
+      this.filterOn.set(false);
+      return void this.toasts.presentToast('chatsPage.byLastMessage');
+    }
+    const count = (this.conversations() ?? []).filter(({ newMessages }) => newMessages).length;
+    if (!count) return void this.toasts.presentToast('chatsPage.noUnread');
+    this.filterOn.set(true);
+    if (event.isTrusted) void this.toasts.presentToast('chatsPage.byUnread');
+    else this.unreadBubble.set({ event, count });
+  }
+
+  protected filterConversations(text: string): void {
+    this.filterOn.set(false);
+    this.searched.set(text);
+  }
+
+  protected async updateMode(messageMode: 'read' | 'resolve'): Promise<void> {
+    this.modeFrom.set(undefined);
+    const user = this.user();
+    if (!user || messageMode === this.messageMode()) return;
+    await this.book.saveContactsFilter({ ...this.contactUtils.setFirstContactsFilter(user), messageMode });
+  }
+
+  protected startChatWithSupport(): Promise<void> {
+    return this.chats.openSupportChat(false);
+  }
+
+  protected async newSupportChat(): Promise<void> {
+    if (await this.supportQuestion.ask(this.supportUser)) await this.startChatWithSupport();
+  }
+
+  protected async bigPull({ target }: Event): Promise<void> {
+    const progress = await (target as HTMLIonRefresherElement).getProgress();
+    this.doingBigPull.set(progress > BIG_PULL);
+  }
+
+  protected async doRefresh({ target }: RefresherCustomEvent): Promise<void> {
+    if (this.doRefreshOnce) return target.complete();
+    this.doRefreshOnce = true;
+    const isBig = (await target.getProgress()) > BIG_PULL;
+    const check = this.wss.superConnectCheck('socketErrors.unavailablePleaseReconnect');
+    if (!(await firstValueFrom(check))) {
+      void this.toasts.presentToast('chatsPage.noConnection');
+      this.doRefreshOnce = false;
+      return target.complete();
+    }
+    const news = (conversations: Conversation[]) => void this.refresherCallback(conversations);
+    if (isBig) void this.reload(news);
+    else await this.chats.wsSyncConversations(false, false, news, false);
+    setTimeout(() => {
+      this.doRefreshOnce = false;
+      void target.complete();
+    }, PULL_PAUSE);
+  }
+
+  protected async explainOptimised(): Promise<void> {
+    const text = (key: string) => this.language.text(`chatsPage.optimised.${key}`);
+    const name = (key: string) => markup`<strong>${text(key)}</strong>`;
+    const alert = await this.alerts.create({
+      header: 'chatsPage.optimised.title',
+      message: markup`<p>${text('removed')}</p><p>${text('missing')}</p>
+        <p>${text('goTo')} ${name('settings')} ${text('toChange')}</p>
+        <p>${text('click')} ${name('restore')} ${text('toRestore')}</p>`,
+      buttons: [
+        { text: 'Ok', role: 'cancel' },
+        { text: 'chatsPage.optimised.settings', role: 'settings' },
+        { text: 'chatsPage.optimised.restoreAll', role: 'restore' },
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    if (role === 'settings') await this.navigation.navigateForward('/app/settings');
+    if (role === 'restore') await this.restoreAll();
+  }
+
+  private async restoreAll(): Promise<void> {
+    const restore = async () => {
+      if (await this.book.saveOptimiseChats(false)) await this.reload();
+    };
+    try {
+      const message = 'chatsPage.optimised.restoring';
+      await this.loader.withLoader(restore, PATIENCE, { message, backdropDismiss: true });
+    } catch (error) {
+      if (!(error instanceof TimeOutError)) throw error;
+    }
+  }
+
+  /** Shows the shape of the list until everything came, or it took too long. */
+  private async reload(news?: (conversations: Conversation[]) => void): Promise<void> {
+    this.reloading.set(true);
+    this.updateMessage.set(this.language.text('chatsPage.fullReloadTriggered'));
+    const done = this.chats.reSyncAll(news).then(() => wait(NEWS_TIME));
+    await Promise.race([done, wait(PATIENCE)]);
+    this.updateMessage.set('');
+    this.reloading.set(false);
+  }
+
+  private async refresherCallback(conversations: readonly Conversation[]): Promise<void> {
+    const { addressBookId } = this.club();
+    const count = conversations.filter((chat) => chat.addressBookId === addressBookId).length;
+    const text = count ? 'chatsPage.xNewMessages' : 'chatsPage.noNew';
+    this.updateMessage.set(this.language.text(text, { count }));
+    void this.refresher()?.complete();
+    await wait(NEWS_TIME);
+    this.updateMessage.set('');
+  }
+
+  private async enterClub(): Promise<void> {
+    this.scrollOnce = false;
+    this.wantsArchive.set(false);
+    this.filterOn.set(false);
+    this.searched.set('');
+    await this.chats.wsSyncConversations();
+    this.chats.redisNewMessagesCount(this.account.getCurrentUser().userAccountId, 'reset');
+  }
+
+  /** What is seldom needed stands above the list, out of sight until somebody scrolls up to it. */
+  private checkScrollPosition(): void {
+    setTimeout(() => {
+      const element = this.scroller()?.nativeElement;
+      const height = this.above()?.nativeElement.offsetHeight;
+      if (!element || !height || !this.viewport() || this.scrollOnce) return;
+      this.scrollOnce = true;
+      if (element.scrollTop < height) element.scrollTop = height;
+    }, 300);
+  }
+
+  private fetchQuestions(conversations: readonly Conversation[]): void {
+    for (const conversation of conversations) {
+      if (this.askedPolls.has(conversation.latestMessageId)) continue;
+      this.askedPolls.add(conversation.latestMessageId);
+      void this.chats.fetchPollsData(conversation);
+    }
+  }
+
+  private async scrollToOpenChat(): Promise<void> {
+    const id = this.openChatId();
+    if (!id || this.isMobile) return;
+    await wait(400);
+    const element = this.scroller()?.nativeElement;
+    const list = this.viewport()?.elementRef.nativeElement;
+    const at = this.viewConversations().findIndex(({ conversationId }) => conversationId === id);
+    if (!element || !list || at < 0) return;
+    const top = list.offsetTop + at * ROW;
+    const isInSight = top >= element.scrollTop && top + ROW <= element.scrollTop + element.clientHeight;
+    if (!isInSight) element.scrollTo({ top, behavior: 'smooth' });
+  }
+}

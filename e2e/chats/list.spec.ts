@@ -1,0 +1,48 @@
+import type { Page } from '@playwright/test';
+import { expect, test } from '../journey';
+
+test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
+
+/** The first sync of a device leaves after five seconds, so that the start of the app goes first. */
+const synced = { timeout: 15_000 };
+
+const row = (page: Page, title: string) => page.locator('app-chat-row', { hasText: title });
+
+test('what a colleague writes comes to the top of the list, and is read beside it', async ({
+  page,
+  colleague,
+}, { project }) => {
+  await page.goto('/app/chats');
+  await expect(row(page, 'Women’s 2nds')).toBeVisible(synced);
+  await row(page, 'Women’s 2nds').click();
+  await expect(page.getByText('I’ll cycle and regret it').last()).toBeVisible();
+  if (project.name === 'phone') await page.getByRole('button', { name: 'Back' }).click();
+  else await page.getByRole('link', { name: 'Chats' }).click();
+  await expect(row(page, 'Women’s 2nds').locator('ion-badge')).toBeHidden();
+
+  await colleague.goto('/app/chats');
+  await expect(row(colleague, 'Women’s 2nds')).toBeVisible(synced);
+  await row(colleague, 'Women’s 2nds').click();
+  await colleague.getByPlaceholder('Message').fill('Bring the spare bibs');
+  await colleague.getByRole('button', { name: 'Send' }).click();
+
+  const first = page.locator('app-chat-row').first();
+  // For some seconds the row says that she is online.
+  await expect(first).toContainText('Bring the spare bibs', { timeout: 10_000 });
+  await expect(first.locator('ion-badge')).toContainText('1');
+
+  await page.getByRole('button', { name: 'Show unread' }).click();
+  await expect(page.locator('app-chat-row', { hasText: 'Bo Li' })).toBeHidden();
+  await first.click();
+  await expect(page.locator('app-chat-message', { hasText: 'Bring the spare bibs' })).toBeVisible();
+});
+
+test('archived chats have a list of their own', async ({ page }) => {
+  await page.goto('/app/chats');
+  await expect(row(page, 'Bo Li')).toBeVisible(synced);
+  await page.getByRole('button', { name: '1 archived chat' }).click();
+  await expect(row(page, 'Bo Li')).toBeHidden();
+  await expect(page.locator('app-chat-row')).toHaveCount(1);
+  await page.getByRole('button', { name: 'Back to messages' }).click();
+  await expect(row(page, 'Bo Li')).toBeVisible();
+});
