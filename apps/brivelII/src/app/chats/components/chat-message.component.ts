@@ -449,6 +449,7 @@ export class ChatMessageComponent {
     const element = start.currentTarget as HTMLElement;
     const press = setTimeout(() => {
       end();
+      ignoreRelease();
       void this.messageOptions(start);
     }, PRESS_THRESHOLD);
     const move = ({ clientX, clientY }: PointerEvent) => {
@@ -481,6 +482,14 @@ export class ChatMessageComponent {
     if (moved > FAR_ENOUGH) this.quoteMe.emit();
     if (moved < -FAR_ENOUGH) void this.openMessageDetail();
   }
+}
+
+/** The finger that opened the options would close them as it leaves. */
+function ignoreRelease(): void {
+  const ignore = (click: Event) => click.stopPropagation();
+  const left = () => setTimeout(() => removeEventListener('click', ignore, true), 50);
+  addEventListener('click', ignore, true);
+  for (const name of ['pointerup', 'pointercancel']) addEventListener(name, left, { once: true });
 }
 
 /** A file that was just picked has its data under other names. */
