@@ -1,4 +1,5 @@
 import { InjectionToken, type Injector, type Type } from '@angular/core';
+import type { CheckedMembership, Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubMedia } from '@common/wire/media';
 import type { ClubRecord } from '@common/wire/session';
 import type { Observable } from 'rxjs';
@@ -87,6 +88,23 @@ export interface FeedSlots {
   prompts?: Panel[];
 }
 
+/** What a member's page shows of other areas. */
+export interface MemberSlots {
+  /**
+   * The member's invoices, for who looks after the club's money. Takes `userAccountId`, `currentUser`, `adminSource`,
+   * `currentClub`, `contactLabels`, `userAccount` (the member) and `invoices`.
+   */
+  payments?: Panel;
+  /** What the member has played and scored. Takes `contact`. */
+  stats?: Panel;
+  /** The member's part in the fitness league. Takes `contact`. */
+  fitness?: Panel;
+  /** Whether the member has paid to be one. */
+  membership?: (app: Injector, contact: Contact, labels: ContactLabel[]) => Promise<CheckedMembership>;
+  /** Offers the ways to add a guardian or dependant. */
+  addRelative?: (app: Injector, contact: Contact) => Promise<unknown>;
+}
+
 /** An explanation that the search finds. */
 export interface HelpEntry {
   key: string;
@@ -121,6 +139,7 @@ export interface AreaSlots {
   home?: HomeSlots;
   club?: ClubSlots;
   feed?: FeedSlots;
+  member?: MemberSlots;
   /**
    * Lists what is found for a text, in the headers of the pages. Takes `text`, `currentTab`, and the functions
    * `setTerm`, for a text that was chosen, and `close`.

@@ -72,6 +72,8 @@ export const Environment = {
   templateClub: '',
   /** A film that the developer pages embed, with the script of the service that shows it. */
   embedTest: { script: '', video: '' },
+  /** The developer who may open what is being tried out: 0 and empty for nobody. */
+  superAdmin: { userAccountId: 0, email: '' },
   /** Opens the developer pages when an address has it in its query. */
   developerWord: '',
 

@@ -9,6 +9,7 @@ import type {
 } from '@common/wire/contacts';
 import { attendance } from '../events/events';
 import { allow, type Handlers, insist, Refusal, type Session } from '../handlers';
+import { checkPassword } from '../sign-up/accounts';
 import type { Account, Member } from '../world';
 import { Contacts, View } from './records';
 import { putOn, rolesOf } from './roles';
@@ -248,7 +249,7 @@ const profileFields = ['firstName', 'lastName', 'email', 'gender', 'dob', 'occup
 function updateWhole(update: ProfileUpdate, session: Session) {
   const { world, club, userId } = session;
   const { member, contact, view } = target(session, update.targetUserAccountId ?? userId);
-  insist(view.isFamily(contact) || session.administrator, 'You may not change this profile');
+  insist(mayEdit(session, view, contact), 'You may not change this profile');
   insist(update.firstName.trim() && update.lastName.trim(), 'A member needs a first and a last name');
   const email = update.email.trim().toLowerCase();
   const other =
@@ -256,13 +257,7 @@ function updateWhole(update: ProfileUpdate, session: Session) {
     [...world.accounts.values()].find(
       (known) => known.email.toLowerCase() === email && known.userAccountId !== contact.userAccountId,
     );
-  if (other) {
-    const existing = update.password ? 'passwordIncorrect' : 'passwordRequired';
-    throw new Refusal('Somebody else has this e-mail address', {
-      existing,
-      existingUserId: other.userAccountId,
-    });
-  }
+  if (other) return handOver(session, member, other, update.password);
   const account = world.accounts.get(contact.userAccountId) as Account;
   const edited = Date.now();
   for (const field of profileFields)
@@ -277,12 +272,52 @@ function updateWhole(update: ProfileUpdate, session: Session) {
   };
 }
 
+/** Oneself, one's children, and whom the club entered while they have not signed up. */
+function mayEdit(session: Session, view: View, contact: Contact): boolean {
+  const isOpen = contact.address.contactAccount && view.decides(contact);
+  return session.speaksFor(contact.userAccountId) || session.administrator || isOpen;
+}
+
+/** The address belongs to another account. Its owner, who knows the password, takes the member's place in the club. */
+function handOver(session: Session, member: Member, other: Account, password = '') {
+  const { world, club, userId } = session;
+  const { userAccountId } = other;
+  if (!password || !checkPassword(world, userAccountId, password)) {
+    throw new Refusal('Somebody else has this e-mail address', {
+      existing: password ? 'passwordIncorrect' : 'passwordRequired',
+      existingUserId: userAccountId,
+    });
+  }
+  insist(!world.membership(club, userAccountId), `${other.firstName} is already part of this club`);
+  world.leave(club, member.userAccountId);
+  const isOwn = member.userAccountId === userId;
+  const joined = world.join(club, userAccountId, { ...member, userAccountId, edited: Date.now() });
+  for (const child of world.members(club)) {
+    child.guardianIds = child.guardianIds.map((id) => (id === member.userAccountId ? userAccountId : id));
+  }
+  return {
+    userAccountId,
+    ...(isOwn ? { userHash: world.userHash(userAccountId) } : { targetUserAccountId: userAccountId }),
+    contacts: [new Contacts(world, club).contact(joined)],
+  };
+}
+
 function updateFields({ updateFields: fields, targetUserAccountId }: ProfileFieldsUpdate, session: Session) {
   const { world, club, userId } = session;
   const { member, contact, view } = target(session, targetUserAccountId);
-  insist(view.isFamily(contact) || view.decides(contact), 'You may not change this profile');
+  insist(session.speaksFor(targetUserAccountId) || view.decides(contact), 'You may not change this profile');
   const account = world.accounts.get(targetUserAccountId) as Account;
-  const { address, brivelSettings, notificationSettings } = fields;
+  const { address, brivelSettings, notificationSettings, mobiles } = fields;
+  if (mobiles) {
+    // Who has the number can sign in with it.
+    insist(mayEdit(session, view, contact), 'You may not change this phone number');
+    const numbers = new Set(mobiles.map(({ number }) => number));
+    const isTaken = [...world.accounts.values()].some(
+      (other) => other !== account && other.mobiles.some(({ number }) => numbers.has(number)),
+    );
+    insist(!isTaken, 'Somebody else has this phone number');
+    account.mobiles = mobiles;
+  }
   for (const field of profileFields) {
     if (field !== 'email' && fields[field] != null) Object.assign(account, { [field]: fields[field] });
   }
@@ -313,6 +348,8 @@ function changeAddress(
   if (accepted) {
     allowed.waitingData ??= before.address.waitingData;
     delete member.waiting;
+  } else if (!isWaiting(before) && allowed.waitingData && allowed.acceptedById === 0) {
+    member.waiting = { since: Date.now(), teamId: member.roles[0]?.teamId ?? 0, message: '' };
   }
   change(session, member, allowed);
   if (allowed.clubAccesses) member.treasurer = !!allowed.clubAccesses.access?.isTreasurer;

@@ -214,6 +214,9 @@ export class View {
   }
 
   show(contact: Contact): Contact {
-    return this.seesDetails(contact) ? contact : withoutDetails(contact);
+    if (!this.seesDetails(contact)) return withoutDetails(contact);
+    // Managers note things about a member for each other.
+    if (this.decides(contact) || !contact.address.notes) return contact;
+    return { ...contact, address: { ...contact.address, notes: '' } };
   }
 }

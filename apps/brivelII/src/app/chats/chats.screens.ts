@@ -1,7 +1,7 @@
 import type { Modal } from '@app/shared/modal.service';
 import type { Conversation, ConversationMessage } from '@common/wire/chats';
-import type { ContactLabel } from '@common/wire/contacts';
-import type { CurrentUser } from '@common/wire/session';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { ConversationInput } from './data/chat.service';
 
 // What other areas may open here.
@@ -35,3 +35,8 @@ export const explainDelete: Modal<object, 'delete'> = () =>
 /** Who takes part in a conversation, its name and picture, and how much the person wants to hear of it. */
 export const conversationDetails = undefined as
   Modal<{ conversationId: number; currentUser: CurrentUser }, void> | undefined;
+
+/** Writes an e-mail of the club to members, which can be followed. Closes once it was sent. */
+export const composeEmail = undefined as
+  | Modal<{ to: Contact[]; from: CurrentUser; currentClub: ClubRecord; subject: string }, { sent: true }>
+  | undefined;

@@ -1,7 +1,10 @@
 import type { Type } from '@angular/core';
 import type { Modal } from '@app/shared/modal.service';
-import type { Contact, ContactsFilter } from '@common/wire/contacts';
+import type { DeviceContact } from '@app/platform/data/device-contacts.service';
+import type { Contact, ContactLabel, ContactsFilter } from '@common/wire/contacts';
+import type { Invoice } from '@common/wire/payments/invoices';
 import type { PickerAction } from './data/member-picker';
+import type { AdminSource } from './data/member-view.service';
 
 // What other areas may open here.
 
@@ -31,9 +34,40 @@ export const memberPicker: Modal<PickerInputs, Picked> = () =>
   import('./pages/select-from-address-book.page').then((m) => m.SelectFromAddressBookPage);
 
 /** The teams of one member and their children, of the given members, or of all who are on none yet. */
-export const allocateUser: Modal<{ userAccountId?: number; users?: Contact[] }, void> = () =>
-  import('./pages/allocate-user.page').then((m) => m.AllocateUserComponent);
+export const allocateUser: Modal<
+  { userAccountId?: number; users?: Contact[]; adminView?: boolean },
+  void
+> = () => import('./pages/allocate-user.page').then((m) => m.AllocateUserComponent);
+
+/** A member: who they are, and what the reader may do about them. Beside a table of members it stands on a stack. */
+export const contactDetail: Modal<
+  {
+    contactId?: number;
+    contact?: Contact;
+    adminView?: boolean;
+    adminSource?: AdminSource;
+    showRegForm?: boolean;
+    invoices?: Invoice[];
+  },
+  void
+> = () => import('./pages/contact-detail.page').then((m) => m.ContactDetailPage);
+
+/** The profile of a member, to be changed. */
+export const editContact: Modal<{ contactId: number }, void> = () =>
+  import('./pages/edit-contact.page').then((m) => m.EditContactComponent);
 
 /** How the person likes lists of people. Closes with the changed wishes. */
 export const contactsFilter: Modal<{ filter: ContactsFilter }, ContactsFilter> = () =>
   import('./pages/contacts-filter.page').then((m) => m.ContactsFilterPage);
+
+/** The ways to bring somebody into the club, or onto a team. Open it with `AddContactService`. */
+export const addMemberOptions: Modal<{ contactLabel: ContactLabel | undefined }, 'fromContacts'> = () =>
+  import('./pages/add-member-options.page').then((m) => m.AddMemberOptionsComponent);
+
+/** Invites people by their phone numbers. Closes with the new members. */
+export const invitePhoneContacts: Modal<{ contactLabel: ContactLabel | undefined }, Contact[]> = () =>
+  import('./pages/invite-phone-contacts.page').then((m) => m.InvitePhoneContactsComponent);
+
+/** Chooses among the contacts of the device. */
+export const deviceContacts: Modal<{ contacts: DeviceContact[] }, DeviceContact[]> = () =>
+  import('./pages/device-contacts.page').then((m) => m.DeviceContactsComponent);

@@ -34,9 +34,11 @@ export const explainUnknown: Modal<{ theNumberObj: PhoneValue }, 'createNew' | '
 export const emailCode: Modal<{ email: string }, CodeProof> = () =>
   import('./pages/email-code.page').then((m) => m.EmailCodePage);
 
-/** Asks for the password of an account. */
-export const emailPassword: Modal<{ email: string; userAccountId: number }, CodeProof> = () =>
-  import('./pages/email-password.page').then((m) => m.EmailPasswordPage);
+/** Asks for the password of an account, and answers with it for a request that needs it. */
+export const emailPassword: Modal<
+  { email: string; userAccountId: number },
+  CodeProof & { password: string }
+> = () => import('./pages/email-password.page').then((m) => m.EmailPasswordPage);
 
 export type UserCheckResult = ({ result: 'existingUser' } & CodeProof) | { result: 'newUser' } | NotValid;
 

@@ -1,5 +1,6 @@
 import { Component, computed, effect, ElementRef, inject, input, linkedSignal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
@@ -45,6 +46,8 @@ export class MemberCardComponent {
   readonly currentUser = input.required<CurrentUser>();
   /** Whether the member hears of a new team. */
   readonly sendNotifications = input(true);
+  /** A table of members beside it wants to know what changed. */
+  readonly adminView = input(false);
   /** Only the card in view acts. */
   readonly active = input(true);
 
@@ -87,6 +90,17 @@ export class MemberCardComponent {
   });
 
   constructor() {
+    const centre = inject(PaymentCenterService);
+    let before = '';
+    effect(() => {
+      if (!this.adminView()) return;
+      const { userAccountId, addressLabels } = this.member();
+      const now = JSON.stringify(addressLabels);
+      if (before && now !== before) {
+        centre.rightBarMessages.next({ action: 'addressLabelsUpdated', userAccountId, addressLabels });
+      }
+      before = now;
+    });
     effect(() => {
       if (!this.active() || this.settled() || !this.theContactLabels().length) return;
       this.settled.set(true);

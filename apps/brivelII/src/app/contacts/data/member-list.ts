@@ -36,6 +36,15 @@ function passes(contact: Contact, { filterAge, showInvited, showGuardians }: Con
   );
 }
 
+export type SupportSort = 'clubCreated' | 'lastActive';
+
+/** For support staff: who has a new club, or was active lately, comes first. */
+export function sortForSupport(contacts: readonly Contact[], by: SupportSort): Contact[] {
+  const time = ({ dravoVouchers, lastActiveTimestamp }: Contact) =>
+    by === 'clubCreated' ? (dravoVouchers?.[0]?.createdDateTimestamp ?? -1) : lastActiveTimestamp;
+  return [...contacts].sort((a, b) => time(b) - time(a));
+}
+
 /** By name, team or id; support staff find them by their clubs, too. */
 export function searchMembers(contacts: Contact[], term: string): Contact[] {
   if (!term.trim()) return contacts;

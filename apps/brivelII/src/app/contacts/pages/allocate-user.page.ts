@@ -61,6 +61,8 @@ export class AllocateUserComponent extends ModalScreen<void> {
 
   readonly userAccountId = input<number>();
   readonly users = input<Contact[]>();
+  /** Opened from a table of members, which wants to know what changed. */
+  readonly adminView = input<boolean>();
 
   private readonly slides = viewChild<ElementRef<HTMLElement>>('slides');
 

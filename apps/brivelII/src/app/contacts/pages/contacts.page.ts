@@ -12,7 +12,9 @@ import {
   signal,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { NavigationEnd, Router } from '@angular/router';
 import { LanguageService } from '@app/platform/data/language.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { noClub } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
@@ -21,7 +23,7 @@ import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { isLive } from '@common/members';
-import type { Contact } from '@common/wire/contacts';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
 import {
   ActionSheetController,
   IonButton,
@@ -36,6 +38,7 @@ import {
   IonLabel,
   IonRefresher,
   IonRefresherContent,
+  IonRouterOutlet,
   IonSearchbar,
   IonSkeletonText,
   IonTitle,
@@ -45,15 +48,25 @@ import {
 } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { chevronBack, ellipsisHorizontal, optionsOutline, people, personAddOutline } from 'ionicons/icons';
+import {
+  businessOutline,
+  chevronBack,
+  ellipsisHorizontal,
+  optionsOutline,
+  people,
+  personAddOutline,
+  timeOutline,
+} from 'ionicons/icons';
+import { filter, map, startWith } from 'rxjs';
 import { ShirtNumberComponent } from '../components/shirt-number.component';
-import { allocateUser, contactsFilter, memberPicker } from '../contacts.screens';
+import { allocateUser, contactDetail, contactsFilter, memberPicker } from '../contacts.screens';
+import { AddContactService } from '../data/add-contact.service';
 import { AddressBookService } from '../data/address-book.service';
 import { ContactLabelService } from '../data/contact-label.service';
 import { ContactUtilsService } from '../data/contact-utils.service';
 import { ContactsListService } from '../data/contacts-list.service';
 import { GroupMembersService } from '../data/group-members.service';
-import { filterMembers, searchMembers } from '../data/member-list';
+import { filterMembers, searchMembers, sortForSupport, type SupportSort } from '../data/member-list';
 
 /** No sync keeps the refresher longer. */
 const PATIENCE = 10_000;
@@ -80,6 +93,7 @@ const BIG_PULL = 1.8;
     IonLabel,
     IonRefresher,
     IonRefresherContent,
+    IonRouterOutlet,
     IonSearchbar,
     IonSkeletonText,
     IonTitle,
@@ -99,10 +113,13 @@ export class ContactsPage {
   private readonly groups = inject(GroupMembersService);
   private readonly administrators = inject(IsVoucherAdminService);
   private readonly modals = inject(ModalService);
-  private readonly navigation = inject(NavController);
   private readonly sheets = inject(ActionSheetController);
   private readonly toasts = inject(ToastService);
   private readonly language = inject(LanguageService);
+  private readonly adding = inject(AddContactService);
+  private readonly navigation = inject(NavController);
+  private readonly router = inject(Router);
+  private readonly resolution = inject(ResolutionService);
 
   /** Stands within another page. */
   readonly inline = input(false, { transform: booleanAttribute });
@@ -110,6 +127,22 @@ export class ContactsPage {
   readonly groupId = input<string | number>();
   /** After members were added. */
   readonly memberCount = output<number>();
+
+  /** Chosen once, like the pages that a tap leads to. */
+  private readonly isWide = innerWidth > this.resolution.MOBILE_WIDTH;
+  protected readonly hasPanes = computed(() => !this.inline() && this.isWide);
+  private readonly url = toSignal(
+    this.router.events.pipe(
+      filter((event) => event instanceof NavigationEnd),
+      map(({ urlAfterRedirects }) => urlAfterRedirects),
+      startWith(this.router.url),
+    ),
+    { initialValue: '' },
+  );
+  /** The member beside the list. */
+  protected readonly openId = computed(() => Number(/\/open-md\/(\d+)/.exec(this.url())?.[1] ?? 0));
+  /** Another page leads back to where the list was opened from. */
+  protected readonly fromSearch = this.router.url.includes('/s/contacts');
 
   protected readonly isSupportUser = this.account.isSupportUser();
   private readonly currentUser = toSignal(this.account.currentUser, { initialValue: noUser });
@@ -132,6 +165,11 @@ export class ContactsPage {
       this.labelService.isContactLabelManager(addressLabels, [group.contactLabelId], this.currentUser())
     );
   });
+
+  /** Who brings people into the club where the whole club is listed. */
+  protected readonly canInvite = computed(
+    () => !this.groupId() && this.administrators.isVoucherAdmin(this.currentUser()),
+  );
 
   private readonly filter = computed(() => this.utils.setFirstContactsFilter(this.currentUser()));
   /** The members of this list in their order; undefined while they load. */
@@ -157,14 +195,20 @@ export class ContactsPage {
   protected readonly stillLoading = computed(() => !this.contacts() || !this.complete());
 
   protected readonly currentSearch = signal('');
-  protected readonly viewContacts = computed(() =>
-    searchMembers(this.contacts() ?? [], this.currentSearch()),
-  );
+  protected readonly lastSort = signal<SupportSort>('lastActive');
+  protected readonly viewContacts = computed(() => {
+    const contacts = this.contacts() ?? [];
+    const sorted = this.isSupportUser ? sortForSupport(contacts, this.lastSort()) : contacts;
+    return searchMembers(sorted, this.currentSearch());
+  });
   protected readonly doingBigPull = signal(false);
   protected readonly updateMessage = signal('');
 
   constructor() {
-    addIcons({ chevronBack, ellipsisHorizontal, optionsOutline, people, personAddOutline });
+    addIcons({
+      ...{ businessOutline, chevronBack, ellipsisHorizontal, optionsOutline, people },
+      ...{ personAddOutline, timeOutline },
+    });
     const actions = inject(UserActionService);
     effect(() => {
       if (this.viewContacts().length >= 5) actions.recordOnce('hasMembers');
@@ -174,6 +218,32 @@ export class ContactsPage {
   }
 
   protected readonly byAccount = (_: number, { userAccountId }: Contact) => userAccountId;
+
+  protected search(text: string): void {
+    this.currentSearch.set(text);
+    const id = text.trim();
+    // Support staff know people by their id, whatever club they are in.
+    if (this.isSupportUser && /^\d{7,}$/.test(id) && !this.viewContacts().length) {
+      void this.book.getMissingSupportContact(Number(id), true);
+    }
+  }
+
+  protected async openContact({ userAccountId }: Contact): Promise<void> {
+    if (this.inline()) {
+      await this.modals.open(contactDetail, { contactId: userAccountId });
+      return;
+    }
+    const list = this.url()
+      .replace(/[?#].*$/, '')
+      .replace(/\/open(-md)?\/.*$/, '');
+    if (this.isWide)
+      await this.navigation.navigateRoot(`${list}/open-md/${userAccountId}`, {
+        animated: false,
+        // One step back leads to the list, however many members were looked at.
+        replaceUrl: !!this.openId(),
+      });
+    else await this.navigation.navigateForward(`${list}/open/${userAccountId}`);
+  }
 
   protected pulled({ target }: Event): void {
     void (target as HTMLIonRefresherElement)
@@ -196,7 +266,8 @@ export class ContactsPage {
 
   /** To the page that led here, or for who came by an address, to all members. */
   protected back(): void {
-    if (history.state?.navigationId > 1) this.navigation.back();
+    // With a member beside the list, the page before is this one.
+    if (history.state?.navigationId > 1 && !this.openId()) this.navigation.back();
     else void this.navigation.navigateBack('/app/contacts');
   }
 
@@ -210,6 +281,10 @@ export class ContactsPage {
     const options = await this.sheets.create({
       header: this.language.text('events.detail.userOptions', { user }),
       buttons: [
+        {
+          text: this.language.text('contacts.viewContact'),
+          handler: () => void this.openContact(contact),
+        },
         {
           text: this.language.text('contacts.editRoles'),
           handler: () => void this.modals.open(allocateUser, { userAccountId: contact.userAccountId }),
@@ -235,7 +310,8 @@ export class ContactsPage {
     if (!group) return;
     const { clientSettings } = this.currentClub();
     if (clientSettings?.['squadsAdminOnly'] && !this.administrators.isVoucherAdmin(this.currentUser())) {
-      return this.toasts.presentToast('contacts.newOnly', 'contacts.squadsDisabled');
+      void this.toasts.presentToast('contacts.newOnly', 'contacts.squadsDisabled');
+      return this.addNew(group);
     }
     const picked = await this.modals.open(memberPicker, {
       action: 'addToTeam',
@@ -243,8 +319,14 @@ export class ContactsPage {
       parentSectionContactLabelIds: [group.parentSectionContactLabelId],
       excludedContacts: (this.contacts() ?? []).map(({ userAccountId }) => userAccountId),
     });
+    if (picked === 'selectedNew') return this.addNew(group);
     if (typeof picked !== 'object') return;
     await this.groups.add(picked.contacts, group.contactLabelId);
     this.memberCount.emit(this.contacts()?.length ?? 0);
+  }
+
+  /** Somebody who isn't in the club yet. */
+  protected async addNew(group?: ContactLabel): Promise<void> {
+    await this.adding.showOptions(group, () => this.memberCount.emit(this.contacts()?.length ?? 0));
   }
 }

@@ -29,9 +29,9 @@ export class DateTimePipe implements PipeTransform {
     const now = [value, mode, argument, this.dates.conventions()];
     if (now.some((part, at) => part !== this.seen[at])) {
       this.seen = now;
-      const write = this.dates[operations[mode] ?? 'toLocaleString'] as (
-        ...needs: unknown[]
-      ) => string | number;
+      // Every object has a function called "toLocaleString".
+      const operation = Object.hasOwn(operations, mode) ? operations[mode] : undefined;
+      const write = this.dates[operation ?? 'toLocaleString'] as (...needs: unknown[]) => string | number;
       this.text = (value ?? undefined) === undefined ? '' : write.call(this.dates, value, argument);
     }
     return this.text;

@@ -14,6 +14,11 @@ export class ClubRegisterService {
     return /^\/reg(\/|$)/.test(location.pathname);
   }
 
+  /** The same number in another base: teams are joined by a code, which is their id in base 29. */
+  convertBase(digits: string, from: number, to: number): string {
+    return parseInt(digits, from).toString(to);
+  }
+
   /** The registration is complete. */
   clearJustReg(): void {
     this.account.justRegistered = undefined;

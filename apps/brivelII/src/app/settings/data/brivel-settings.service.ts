@@ -33,14 +33,24 @@ export class BrivelSettingsService {
   }
 
   async saveUpdateNow(brivelSettings: BrivelSettings): Promise<boolean> {
+    return this.saveUpdateTargetUser(brivelSettings, this.user.getCurrentUser().userAccountId);
+  }
+
+  /** The same for another member, which only administrators may. */
+  async saveUpdateTargetUser(brivelSettings: BrivelSettings, targetUserAccountId: number): Promise<boolean> {
+    const own = this.user.getCurrentUser();
+    const isMe = targetUserAccountId === own.userAccountId;
     try {
-      await this.wss.request('updateBrivelSettings', { brivelSettings });
+      await this.wss.request('updateBrivelSettings', {
+        brivelSettings,
+        ...(!isMe && { targetUserAccountId }),
+      });
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       void this.toast.presentToast(error.message);
       return false;
     }
-    this.user.updateContactIsMe({ ...this.user.getCurrentUser(), brivelSettings });
+    if (isMe) this.user.updateContactIsMe({ ...this.user.getCurrentUser(), brivelSettings });
     return true;
   }
 }

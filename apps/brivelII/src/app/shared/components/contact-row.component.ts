@@ -50,6 +50,8 @@ export class ContactRowComponent {
   readonly disabled = input(false);
   /** A tap opens something. */
   readonly button = input(true);
+  /** Open beside the list. */
+  readonly chosen = input(false);
   readonly selected = model(false);
 
   protected readonly name = computed(() => `${this.contact().firstName} ${this.contact().lastName}`);

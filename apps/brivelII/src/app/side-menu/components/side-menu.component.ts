@@ -47,7 +47,7 @@ import {
 } from 'ionicons/icons';
 import { combineLatest, from, map, type Observable, of, startWith, switchMap } from 'rxjs';
 import { AppVersionService } from '../data/app-version.service';
-import { PortraitService } from '../data/portrait.service';
+import { PortraitService } from '@app/contacts/data/portrait.service';
 
 /** The member's own menu. Areas add to it through their slots. */
 @Component({

@@ -23,7 +23,7 @@ import { UserCheckService } from '../data/user-check.service';
   templateUrl: './email-password.page.html',
   styleUrl: './team-code.page.css',
 })
-export class EmailPasswordPage extends ModalScreen<CodeProof> {
+export class EmailPasswordPage extends ModalScreen<CodeProof & { password: string }> {
   private readonly users = inject(UserCheckService);
 
   readonly email = input.required<string>();
@@ -31,6 +31,7 @@ export class EmailPasswordPage extends ModalScreen<CodeProof> {
 
   protected readonly password = signal('');
   protected readonly check = new Task(async () => {
-    await this.close(await this.users.checkPassword(this.userAccountId(), this.password()));
+    const password = this.password();
+    await this.close({ ...(await this.users.checkPassword(this.userAccountId(), password)), password });
   });
 }

@@ -90,8 +90,9 @@ export class UserCheckComponent extends ModalScreen<UserCheckResult> implements 
   }
 
   private async cleanUp(proof: CodeProof | NotValid | undefined): Promise<void> {
-    if (!proof || 'result' in proof) await this.close(notValid);
-    else await this.close({ result: 'existingUser', ...proof });
+    if (!proof || 'result' in proof) return this.close(notValid);
+    const { userAccountId, userHash } = proof;
+    await this.close({ result: 'existingUser', userAccountId, userHash });
   }
 
   protected async cancelTryAgain(): Promise<void> {

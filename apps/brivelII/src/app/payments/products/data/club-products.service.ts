@@ -2,7 +2,8 @@ import { inject, Injectable } from '@angular/core';
 import { told } from '@app/contacts/data/told';
 import { ToastService } from '@app/platform/data/toast.service';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
-import type { EventInvoiceSummary } from '@common/wire/payments/invoices';
+import type { EventInvoiceSummary, Invoice } from '@common/wire/payments/invoices';
+import type { ClubSeason } from '@common/wire/payments/products';
 
 /** Several screens that ask within this time share an answer. */
 const SHARED = 3000;
@@ -23,6 +24,19 @@ export class ClubProductsService {
     const answer = await told(this.toasts, request);
     if (!answer) return false;
     return Array.isArray(answer.summary) ? answer.summary : [nothingInvoiced];
+  }
+
+  /** What a member still has to pay, or false after a failure, which the person is told of. */
+  async getPaymentsDue(userAccountId: number): Promise<Invoice[] | false> {
+    const request = this.bsms.request('getPaymentsDue', { userAccountId }, userAccountId, SHARED);
+    const answer = await told(this.toasts, request);
+    return answer && answer.paymentsDue;
+  }
+
+  /** The club's years, or false after a failure, which the person is told of. */
+  async getAllClubSeasons(): Promise<ClubSeason[] | false> {
+    const answer = await told(this.toasts, this.bsms.request('getAllClubSeasons', {}, 'all', 60_000));
+    return answer && answer.clubSeasons;
   }
 }
 

@@ -1,10 +1,12 @@
 import { inject, Injectable } from '@angular/core';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { CropperService } from '@app/shared/data/images/cropper.service';
+import type { Contact } from '@common/wire/contacts';
+import type { CurrentUser } from '@common/wire/session';
+import { AddressBookService } from './address-book.service';
 
-/** The signed-in person's own picture. */
+/** The picture of a member: the signed-in person's own, or of somebody whom they look after. */
 @Injectable({ providedIn: 'root' })
 export class PortraitService {
   private readonly account = inject(UserAccountService);
@@ -13,11 +15,13 @@ export class PortraitService {
   private readonly loader = inject(LoaderService);
 
   /** Lets the person choose a new one, or none any more. True when there is a new one. */
-  async getImage(fileSelect: HTMLInputElement): Promise<boolean> {
-    const user = this.account.getCurrentUser();
+  async getImage(
+    fileSelect: HTMLInputElement,
+    member: Contact | CurrentUser = this.account.getCurrentUser(),
+  ): Promise<boolean> {
     const answer = await this.cropper.getImage(
       fileSelect,
-      user.userAccountId,
+      member.userAccountId,
       'New Profile image',
       300,
       300,
@@ -27,19 +31,19 @@ export class PortraitService {
       undefined,
       undefined,
       'brivel',
-      !!user.portraitSource && user.hasProfileImage,
+      !!member.portraitSource && member.hasProfileImage,
     );
-    if (answer === 'removeImage') await this.remove();
+    if (answer === 'removeImage') await this.remove(member);
     else if (answer && 'data' in answer && answer.data) {
-      await this.show(answer.data, true);
+      await this.show(member, answer.data, true);
       return true;
     }
     return false;
   }
 
   /** The old one stays until the server has let it go. */
-  private async remove(): Promise<void> {
-    const { address, userAccountId } = this.account.getCurrentUser();
+  private async remove(member: Contact | CurrentUser): Promise<void> {
+    const { address, userAccountId } = member;
     if (!address) return;
     const save = () =>
       this.book.updateProfileFields({
@@ -49,19 +53,21 @@ export class PortraitService {
         targetUserAccountId: userAccountId,
         sendConfirmationEmail: false,
       });
-    if (await this.loader.withLoader(save, 5000)) await this.show('', false);
+    if (await this.loader.withLoader(save, 5000)) await this.show(member, '', false);
   }
 
-  private async show(portraitSource: string, hasProfileImage: boolean): Promise<void> {
-    const user = {
-      ...this.account.getCurrentUser(),
-      portraitSource,
-      hasProfileImage,
-      lastEdited: Date.now(),
-    };
-    delete user.localPortraitSource;
-    this.account.updateContactIsMe(user, true);
-    const contact = hasProfileImage && this.book.getContactSync(user.userAccountId);
+  private async show(
+    { userAccountId }: Contact | CurrentUser,
+    portraitSource: string,
+    hasProfileImage: boolean,
+  ): Promise<void> {
+    const user = this.account.getCurrentUser();
+    if (userAccountId === user.userAccountId) {
+      const own = { ...user, portraitSource, hasProfileImage, lastEdited: Date.now() };
+      delete own.localPortraitSource;
+      this.account.updateContactIsMe(own, true);
+    }
+    const contact = hasProfileImage && this.book.getContactSync(userAccountId);
     if (contact) await this.book.profilePictureUpdate({ ...contact, portraitSource });
   }
 }

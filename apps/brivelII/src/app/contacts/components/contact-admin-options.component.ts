@@ -1,0 +1,73 @@
+import { Component, computed, input, output } from '@angular/core';
+import { IonIcon, IonItem, IonLabel, IonList } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  documentTextOutline,
+  mailOutline,
+  pencilOutline,
+  phonePortraitOutline,
+  ribbonOutline,
+  sunnyOutline,
+} from 'ionicons/icons';
+
+export type AdminOption =
+  'editContact' | 'makeAdmin' | 'revokeAdmin' | 'assume' | 'active' | 'emailPrefs' | 'regForm';
+
+const icons: Record<AdminOption, string> = {
+  editContact: 'pencil-outline',
+  makeAdmin: 'ribbon-outline',
+  revokeAdmin: 'ribbon-outline',
+  assume: 'phone-portrait-outline',
+  active: 'sunny-outline',
+  emailPrefs: 'mail-outline',
+  regForm: 'document-text-outline',
+};
+
+/** What an administrator may do about a member. The page around it does what was chosen. */
+@Component({
+  selector: 'app-contact-admin-options',
+  imports: [IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  template: `
+    <ion-list>
+      @for (option of options(); track option) {
+        <ion-item button [detail]="false" (click)="go.emit(option)">
+          <ion-icon slot="start" [name]="icons[option]" aria-hidden="true" />
+          <ion-label>{{ 'contactDetail.options.' + option | translate }}</ion-label>
+        </ion-item>
+      }
+    </ion-list>
+  `,
+})
+export class ContactAdminOptionsComponent {
+  /** The member is an administrator of the club. */
+  readonly isAdmin = input(false);
+  /** The registration form may be sent to the member. */
+  readonly showRegForm = input(false);
+  /** The member is inactive. */
+  readonly showMakeActive = input(false);
+  readonly go = output<AdminOption>();
+
+  /** Not for who sees the app as somebody else already. */
+  private readonly showAssume = !location.href.includes('dedORUD');
+  protected readonly icons = icons;
+  protected readonly options = computed<AdminOption[]>(() => [
+    'editContact',
+    this.isAdmin() ? 'revokeAdmin' : 'makeAdmin',
+    ...(this.showAssume ? (['assume'] as const) : []),
+    ...(this.showMakeActive() ? (['active'] as const) : []),
+    'emailPrefs',
+    ...(this.showRegForm() ? (['regForm'] as const) : []),
+  ]);
+
+  constructor() {
+    addIcons({
+      documentTextOutline,
+      mailOutline,
+      pencilOutline,
+      phonePortraitOutline,
+      ribbonOutline,
+      sunnyOutline,
+    });
+  }
+}

@@ -1,0 +1,75 @@
+import { booleanAttribute, Component, ElementRef, inject, input, output, resource } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ClubService, noClub } from '@app/session/data/club.service';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import type { ContactLabel } from '@common/wire/contacts';
+import { IonButton, IonIcon } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close, shareOutline } from 'ionicons/icons';
+import { JoinLinkService } from '../data/join-link.service';
+
+/** Offers to share the way into the club or onto a team: on the first page, and in a popover. */
+@Component({
+  selector: 'app-invite-contacts-prompt',
+  imports: [IonButton, IonIcon, TranslatePipe],
+  template: `
+    <div class="head">
+      <h2>
+        {{
+          (contactLabel() ? 'addMember.promptTeam' : 'addMember.prompt')
+            | translate: { name: contactLabel()?.name ?? currentClub().title }
+        }}
+      </h2>
+      <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="dismiss()">
+        <ion-icon slot="icon-only" name="close" />
+      </ion-button>
+    </div>
+    <p class="soft">{{ 'addMember.promptText' | translate }}</p>
+    @if (code.hasValue() && code.value()) {
+      <p>
+        {{ 'addMember.code' | translate }} <strong>{{ code.value() }}</strong>
+      </p>
+    }
+    <ion-button expand="block" (click)="shareClubLink()">
+      <ion-icon slot="start" name="share-outline" aria-hidden="true" />
+      {{ 'addMember.shareUrl' | translate }}
+    </ion-button>
+  `,
+  styleUrl: './invite-contacts.component.css',
+  host: { class: 'card' },
+})
+export class InviteContactsComponent {
+  private readonly actions = inject(UserActionService);
+  private readonly host = inject<ElementRef<HTMLElement>>(ElementRef);
+  private readonly links = inject(JoinLinkService);
+
+  readonly contactLabel = input<ContactLabel>();
+  /** On a team's list of members. */
+  readonly isTeam = input(false, { transform: booleanAttribute });
+  readonly dismissSharePrompt = output();
+
+  protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
+  protected readonly code = resource({
+    params: () => ({ label: this.contactLabel(), club: this.currentClub().club }),
+    loader: ({ params: { label } }) => this.links.code(label),
+  });
+
+  constructor() {
+    addIcons({ close, shareOutline });
+  }
+
+  protected shareClubLink(): Promise<void> {
+    return this.links.shareClubLink(this.contactLabel());
+  }
+
+  protected async dismiss(): Promise<void> {
+    const popover = this.host.nativeElement.closest('ion-popover');
+    if (popover) {
+      await popover.dismiss();
+      return;
+    }
+    if (!this.isTeam()) this.actions.recordOnce('dismissedInviteMorePrompt');
+    this.dismissSharePrompt.emit();
+  }
+}

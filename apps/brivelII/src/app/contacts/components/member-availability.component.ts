@@ -1,0 +1,70 @@
+import { Component, computed, inject, input, resource } from '@angular/core';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import { IonIcon, IonSkeletonText } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { checkmark, close, eyeOutline, helpOutline, shirt } from 'ionicons/icons';
+import { AddressBookService } from '../data/address-book.service';
+import { availabilityByTeam, availabilityWindow } from '../data/member-page';
+
+/** How a member answered to the events of these weeks, and for which they were picked. */
+@Component({
+  selector: 'app-member-availability',
+  imports: [DateTimePipe, IonIcon, IonSkeletonText, TranslatePipe],
+  templateUrl: './member-availability.component.html',
+  styleUrl: './member-availability.component.css',
+})
+export class MemberAvailabilityComponent {
+  private readonly book = inject(AddressBookService);
+  private readonly dates = inject(DateTimeService);
+
+  readonly contact = input.required<Contact>();
+  readonly contactLabels = input.required<ContactLabel[]>();
+
+  protected readonly startOfToday = this.dates.getLocal().startOf('day').toMillis();
+  private readonly id = computed(() => this.contact().userAccountId);
+  protected readonly events = resource({
+    params: this.id,
+    loader: async ({ params: id }) => {
+      const { from, to } = availabilityWindow(this.dates.getLocal());
+      return (await this.book.getContactsAttendance(id, from, to)) || [];
+    },
+  });
+  protected readonly kinds = computed(() => {
+    const events = this.events.hasValue() ? this.events.value() : [];
+    const { fixturesByTeam, trainingByTeam } = availabilityByTeam(
+      events,
+      this.contact(),
+      this.contactLabels(),
+    );
+    return [
+      { heading: 'contactDetail.fixtures', groups: fixturesByTeam },
+      { heading: 'contactDetail.training', groups: trainingByTeam },
+    ].filter(({ groups }) => groups.length);
+  });
+
+  constructor() {
+    addIcons({ checkmark, close, eyeOutline, helpOutline, shirt });
+  }
+
+  protected startsMonth(events: EventFixture[], at: number): boolean {
+    const month = (place: number) => this.dates.toFormat(events[place]?.startDate ?? 0, 'yyyy-MM');
+    return at === 0 || month(at) !== month(at - 1);
+  }
+
+  /** The answer, or whether the event was at least seen. */
+  protected signOf({ eventUserStatus }: EventFixture): { name: string; icon: string; style: string } {
+    const signs = {
+      Yes: { name: 'yes', icon: 'checkmark', style: 'yes' },
+      No: { name: 'no', icon: 'close', style: 'no' },
+      Maybe: { name: 'maybe', icon: 'help-outline', style: 'maybe' },
+    };
+    const answer = eventUserStatus?.responseType;
+    if (answer && answer in signs) return signs[answer as keyof typeof signs];
+    const viewed = (eventUserStatus?.lastViewedDate ?? -1) > 0;
+    return { name: viewed ? 'viewed' : 'unseen', icon: viewed ? 'eye-outline' : '', style: 'open' };
+  }
+}

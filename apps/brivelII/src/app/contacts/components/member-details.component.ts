@@ -1,0 +1,146 @@
+import { Component, computed, inject, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { FormsModule } from '@angular/forms';
+import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import { PhonePipe } from '@app/shared/pipes/phone.pipe';
+import { Task } from '@app/shared/task';
+import { countryOf } from '@common/countries';
+import { Environment } from '@common/environment';
+import type { Contact } from '@common/wire/contacts';
+import {
+  IonButton,
+  IonCheckbox,
+  IonItem,
+  IonLabel,
+  IonList,
+  IonSpinner,
+  IonTextarea,
+  IonToggle,
+  type ToggleCustomEvent,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { asksHockeyConsent, sharesWithCricketBoard } from '../data/governing-bodies';
+import { ContactLabelService } from '../data/contact-label.service';
+import { MemberContactService } from '../data/member-contact.service';
+import { MemberProfileService } from '../data/member-profile.service';
+import { MemberViewService } from '../data/member-view.service';
+
+type Consent = 'isFirstAider' | 'photoPermission' | 'publicationConsent';
+
+/** What the club knows of a member, as far as the reader may see it. */
+@Component({
+  selector: 'app-member-details',
+  imports: [
+    FormsModule,
+    IonButton,
+    IonCheckbox,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSpinner,
+    IonTextarea,
+    IonToggle,
+    PhonePipe,
+    TranslatePipe,
+  ],
+  templateUrl: './member-details.component.html',
+  styleUrl: './member-details.component.css',
+})
+export class MemberDetailsComponent {
+  protected readonly view = inject(MemberViewService);
+  protected readonly contacting = inject(MemberContactService);
+  private readonly profiles = inject(MemberProfileService);
+  private readonly attributes = inject(UserAttributesService);
+  private readonly labels = inject(ContactLabelService);
+
+  protected readonly inCentre = computed(() => this.view.adminSource() === 'membersCenter');
+  protected readonly concerned = computed(() => this.view.isOwner() || this.view.isManager());
+  private readonly administers = computed(() => this.view.isVoucherAdministrator() || this.inCentre());
+
+  /** The teams through which the reader looks after the member. */
+  protected readonly managedTeams = computed(() => {
+    const user = this.view.currentUser();
+    return this.view
+      .usersContactLabels()
+      .filter(({ contactLabel }) =>
+        this.labels.isContactLabelManager(
+          user.addressLabels,
+          [contactLabel.contactLabelId],
+          // Administrators look after everybody; here only the teams count.
+          { ...user, voucherAdministrator: false },
+        ),
+      )
+      .map(({ contactLabel }) => contactLabel.name)
+      .join(', ');
+  });
+  protected readonly showEhParticipation = computed(
+    () => this.administers() && asksHockeyConsent(this.view.currentClub(), this.view.currentUser()),
+  );
+  /** Once the club has registered anybody with its governing body. */
+  protected readonly showNGBReg = computed(
+    () => this.administers() && this.view.contact()?.brivelSettings?.ngbRegistration !== undefined,
+  );
+
+  protected readonly consents = computed(() => {
+    const { photoConsentAdminOnly, publicationConsentAdminOnly } =
+      this.view.currentClub().clientSettings ?? {};
+    const manages = this.view.isManager() && this.inCentre();
+    const mayChange = (adminOnly: unknown) => manages || (this.concerned() && adminOnly === false);
+    const open: Record<Consent, boolean> = {
+      isFirstAider: this.view.isVoucherAdministrator() && this.inCentre(),
+      photoPermission: mayChange(photoConsentAdminOnly),
+      publicationConsent: mayChange(publicationConsentAdminOnly),
+    };
+    return (Object.keys(open) as Consent[]).filter((field) => open[field]);
+  });
+
+  /** The word that the sport uses. */
+  protected readonly genderOrSex = computed(() =>
+    this.view.currentClub().clientSettings?.['useSex'] ? 'sex' : 'gender',
+  );
+  protected readonly address = computed(() => {
+    const { address1, address2, city, state, postCode, country = '' } = this.view.contact()?.address ?? {};
+    const name = country.length === 2 ? countryOf(country)?.name : country;
+    return [address1, address2, city, state, postCode, name].filter(Boolean).join(', ');
+  });
+
+  private readonly ecbRows = toSignal(this.attributes.hasAttribute('ecbOptIn'));
+  protected readonly showECB = computed(() =>
+    sharesWithCricketBoard(this.view.currentClub(), this.view.currentUser(), Environment.demoClub),
+  );
+  protected readonly ecbOptIn = computed(() => {
+    const { dravoVoucherId } = this.view.currentClub();
+    const rows = this.ecbRows();
+    const row = rows && rows.find((known) => known.dravoVoucherId === dravoVoucherId);
+    return !!row && row.value === 'true';
+  });
+
+  protected readonly editingNotes = signal(false);
+  protected readonly notes = signal('');
+
+  protected readonly saveEh = new Task((contact: Contact) => this.profiles.updateDateEHConsent(contact));
+  protected readonly saveNgb = new Task((contact: Contact) => this.profiles.updateNGBReg(contact));
+  protected readonly saveECB = new Task(() =>
+    this.attributes.recordAttribute('ecbOptIn', String(!this.ecbOptIn())),
+  );
+  protected readonly saveNotes = new Task(async (contact: Contact) => {
+    if (await this.profiles.saveNotes(contact, this.notes().trim())) this.editingNotes.set(false);
+  });
+
+  /** What the server refuses springs back. */
+  protected async update(
+    contact: Contact,
+    field: Consent,
+    { detail, target }: ToggleCustomEvent,
+  ): Promise<void> {
+    const { checked } = detail;
+    if (checked === !!contact.address[field]) return;
+    if (!(await this.profiles.update(contact, { [field]: checked }))) target.checked = !checked;
+  }
+
+  protected editNotes({ address }: Contact): void {
+    if (this.editingNotes()) return;
+    this.notes.set(address.notes ?? '');
+    this.editingNotes.set(true);
+  }
+}

@@ -1,0 +1,114 @@
+import { Component, computed, inject, input, output } from '@angular/core';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { IonButton, IonIcon, IonItem, IonLabel, IonList, IonPopover } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  cameraOutline,
+  callOutline,
+  chatbubbleOutline,
+  checkmark,
+  close,
+  helpOutline,
+  mailOutline,
+  paperPlaneOutline,
+} from 'ionicons/icons';
+import { MemberContactService } from '../data/member-contact.service';
+import { isMinor } from '../data/member-page';
+import { MemberViewService } from '../data/member-view.service';
+import { SeasonChoiceComponent } from './season-choice.component';
+
+export type Way = 'chat' | 'email' | 'emailTracked' | 'tel';
+
+/** Who it is, how they are, and the ways to reach them. */
+@Component({
+  selector: 'app-member-head',
+  imports: [
+    DateTimePipe,
+    IonButton,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonPopover,
+    SafePipe,
+    SeasonChoiceComponent,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './member-head.component.html',
+  styleUrl: './member-head.component.css',
+})
+export class MemberHeadComponent {
+  protected readonly view = inject(MemberViewService);
+  private readonly canTrack = inject(MemberContactService).canTrack;
+
+  /** The portrait is being drawn afresh. */
+  readonly newImage = input(false);
+  readonly allocating = input(false);
+  readonly startNew = output<Way>();
+  readonly resendInvite = output();
+  readonly getImage = output<HTMLInputElement>();
+
+  private readonly icons: Record<Way, string> = {
+    chat: 'chatbubble-outline',
+    email: 'mail-outline',
+    emailTracked: 'paper-plane-outline',
+    tel: 'call-outline',
+  };
+  protected readonly ways = computed(() => {
+    const contact = this.view.contact();
+    if (!contact || this.view.myAccount() || this.view.isDeleted()) return [];
+    const reaches = this.view.isManager() && this.view.showsReach();
+    const minor = isMinor(this.view.age());
+    const open: Record<Way, boolean> = {
+      chat: !this.view.isContactAccount(),
+      email: reaches && !!contact.email,
+      emailTracked: this.view.isManager() && minor && this.canTrack,
+      tel: reaches && !!contact.mobiles[0]?.number,
+    };
+    const ways: Way[] = ['chat', 'email', 'emailTracked', 'tel'];
+    return ways.filter((way) => open[way]).map((way) => ({ way, icon: this.icons[way] }));
+  });
+  protected readonly versions = computed(() => {
+    const versions = this.view.isSupport() && this.view.contact()?.brivelSettings?.appVersions;
+    return versions
+      ? Object.entries(versions)
+          .map((version) => version.join(' '))
+          .join(', ')
+      : '';
+  });
+  protected readonly asksSeason = computed(
+    () => this.view.seasonId() > 0 && !this.view.isPicking() && !this.view.isDeleted(),
+  );
+  /** What is to be known of the member at a glance. */
+  protected readonly badges = computed(() => {
+    const { hasMedicalData, isFirstAider, photoPermission, publicationConsent } =
+      this.view.contact()?.address ?? {};
+    const concerned = this.view.isManager() || this.view.isOwner();
+    return [
+      ...(hasMedicalData ? ['medical'] : []),
+      ...(isFirstAider ? ['firstAider'] : []),
+      ...(concerned && photoPermission === false ? ['noPhotos'] : []),
+      ...(concerned && publicationConsent === false ? ['noPublication'] : []),
+    ];
+  });
+  protected readonly seasonIcon = computed(
+    () => ({ true: 'checkmark', false: 'close', '-1': 'help-outline' })[this.view.seasonOptInStatus()],
+  );
+
+  constructor() {
+    addIcons({
+      cameraOutline,
+      callOutline,
+      chatbubbleOutline,
+      checkmark,
+      close,
+      helpOutline,
+      mailOutline,
+      paperPlaneOutline,
+    });
+  }
+}

@@ -1,0 +1,88 @@
+import { Component, computed, inject, input, output } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { isDeletedMember, isLive, isWaiting, lacksGuardian, relativeIds } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+import type { ClubRecord } from '@common/wire/session';
+import { IonIcon, IonItem, IonLabel, IonList } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { hourglassOutline, personAddOutline } from 'ionicons/icons';
+import { AddressBookService } from '../data/address-book.service';
+
+/** A member's guardians or dependants. */
+@Component({
+  selector: 'app-relatives-list',
+  imports: [IonIcon, IonItem, IonLabel, IonList, TranslatePipe, UserImageComponent],
+  template: `
+    <ion-list>
+      @for (row of rows(); track row.contact.userAccountId) {
+        <ion-item button [detail]="true" (click)="relativeClick.emit(row.contact.userAccountId)">
+          <app-user-image slot="start" [contact]="row.contact" aria-hidden="true" />
+          <ion-label class="clip">
+            <h3 class="clip">{{ row.contact.firstName }} {{ row.contact.lastName }}</h3>
+            @if (row.relationship) {
+              <p>{{ row.relationship }}</p>
+            }
+          </ion-label>
+          @if (row.isGone) {
+            <span slot="end" class="chip">{{ 'contactDetail.deleted' | translate }}</span>
+          } @else if (row.isWaiting) {
+            <ion-icon
+              slot="end"
+              size="small"
+              name="hourglass-outline"
+              role="img"
+              [attr.aria-label]="'shared.waitingToJoin' | translate"
+            />
+          }
+        </ion-item>
+        @if (row.lacksGuardian && addsRelatives()) {
+          <ion-item button [detail]="false" (click)="addGuardian.emit(row.contact)">
+            <ion-icon slot="start" name="person-add-outline" aria-hidden="true" />
+            <ion-label>{{
+              'contactDetail.addGuardianFor' | translate: { name: row.contact.firstName }
+            }}</ion-label>
+          </ion-item>
+        }
+      }
+    </ion-list>
+  `,
+})
+export class RelativesListComponent {
+  private readonly book = inject(AddressBookService);
+
+  readonly contact = input.required<Contact>();
+  readonly kind = input.required<'guardians' | 'dependants'>();
+  readonly addressBookId = input.required<number>();
+  readonly currentClub = input.required<ClubRecord>();
+  /** Somebody can be added to the family here. */
+  readonly addsRelatives = input(false);
+  /** By id. */
+  readonly relativeClick = output<number>();
+  /** For a child who has nobody to answer for them. */
+  readonly addGuardian = output<Contact>();
+
+  private readonly everybody = toSignal(this.book.viewAddressBook);
+  protected readonly rows = computed(() => {
+    if (!this.everybody()) return [];
+    const links = this.contact()[this.kind()];
+    const waits = !!this.currentClub().registrationSettings?.waitingRoom;
+    return relativeIds(links, this.addressBookId()).flatMap((id) => {
+      const contact = this.book.getContactSync(id);
+      if (!contact) return [];
+      const plays = contact.addressLabels.some((place) => isLive(place) && place.clubRole.isPlayer);
+      return {
+        contact,
+        relationship: links[this.addressBookId()]?.[id]?.relationshipType ?? '',
+        isGone: isDeletedMember(contact),
+        isWaiting: plays && waits && isWaiting(contact),
+        lacksGuardian: lacksGuardian(contact, this.addressBookId()),
+      };
+    });
+  });
+
+  constructor() {
+    addIcons({ hourglassOutline, personAddOutline });
+  }
+}

@@ -1,0 +1,73 @@
+import { Component, computed, inject, input, resource } from '@angular/core';
+import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { Task } from '@app/shared/task';
+import type { Contact } from '@common/wire/contacts';
+import { IonButton, IonIcon, IonRadio, IonRadioGroup } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { informationCircleOutline } from 'ionicons/icons';
+import { type OptInStatus, seasonOptInStatus } from '../data/member-page';
+import { MemberProfileService } from '../data/member-profile.service';
+
+/** Whether a member takes part in the season that the club asks about. */
+@Component({
+  selector: 'app-season-choice',
+  imports: [IonButton, IonIcon, IonRadio, IonRadioGroup, TranslatePipe],
+  template: `
+    <header>
+      <strong>{{ title() }}</strong>
+      <ion-button
+        fill="clear"
+        [attr.aria-label]="'contactDetail.season.explain' | translate"
+        (click)="explain($event)"
+      >
+        <ion-icon slot="icon-only" name="information-circle-outline" />
+      </ion-button>
+    </header>
+    <ion-radio-group
+      [value]="status()"
+      [attr.aria-label]="title()"
+      (ionChange)="change.run($event.detail.value)"
+    >
+      @for (answer of answers; track answer) {
+        <ion-radio justify="start" labelPlacement="end" [value]="answer" [disabled]="change.running()">
+          {{ 'contactDetail.season.' + answer | translate }}
+        </ion-radio>
+      }
+    </ion-radio-group>
+  `,
+  styleUrl: './season-choice.component.css',
+})
+export class SeasonChoiceComponent {
+  private readonly profiles = inject(MemberProfileService);
+  private readonly products = inject(ClubProductsService);
+  private readonly info = inject(MoreInfoService);
+
+  readonly contact = input.required<Contact>();
+  readonly seasonId = input.required<number>();
+
+  protected readonly answers: OptInStatus[] = ['false', '-1', 'true'];
+  protected readonly status = computed(() => seasonOptInStatus(this.contact().address, this.seasonId()));
+  private readonly seasons = resource({ loader: () => this.products.getAllClubSeasons() });
+  protected readonly title = computed(() => {
+    const seasons = this.seasons.hasValue() ? this.seasons.value() : false;
+    return (seasons && seasons.find(({ clubSeasonId }) => clubSeasonId === this.seasonId())?.title) || '';
+  });
+
+  protected readonly change = new Task((status: OptInStatus) =>
+    this.profiles.changeSeasonOptInStatus(this.contact(), status, this.seasonId()),
+  );
+
+  constructor() {
+    addIcons({ informationCircleOutline });
+  }
+
+  protected explain(event: Event): void {
+    event.stopPropagation();
+    void this.info.moreInfo(event, {
+      heading: 'contactDetail.season.heading',
+      message: 'contactDetail.season.meaning',
+    });
+  }
+}

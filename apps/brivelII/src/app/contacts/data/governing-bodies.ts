@@ -1,0 +1,21 @@
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+
+const CRICKET = 1012;
+const HOCKEY = 1001;
+/** England, and the United Kingdom as older accounts have it. */
+const HOME = [1000, 1237];
+
+function isEnglish({ countryId = 0, address }: CurrentUser): boolean {
+  return countryId > 0 && (HOME.includes(countryId) || address?.country === 'England');
+}
+
+/** Whether the national hockey body asks the club's members to agree to something. */
+export function asksHockeyConsent({ sportCodeId, clientSettings }: ClubRecord, user: CurrentUser): boolean {
+  return sportCodeId === HOCKEY && !clientSettings?.['hideEhParticipation'] && isEnglish(user);
+}
+
+/** Whether cricket's governing body may be given what its members let it have. */
+export function sharesWithCricketBoard(club: ClubRecord, user: CurrentUser, demoClub: string): boolean {
+  const plays = club.sportCodeId === CRICKET || (!!demoClub && club.club === demoClub);
+  return plays && isEnglish(user) && !!club.registrationSettings?.['ecbOptIn'];
+}

@@ -1,0 +1,74 @@
+import { inject, Injectable } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ClipboardService } from '@app/platform/data/clipboard.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ShareService } from '@app/platform/data/share.service';
+import { ClubRegisterService } from '@app/registration/data/club-register.service';
+import { Environment } from '@common/environment';
+import { isLive } from '@common/members';
+import type { ContactLabel } from '@common/wire/contacts';
+import { filter, firstValueFrom, map } from 'rxjs';
+import { AddressBookService } from './address-book.service';
+import { ContactLabelService } from './contact-label.service';
+
+/** The link by which people come into the club, or onto a team. */
+@Injectable({ providedIn: 'root' })
+export class JoinLinkService {
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly clipboard = inject(ClipboardService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly language = inject(LanguageService);
+  private readonly registration = inject(ClubRegisterService);
+  private readonly sharing = inject(ShareService);
+
+  /** What people type instead of the link; nothing while no group is open for registration. */
+  async code(contactLabel?: ContactLabel): Promise<string> {
+    const label = contactLabel ?? (await this.known()).find(({ displayRegistration }) => displayRegistration);
+    return label ? this.codeOf(label) : '';
+  }
+
+  /** Where people go who join without being asked to a team: the only group that is open, or the first at the top. */
+  async entrance(contactLabel?: ContactLabel): Promise<ContactLabel | undefined> {
+    if (contactLabel) return contactLabel;
+    const labels = await this.known();
+    const open = labels.filter(({ displayRegistration }) => displayRegistration);
+    return open.length === 1 ? open[0] : labels.find((label) => label.parentContactLabelId === 0);
+  }
+
+  async shareClubLink(contactLabel?: ContactLabel): Promise<void> {
+    const url = await this.link(contactLabel);
+    if (!url) return;
+    const texts = contactLabel ? 'addMember.joinXOnBrivelTeam' : 'addMember.joinXOnBrivel';
+    const names = { clubName: this.book.currentClub.title, teamName: contactLabel?.name ?? '' };
+    const title = this.language.text(`${texts}Heading`, names);
+    const description = this.language.text(`${texts}Description`, names);
+    await this.sharing.shareWithOptions({ title, description, url }, { url });
+  }
+
+  async copyLink(contactLabel?: ContactLabel): Promise<void> {
+    const url = await this.link(contactLabel);
+    if (url) await this.clipboard.write({ string: url }, url);
+  }
+
+  private async link(contactLabel?: ContactLabel): Promise<string | undefined> {
+    const label = await this.entrance(contactLabel);
+    if (label) return `${Environment.webHost}/club/team/${this.codeOf(label)}`;
+    const alert = await this.alerts.create({ message: 'more reg groups', buttons: ['Ok'] });
+    await alert.present();
+    return undefined;
+  }
+
+  private codeOf({ contactLabelId }: ContactLabel): string {
+    return this.registration.convertBase(String(contactLabelId), 10, 29);
+  }
+
+  private known(): Promise<ContactLabel[]> {
+    return firstValueFrom(
+      this.labels.currentContactLabels.pipe(
+        map((labels) => labels?.filter(isLive) ?? []),
+        filter((labels) => labels.length > 0),
+      ),
+    );
+  }
+}

@@ -1,0 +1,138 @@
+import { inject, Injectable, Injector } from '@angular/core';
+import { AREA_SLOTS } from '@app/area-slots';
+import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ClipboardService } from '@app/platform/data/clipboard.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { markup } from '@app/platform/data/markup';
+import { ToastService } from '@app/platform/data/toast.service';
+import { assumeLink } from '@app/session/data/assumed-login';
+import { Environment } from '@common/environment';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import { AddressBookService } from './address-book.service';
+import { leftAlone } from './member-page';
+
+/** What administrators do about a member. */
+@Injectable({ providedIn: 'root' })
+export class MemberAdminService {
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly clipboard = inject(ClipboardService);
+  private readonly injector = inject(Injector);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
+  private readonly products = inject(ClubProductsService);
+  private readonly membership = inject(AREA_SLOTS).find(({ member }) => member?.membership)?.member
+    ?.membership;
+  private readonly toasts = inject(ToastService);
+
+  /** Asks all that has to be asked first. True once the member is gone. */
+  async deleteMember(contact: Contact, labels: ContactLabel[]): Promise<boolean> {
+    if (leftAlone(contact, (id) => this.book.getContactSync(id)).length) {
+      await this.say('contactDetail.deleteMem.dependants', 'contactDetail.deleteMem.leftAlone');
+      return false;
+    }
+    const membership = await this.membership?.(this.injector, contact, labels);
+    const text = (key: string) =>
+      this.language.text(`contactDetail.deleteMem.${key}`, { fullName: nameOf(contact) });
+    const sure = await this.alerts.confirm(
+      'contactDetail.deleteMem.header',
+      markup`${text('areYouSure')}<br><br>${text('forGood')}`,
+      'Yes',
+    );
+    if (!sure) return false;
+    const paid = membership?.hasMembership;
+    if (paid && !(await this.ask('hasMembership', 'hasMembershipQuestion'))) return false;
+    // Without an answer nobody knows what they owe, so the member stays.
+    const due = await this.products.getPaymentsDue(contact.userAccountId);
+    if (!due || (due.length && !(await this.ask('unpaid', 'unpaidQuestion')))) return false;
+    return !!(await this.working(() => this.book.markAsDeleted(contact.userAccountId)));
+  }
+
+  async makeAdmin(contact: Contact): Promise<boolean> {
+    return this.changeRights(contact, 'add', 'makeAdmin');
+  }
+
+  async revokeAdmin(contact: Contact): Promise<boolean> {
+    return this.changeRights(contact, 'remove', 'revokeAdmin');
+  }
+
+  /** A link that signs the member in on another device. */
+  async copyLoginDetails({ userAccountId }: Contact): Promise<void> {
+    const userHash = await this.credential(userAccountId);
+    if (!userHash) return this.toasts.presentToast('contactDetail.assume.noToken');
+    await this.clipboard.write({ string: `${Environment.webHost}/doQR/${userAccountId}/${userHash}` });
+    await this.toasts.presentToast('appMK login Copied');
+  }
+
+  /** Opens the app as the member in a second window. */
+  async assume({ userAccountId }: Contact): Promise<void> {
+    const userHash = await this.credential(userAccountId);
+    if (!userHash) return this.toasts.presentToast('contactDetail.assume.noToken');
+    const lastClubCode = this.book.currentClub.club;
+    const plain = 'menubar=no,location=no,resizable=no,scrollbars=yes,status=yes';
+    const open = (features: string) => {
+      window.open(assumeLink({ userAccountId, userHash, lastClubCode }), 'BRIVEL_assume', features);
+    };
+    const text = (key: string) => this.language.text(`contactDetail.assume.${key}`);
+    const alert = await this.alerts.create({
+      header: 'contactDetail.assume.header',
+      message: markup`${text('view')} <strong>Brivel</strong> ${text('asOther')}`,
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'contactDetail.assume.mobile', handler: () => open(`${plain},width=375,height=640`) },
+        { text: 'contactDetail.assume.desktop', handler: () => open(plain) },
+      ],
+    });
+    await alert.present();
+  }
+
+  private async changeRights(
+    contact: Contact,
+    action: 'add' | 'remove',
+    texts: 'makeAdmin' | 'revokeAdmin',
+  ): Promise<boolean> {
+    const text = (key: string) =>
+      this.language.text(`contactDetail.${texts}.${key}`, { fullName: nameOf(contact) });
+    const alert = await this.alerts.create({
+      header: text('header'),
+      subHeader: text('who'),
+      message: text('meaning'),
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: text('yes'), role: 'confirm' },
+      ],
+    });
+    await alert.present();
+    if ((await alert.onDidDismiss()).role !== 'confirm') return false;
+    const done = await this.working(() => this.book.clubAdmin(contact.userAccountId, action));
+    await this.toasts.presentToast(done ? text('done') : 'contactDetail.wentWrong');
+    return !!done;
+  }
+
+  /** Only administrators are told it. It never reaches the address book. */
+  private async credential(userAccountId: number): Promise<string | undefined> {
+    const activity = await this.book.updateUserActivity([userAccountId]);
+    return activity.find((row) => row.userAccountId === userAccountId)?.identifier;
+  }
+
+  private working<T>(work: () => Promise<T>): Promise<T> {
+    return this.loader.withLoader(work, undefined, { spinner: 'bubbles' });
+  }
+
+  private ask(header: string, question: string): Promise<boolean> {
+    return this.alerts.confirm(
+      `contactDetail.deleteMem.${header}`,
+      `contactDetail.deleteMem.${question}`,
+      'Yes',
+    );
+  }
+
+  private async say(header: string, message: string): Promise<void> {
+    const alert = await this.alerts.create({ header, message, buttons: ['Ok'] });
+    await alert.present();
+  }
+}
+
+const nameOf = ({ firstName, lastName }: Contact) => `${firstName} ${lastName}`;

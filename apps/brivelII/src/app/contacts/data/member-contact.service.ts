@@ -1,0 +1,112 @@
+import { inject, Injectable } from '@angular/core';
+import { ChatService } from '@app/chats/data/chat.service';
+import { composeEmail } from '@app/chats/chats.screens';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ClipboardService } from '@app/platform/data/clipboard.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { EmailComposerService } from '@app/shared/data/email-composer.service';
+import { ModalService } from '@app/shared/modal.service';
+import { ageOf } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+import { AddressBookService } from './address-book.service';
+import { isMinor, mailRecipients } from './member-page';
+
+const HOUR = 3_600_000;
+
+/** The ways to reach a member. */
+@Injectable({ providedIn: 'root' })
+export class MemberContactService {
+  private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly chats = inject(ChatService);
+  private readonly clipboard = inject(ClipboardService);
+  private readonly composer = inject(EmailComposerService);
+  private readonly isNative = inject(PlatformService).isNative;
+  private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
+  private readonly opener = inject(SafariViewControllerService);
+  private readonly toasts = inject(ToastService);
+
+  /** Whether the club's mail, which can be followed, can be written here. */
+  readonly canTrack = !!composeEmail;
+
+  chat({ userAccountId }: Contact, outside: boolean): Promise<void> {
+    return this.chats.findAndOpenStandardChat(userAccountId, outside);
+  }
+
+  /** Answers whether a mail of the club was sent to the member. */
+  async email(contact: Contact): Promise<boolean> {
+    const { email } = contact;
+    const alert = await this.alerts.create({
+      header: 'contactDetail.mail.header',
+      message: 'contactDetail.mail.how',
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        ...(this.canTrack ? [{ text: 'contactDetail.mail.tracked', role: 'tracked' }] : []),
+        this.isNative
+          ? {
+              text: 'contactDetail.mail.device',
+              handler: () => void this.composer.send({ to: email, subject: '', body: '', isHtml: true }),
+            }
+          : { text: 'contactDetail.mail.copy', handler: () => void this.copy(email, 'Email') },
+      ],
+    });
+    await alert.present();
+    return (await alert.onDidDismiss()).role === 'tracked' && this.doEmailTracked(contact);
+  }
+
+  /** Writes a mail of the club to the member, or to who answers for them. Answers whether the member was written to. */
+  async doEmailTracked(contact: Contact): Promise<boolean> {
+    if (!composeEmail) return false;
+    const [first = contact] = mailRecipients(contact, (id) => this.book.getContactSync(id));
+    const routed = first.userAccountId !== contact.userAccountId;
+    const composing = this.modals.open(composeEmail, {
+      to: [first],
+      from: this.account.getCurrentUser(),
+      currentClub: this.book.currentClub,
+      subject: isMinor(ageOf(contact.dob)) ? `RE: ${contact.firstName} ${contact.lastName}` : '',
+    });
+    if (routed) {
+      const alert = await this.alerts.create({
+        header: 'contactDetail.mail.guardian',
+        message: 'contactDetail.mail.routed',
+        buttons: ['Ok'],
+      });
+      await alert.present();
+    }
+    if (!(await composing)?.sent || routed) return false;
+    void this.toasts.presentToast('contactDetail.mail.sent');
+    return true;
+  }
+
+  async call(contact: Contact, number = contact.mobiles[0]?.number ?? ''): Promise<void> {
+    const digits = number.replace(/[^\d+]/g, '');
+    if (!digits) return;
+    if (this.isNative) this.opener.sysOpenUrl(`tel:${digits}`);
+    else await this.copy(number, 'Mobile');
+  }
+
+  async copy(text: string, name: 'Email' | 'Mobile'): Promise<void> {
+    await this.clipboard.write({ string: text });
+    await this.toasts.presentToast(this.language.text('contactDetail.copied', { name, text }));
+  }
+
+  async resendInvite({ userAccountId, address, addressLabels }: Contact): Promise<void> {
+    const [place] = addressLabels;
+    if (Date.now() - address.invitationDateTimestamp > HOUR) {
+      const { contactLabelId = -1, clubRole } = place ?? {};
+      return this.book.resendInvite(userAccountId, contactLabelId, clubRole?.clubRoleId ?? -1);
+    }
+    const alert = await this.alerts.create({
+      header: 'contactDetail.resendInviteMsg.pleaseWait',
+      message: 'contactDetail.resendInviteMsg.waitAnHourLong',
+      buttons: ['Ok'],
+    });
+    await alert.present();
+  }
+}

@@ -1,0 +1,57 @@
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import { DateTime } from 'luxon';
+import { expect, it } from 'vitest';
+import { availabilityByTeam, availabilityWindow, leftAlone, mailRecipients } from './member-page';
+
+const link = (id: number) => ({ [id]: { userAccountId: id } });
+const person = (userAccountId: number, dob: string | null, more: object = {}) =>
+  ({
+    ...{ userAccountId, dob, addressBookId: 5, guardians: {}, dependants: {}, address: { deleted: -1 } },
+    ...more,
+  }) as unknown as Contact;
+const ids = (contacts: Contact[]) => contacts.map(({ userAccountId }) => userAccountId);
+
+it('looks at the weeks around Wednesday, 15 May', () => {
+  const zone = 'Europe/London';
+  const { from, to } = availabilityWindow(DateTime.fromISO('2024-05-15T18:30', { zone }));
+  const day = (time: number) => DateTime.fromMillis(time, { zone }).toFormat('ccc d MMM HH:mm');
+  expect([day(from), day(to)]).toEqual(['Fri 19 Apr 00:00', 'Sat 8 Jun 00:00']);
+});
+
+it('lists matches by their team, trainings by that of the member, and keeps strangers apart', () => {
+  const labels = [1, 2].map((contactLabelId) => ({ contactLabelId, deletedDate: -1 }) as ContactLabel);
+  const event = (eventType: string, startDate: number, ...contactLabelIds: number[]) =>
+    ({ eventType, startDate, contactLabelIds, deletedDate: -1 }) as unknown as EventFixture;
+  const events = [
+    event('Fixture', 3, 1),
+    event('Fixture', 1, 1, 2),
+    event('Fixture', 2, 77),
+    event('Fixture', 4, 78),
+    event('Training', 5, 1, 2),
+    event('Social', 6, 1),
+  ];
+  const addressLabels = [{ contactLabelId: 2, deletedTimestamp: -1 }] as Contact['addressLabels'];
+  const { fixturesByTeam, trainingByTeam } = availabilityByTeam(events, { addressLabels }, labels);
+  const short = (groups: typeof fixturesByTeam) =>
+    groups.map((group) => [group.team?.contactLabelId, ...group.events.map(({ startDate }) => startDate)]);
+  expect(short(fixturesByTeam)).toEqual([
+    [1, 1, 3],
+    [undefined, 2],
+    [undefined, 4],
+  ]);
+  expect(short(trainingByTeam)).toEqual([[2, 5]]);
+});
+
+it('writes to who answers for a child, and leaves no child alone', () => {
+  const parent = person(1, '01/01/1980', { dependants: { 5: { ...link(2), ...link(3) } } });
+  const child = person(2, '01/01/2020', { guardians: { 5: link(1) } });
+  const other = person(3, '01/01/2020', { guardians: { 5: { ...link(1), ...link(4) } } });
+  const find = (id: number) => [parent, child, other].find(({ userAccountId }) => userAccountId === id);
+  expect(ids(mailRecipients(child, find))).toEqual([1, 2]);
+  expect(ids(mailRecipients(parent, find))).toEqual([1]);
+  // Of unknown age: a child if there is a guardian.
+  expect(ids(mailRecipients({ ...child, dob: null }, find))[0]).toBe(1);
+  expect(ids(mailRecipients(person(9, null), find))).toEqual([9]);
+  expect(ids(leftAlone(parent, find))).toEqual([2]);
+});

@@ -1,0 +1,90 @@
+import { isDeletedMember, isLive, isOfAge, labelsById, relativeIds } from '@common/members';
+import type { Age, Contact, ContactAddress, ContactLabel } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import type { DateTime } from 'luxon';
+
+/** Whether a member takes part in the season that the club asks about; "-1" without an answer. */
+export type OptInStatus = 'true' | 'false' | '-1';
+type Seasons = Partial<Pick<ContactAddress, 'requireOptInSeasonId' | 'optedOutSeasonId'>>;
+
+export function seasonOptInStatus(address: Seasons | undefined, season: number): OptInStatus {
+  if (!season) return '-1';
+  if (address?.requireOptInSeasonId === season) return 'true';
+  return address?.optedOutSeasonId === season ? 'false' : '-1';
+}
+
+/** What to save for that answer. */
+export function seasonFields(status: OptInStatus, season: number): Required<Seasons> {
+  return {
+    requireOptInSeasonId: status === 'true' ? season : 0,
+    optedOutSeasonId: status === 'false' ? season : 0,
+  };
+}
+
+/** From a Friday three weeks ago to the end of the week after the next two. */
+export function availabilityWindow(now: DateTime): { from: number; to: number } {
+  const monday = now.startOf('week');
+  return {
+    from: monday.minus({ days: 24 }).toMillis(),
+    to: monday.plus({ days: 5 + 21 }).toMillis(),
+  };
+}
+
+export interface TeamEvents {
+  /** Missing where the member's team can't be told. */
+  team?: ContactLabel;
+  events: EventFixture[];
+}
+
+export interface Availability {
+  fixturesByTeam: TeamEvents[];
+  trainingByTeam: TeamEvents[];
+}
+
+/** A member's matches and trainings, each under its team and in the order of time. */
+export function availabilityByTeam(
+  events: readonly EventFixture[],
+  { addressLabels }: Pick<Contact, 'addressLabels'>,
+  labels: readonly ContactLabel[],
+): Availability {
+  const byId = labelsById(labels);
+  const mine = addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId);
+  const group = (kind: EventFixture['eventType'], teamOf: (event: EventFixture) => number | undefined) => {
+    const groups: TeamEvents[] = [];
+    for (const event of events) {
+      if (event.eventType !== kind || event.deletedDate !== -1) continue;
+      const team = byId.get(teamOf(event) ?? 0);
+      const known = team && groups.find((one) => one.team === team);
+      if (known) known.events.push(event);
+      else groups.push({ team, events: [event] });
+    }
+    for (const one of groups) one.events.sort((a, b) => a.startDate - b.startDate);
+    return groups;
+  };
+  return {
+    fixturesByTeam: group('Fixture', ({ contactLabelIds }) => contactLabelIds[0]),
+    trainingByTeam: group('Training', ({ contactLabelIds }) =>
+      mine.find((id) => contactLabelIds.includes(id)),
+    ),
+  };
+}
+
+/** Who gets the club's mail to a member: the first of them, and the others when that one can't be had. */
+export function mailRecipients(
+  contact: Contact,
+  find: (userAccountId: number) => Contact | undefined,
+): Contact[] {
+  const guardians = relativeIds(contact.guardians, contact.addressBookId).flatMap((id) => find(id) ?? []);
+  return isOfAge(contact) ? [contact, ...guardians] : [...guardians, contact];
+}
+
+/** The children who would be left without anybody to answer for them. */
+export function leftAlone(contact: Contact, find: (userAccountId: number) => Contact | undefined): Contact[] {
+  return relativeIds(contact.dependants, contact.addressBookId)
+    .flatMap((id) => find(id) ?? [])
+    .filter(
+      (child) => !isDeletedMember(child) && relativeIds(child.guardians, contact.addressBookId).length === 1,
+    );
+}
+
+export const isMinor = (age: Age): boolean => age !== 'Unknown' && age < 18;

@@ -1,0 +1,77 @@
+import { inject, Injectable } from '@angular/core';
+import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { BrivelSettingsService } from '@app/settings/data/brivel-settings.service';
+import type { BrivelSettings, Contact, ContactAddress, ProfileFields } from '@common/wire/contacts';
+import { AddressBookService } from './address-book.service';
+import { type OptInStatus, seasonFields, seasonOptInStatus } from './member-page';
+
+/** Saves single facts about a member. Each answers false when it could not, which the person was told. */
+@Injectable({ providedIn: 'root' })
+export class MemberProfileService {
+  private readonly book = inject(AddressBookService);
+  private readonly centre = inject(PaymentCenterService);
+  private readonly loader = inject(LoaderService);
+  private readonly settings = inject(BrivelSettingsService);
+
+  /** A fact of the member's record in the club. */
+  update(contact: Contact, address: Partial<ContactAddress>): Promise<boolean> {
+    return this.loader.withLoader(() => this.save(contact, { address }), undefined, { spinner: 'bubbles' });
+  }
+
+  async changeSeasonOptInStatus(contact: Contact, status: OptInStatus, season: number): Promise<boolean> {
+    if (!season || status === seasonOptInStatus(contact.address, season)) return true;
+    return this.update(contact, seasonFields(status, season));
+  }
+
+  /** Whether the sport's governing body knows the member. */
+  updateNGBReg(contact: Contact): Promise<boolean> {
+    const { brivelSettings } = contact;
+    const ngbRegistration = !brivelSettings?.ngbRegistration;
+    return this.save(contact, { brivelSettings: { ...brivelSettings, ngbRegistration } });
+  }
+
+  /** Whether the member agreed to what the national hockey body asks. */
+  async updateDateEHConsent(contact: Contact): Promise<boolean> {
+    const ehParticipation = !contact.brivelSettings?.ehParticipation;
+    const brivelSettings: BrivelSettings = { ...contact.brivelSettings, ehParticipation };
+    if (!(await this.settings.saveUpdateTargetUser(brivelSettings, contact.userAccountId))) return false;
+    this.show({ ...contact, brivelSettings });
+    return true;
+  }
+
+  async saveNotes(contact: Contact, notes: string): Promise<boolean> {
+    const saved = await this.save(contact, { address: { notes } });
+    const { userAccountId } = contact;
+    if (saved) this.centre.rightBarMessages.next({ action: 'addressNotesUpdated', userAccountId, notes });
+    return saved;
+  }
+
+  /** Puts a member back among those who wait to be let in. */
+  makeWaiting(contact: Contact): Promise<boolean> {
+    return this.update(contact, { waitingData: { registered: Date.now() }, acceptedById: 0 });
+  }
+
+  makeActive(contact: Contact): Promise<boolean> {
+    return this.update(contact, { inactive: -1 });
+  }
+
+  private async save(contact: Contact, updateFields: ProfileFields): Promise<boolean> {
+    const { address, userAccountId } = contact;
+    const saved = await this.book.updateProfileFields({
+      addressId: address.addressId,
+      addressBookId: address.addressBookId,
+      targetUserAccountId: userAccountId,
+      updateFields,
+    });
+    if (!saved) return false;
+    const changed = saved.find((one) => one.userAccountId === userAccountId);
+    this.centre.rightBarMessages.next({ action: 'contactUpdated', contact: changed ?? contact });
+    return true;
+  }
+
+  private show(contact: Contact): void {
+    this.book.pushContactsToMerge([contact]);
+    this.centre.rightBarMessages.next({ action: 'contactUpdated', contact });
+  }
+}

@@ -1,0 +1,126 @@
+import { computed, inject, Injectable, signal } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { noClub } from '@app/session/data/club.service';
+import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { ageOf, isDeletedMember, isLive, isOfAge, relativeIds } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+import { combineLatest, map, of, switchMap } from 'rxjs';
+import { AddressBookService } from './address-book.service';
+import { ContactLabelService } from './contact-label.service';
+import { ContactUtilsService } from './contact-utils.service';
+import { seasonOptInStatus } from './member-page';
+
+/** From where a member's page was opened, as far as it changes what the page offers. */
+export type AdminSource =
+  '' | 'membersCenter' | 'paymentsCenter' | 'selectionManager' | 'teamPayments' | 'allocate' | 'eventDetail';
+
+/** One member as the signed-in person may see them. A member's page provides it for all its parts. */
+@Injectable()
+export class MemberViewService {
+  private readonly book = inject(AddressBookService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly account = inject(UserAccountService);
+  private readonly utils = inject(ContactUtilsService);
+
+  // The page fills these in.
+  readonly contactId = signal(0);
+  /** The record that the page was opened with; the address book's holds once it is known. */
+  readonly given = signal<Contact | undefined>(undefined);
+  readonly adminView = signal(false);
+  readonly adminSource = signal<AdminSource>('');
+
+  readonly currentUser = toSignal(this.account.currentUser, { initialValue: noUser });
+  readonly currentClub = toSignal(this.account.clubService.currentClub, { initialValue: noClub });
+  readonly contactLabels = toSignal(this.labels.allContactLabels);
+  private readonly currentLabels = toSignal(this.labels.currentContactLabels);
+  private readonly everybody = toSignal(this.book.viewAddressBook);
+
+  private readonly known = toSignal(
+    toObservable(this.contactId).pipe(switchMap((id) => (id ? this.book.getContact(id) : of(undefined)))),
+  );
+  readonly contact = computed(() => this.known() ?? this.given());
+  readonly fullName = computed(() => {
+    const contact = this.contact();
+    return contact ? `${contact.firstName} ${contact.lastName}` : '';
+  });
+  readonly guardians = computed(() => this.relatives('guardians'));
+  readonly dependants = computed(() => this.relatives('dependants'));
+
+  readonly myAccount = computed(() => this.contactId() === this.currentUser().userAccountId);
+  /** The member themselves, and who answers for them. */
+  readonly isOwner = computed(
+    () =>
+      this.myAccount() ||
+      relativeIds(this.currentUser().dependants, this.currentClub().addressBookId).includes(this.contactId()),
+  );
+  /** An administrator of the club, whoever the member is. */
+  readonly isVoucherAdministrator = computed(() => this.administrators.isVoucherAdmin(this.currentUser()));
+  readonly isSupport = computed(() => this.currentClub().club === 'support');
+
+  private readonly asked = computed(() => {
+    const contact = this.contact();
+    return { user: this.currentUser(), members: contact ? [contact, ...this.dependants()] : [] };
+  });
+  /** Looks after a team of the member, or of a child of theirs. */
+  readonly isManager = toSignal(
+    toObservable(this.asked).pipe(
+      switchMap(({ user, members }) => {
+        if (!members.length) return of(false);
+        const answers = members.map((member) =>
+          this.labels.amIManagerOfThis(user.addressLabels, user, member.addressLabels, undefined, true),
+        );
+        return combineLatest(answers).pipe(map((each) => each.some(Boolean)));
+      }),
+    ),
+    { initialValue: false },
+  );
+
+  readonly age = computed(() => ageOf(this.contact()?.dob));
+  private readonly isOfAge = computed(() => {
+    const contact = this.contact();
+    return !!contact && isOfAge(contact);
+  });
+  /** Whoever manages a child reaches the guardians, not the child. */
+  readonly showsReach = computed(() => this.isOwner() || (this.isManager() && this.isOfAge()));
+  readonly isDeleted = computed(() => {
+    const contact = this.contact();
+    return !!contact && isDeletedMember(contact);
+  });
+  /** The club entered them, and they never signed up. */
+  readonly isContactAccount = computed(() => !!this.contact()?.address?.contactAccount);
+  readonly isVerifiedElsewhere = computed(
+    () => this.isContactAccount() && (this.contact()?.verifiedClubCount ?? 0) > 0,
+  );
+
+  /** How those see the member who look after them. */
+  readonly isManagerView = computed(
+    () => this.adminView() || !!this.adminSource() || this.isSupport() || this.isManager(),
+  );
+  readonly inAdminCentre = computed(
+    () => this.adminView() && ['membersCenter', 'paymentsCenter'].includes(this.adminSource()),
+  );
+  readonly isPicking = computed(() => this.adminSource() === 'selectionManager');
+
+  readonly usersContactLabels = computed(() =>
+    this.utils
+      .getUserContactLabels(this.contact() ?? {}, this.currentLabels() ?? [])
+      .filter(({ contactLabel }) => isLive(contactLabel)),
+  );
+  readonly teams = computed(() => {
+    const contact = this.contact();
+    return contact
+      ? this.utils.calcTeams(contact, this.currentLabels() ?? [], this.currentClub().addressBookId)
+      : '';
+  });
+  readonly seasonId = computed(() => Math.max(0, this.currentClub().requireOptInSeasonId ?? 0));
+  readonly seasonOptInStatus = computed(() => seasonOptInStatus(this.contact()?.address, this.seasonId()));
+
+  private relatives(kind: 'guardians' | 'dependants'): Contact[] {
+    // Who isn't known yet is fetched, and comes with the list.
+    if (!this.everybody()) return [];
+    const ids = relativeIds(this.contact()?.[kind], this.currentClub().addressBookId);
+    return ids.flatMap((id) => this.book.getContactSync(id) ?? []);
+  }
+}

@@ -1,0 +1,71 @@
+import { Component, inject, input } from '@angular/core';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { ContactLabel } from '@common/wire/contacts';
+import { IonContent, IonIcon, IonItem, IonLabel, IonList } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { bookOutline, linkOutline, shareOutline } from 'ionicons/icons';
+import { JoinLinkService } from '../data/join-link.service';
+
+/** The ways to bring somebody into the club. */
+@Component({
+  selector: 'app-add-member-options',
+  imports: [IonContent, IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  template: `
+    <ion-content>
+      <h1>{{ 'addMember.addNewMember' | translate }}</h1>
+      <ion-list>
+        <ion-item button [detail]="false" (click)="shareUrl()">
+          <ion-icon slot="start" name="share-outline" aria-hidden="true" />
+          <ion-label>
+            <h3>{{ 'addMember.shareUrl' | translate }}</h3>
+            <p>{{ 'addMember.shareUrlText' | translate }}</p>
+          </ion-label>
+        </ion-item>
+        <ion-item button [detail]="false" (click)="fromContacts()">
+          <ion-icon slot="start" name="book-outline" aria-hidden="true" />
+          <ion-label>
+            <h3>{{ 'addMember.inviteContacts' | translate }}</h3>
+            <p>{{ 'addMember.inviteContactsText' | translate }}</p>
+          </ion-label>
+        </ion-item>
+        <ion-item button [detail]="false" (click)="copyLink()">
+          <ion-icon slot="start" name="link-outline" aria-hidden="true" />
+          <ion-label>
+            <h3>{{ 'addMember.copyLink' | translate }}</h3>
+            <p>{{ 'addMember.copyLinkText' | translate }}</p>
+          </ion-label>
+        </ion-item>
+      </ion-list>
+    </ion-content>
+  `,
+  styles: `
+    h1 {
+      font: var(--kit-title);
+    }
+  `,
+})
+export class AddMemberOptionsComponent extends ModalScreen<'fromContacts'> {
+  private readonly links = inject(JoinLinkService);
+
+  readonly contactLabel = input<ContactLabel>();
+
+  constructor() {
+    super();
+    addIcons({ bookOutline, linkOutline, shareOutline });
+  }
+
+  protected async shareUrl(): Promise<void> {
+    await this.links.shareClubLink(this.contactLabel());
+    await this.close();
+  }
+
+  protected async fromContacts(): Promise<void> {
+    await this.close('fromContacts');
+  }
+
+  protected async copyLink(): Promise<void> {
+    await this.links.copyLink(this.contactLabel());
+    await this.close();
+  }
+}

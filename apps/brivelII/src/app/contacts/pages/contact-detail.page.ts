@@ -1,0 +1,387 @@
+import { NgComponentOutlet, NgTemplateOutlet } from '@angular/common';
+import { Component, computed, effect, inject, Injector, input, signal, untracked } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { Router } from '@angular/router';
+import { AREA_SLOTS, type Panel } from '@app/area-slots';
+import { emailPreferences } from '@app/home/home.screens';
+import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { isLive, isWaiting } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+import type { Invoice } from '@common/wire/payments/invoices';
+import {
+  IonButton,
+  IonButtons,
+  IonContent,
+  IonHeader,
+  IonIcon,
+  IonItem,
+  IonLabel,
+  IonList,
+  IonModalToken,
+  IonNav,
+  IonPopover,
+  IonSegment,
+  IonSegmentButton,
+  IonSkeletonText,
+  IonToolbar,
+  NavController,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  chevronBack,
+  close,
+  copyOutline,
+  ellipsisHorizontal,
+  hourglassOutline,
+  mailOutline,
+  newspaperOutline,
+  notificationsOutline,
+  pencilOutline,
+  personAddOutline,
+  personOutline,
+  timerOutline,
+  trashOutline,
+} from 'ionicons/icons';
+import { from, of } from 'rxjs';
+import {
+  type AdminOption,
+  ContactAdminOptionsComponent,
+} from '../components/contact-admin-options.component';
+import { MemberAvailabilityComponent } from '../components/member-availability.component';
+import { MemberDetailsComponent } from '../components/member-details.component';
+import { MemberHeadComponent, type Way } from '../components/member-head.component';
+import { RelativesListComponent } from '../components/relatives-list.component';
+import { allocateUser, contactDetail, editContact } from '../contacts.screens';
+import { AddressBookService } from '../data/address-book.service';
+import { MemberAdminService } from '../data/member-admin.service';
+import { MemberContactService } from '../data/member-contact.service';
+import { MemberProfileService } from '../data/member-profile.service';
+import { type AdminSource, MemberViewService } from '../data/member-view.service';
+import { PortraitService } from '../data/portrait.service';
+
+type Section = 'profile' | 'payments' | 'stats';
+
+/** A member, and all that the reader may do about them: a page of its own, beside a list, in a modal or on a stack. */
+@Component({
+  selector: 'app-contact-detail',
+  imports: [
+    ContactAdminOptionsComponent,
+    ContactLabelIconComponent,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonPopover,
+    IonSegment,
+    IonSegmentButton,
+    IonSkeletonText,
+    IonToolbar,
+    MemberAvailabilityComponent,
+    MemberDetailsComponent,
+    MemberHeadComponent,
+    NgComponentOutlet,
+    NgTemplateOutlet,
+    RelativesListComponent,
+    StandardHeaderComponent,
+    TranslatePipe,
+  ],
+  providers: [MemberViewService],
+  templateUrl: './contact-detail.page.html',
+  styleUrl: './contact-detail.page.css',
+})
+export class ContactDetailPage extends ModalScreen<void> {
+  protected readonly view = inject(MemberViewService);
+  private readonly book = inject(AddressBookService);
+  private readonly contacting = inject(MemberContactService);
+  private readonly administration = inject(MemberAdminService);
+  private readonly profiles = inject(MemberProfileService);
+  private readonly portraits = inject(PortraitService);
+  private readonly centre = inject(PaymentCenterService);
+  private readonly alerts = inject(AlertsService);
+  private readonly toasts = inject(ToastService);
+  private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
+  private readonly router = inject(Router);
+  private readonly injector = inject(Injector);
+  private readonly slots = inject(AREA_SLOTS).flatMap(({ member }) => member ?? []);
+  protected readonly stack = inject(IonNav, { optional: true });
+  protected readonly inModal = !!inject(IonModalToken, { optional: true });
+
+  /** From the address. */
+  readonly userAccountId = input<string>();
+  readonly contactId = input<number>();
+  /** For who holds the member already. */
+  readonly contact = input<Contact>();
+  /** In the pane beside a table of members. */
+  readonly adminView = input<boolean>();
+  readonly adminSource = input<AdminSource>();
+  /** The registration form may be sent to the member. */
+  readonly showRegForm = input<boolean>();
+  readonly invoices = input<Invoice[]>();
+
+  /** The address may change under a page that lies in a modal. */
+  private readonly address = this.router.url;
+  protected readonly isMobile = inject(ResolutionService).isMobileResolution;
+  protected readonly fromSearch = !this.inModal && this.address.includes('s/contacts/open');
+  protected readonly isPage = !this.inModal && !this.stack;
+
+  protected readonly loaded = signal(false);
+  protected readonly newImage = signal(false);
+  protected readonly currentSection = signal<Section>('profile');
+  protected readonly optionsFrom = signal<Event | undefined>(undefined);
+
+  protected readonly payments = this.panel('payments');
+  protected readonly stats = this.panel('stats');
+  protected readonly fitness = this.panel('fitness');
+  protected readonly canAddFamily = this.slots.some(({ addRelative }) => addRelative);
+
+  /** Whom it concerns, or who may change it. */
+  protected readonly canEdit = computed(() => {
+    const { view } = this;
+    if (view.isOwner()) return true;
+    if (view.isContactAccount() && view.isManager()) return true;
+    return !view.isVerifiedElsewhere() && view.adminView() && !view.isPicking();
+  });
+  protected readonly sections = computed<Section[]>(() => {
+    const { view } = this;
+    const isLive = !view.isDeleted();
+    const stats: Section[] = isLive && this.stats() ? ['stats'] : [];
+    if (!view.inAdminCentre()) return stats.length && !view.adminView() ? ['profile', ...stats] : [];
+    const payments: Section[] = this.payments() && this.seesPayments() ? ['payments'] : [];
+    return ['profile', ...payments, ...stats];
+  });
+  private readonly seesPayments = computed(() => {
+    const source = this.view.adminSource();
+    const byRight = this.view.inAdminCentre() || source === 'eventDetail';
+    return source === 'teamPayments' || (byRight && this.view.isVoucherAdministrator());
+  });
+
+  protected readonly plays = computed(
+    () => !!this.view.contact()?.addressLabels.some((place) => isLive(place) && place.clubRole.isPlayer),
+  );
+  protected readonly showsAvailability = computed(
+    () => this.plays() && !this.view.isSupport() && (this.view.isManager() || this.view.isOwner()),
+  );
+  protected readonly position = computed(() => {
+    const { shirtNo, position } = this.view.contact()?.address.position ?? {};
+    return shirtNo || position ? { shirtNo, position } : undefined;
+  });
+  protected readonly families = computed(() => {
+    const kinds = [
+      { kind: 'dependants', heading: 'contactDetail.dependantHeading' },
+      { kind: 'guardians', heading: 'contactDetail.guardianHeading' },
+    ] as const;
+    const isShown = !this.view.isPicking() && !this.view.isDeleted();
+    return isShown ? kinds.filter(({ kind }) => this.view[kind]().length) : [];
+  });
+  /** What the member wants to hear of the club. */
+  protected readonly preferences = computed(() => {
+    const { address, notificationSettings } = this.view.contact() ?? {};
+    const stopped = (time = -1) => time > 0;
+    return [
+      { key: 'app', word: 'reduced', off: stopped(notificationSettings?.brivelSettings?.silent) },
+      { key: 'mail', word: 'stopped', off: stopped(address?.stopBrivelMailTimestamp) },
+      { key: 'summary', word: 'stopped', off: stopped(address?.stopBrivelSummaryEmailTimestamp) },
+      { key: 'prompts', word: 'stopped', off: stopped(address?.stopEventPrompts) },
+    ];
+  });
+  protected readonly canWait = computed(() => {
+    const contact = this.view.contact();
+    return (
+      !!this.view.currentClub().registrationSettings?.waitingRoom &&
+      !!contact &&
+      !isWaiting(contact) &&
+      !this.view.myAccount()
+    );
+  });
+  protected readonly panelInputs = computed(() => ({
+    userAccountId: this.view.contactId(),
+    currentUser: this.view.currentUser(),
+    adminSource: this.view.adminSource(),
+    currentClub: this.view.currentClub(),
+    contactLabels: this.view.contactLabels() ?? [],
+    userAccount: this.view.contact(),
+    invoices: this.invoices(),
+  }));
+
+  constructor() {
+    super();
+    addIcons({
+      ...{ chevronBack, close, copyOutline, ellipsisHorizontal, hourglassOutline, mailOutline },
+      ...{ newspaperOutline, notificationsOutline, pencilOutline, personAddOutline, personOutline },
+      ...{ timerOutline, trashOutline },
+    });
+    effect(() => {
+      this.view.adminView.set(!!this.adminView());
+      this.view.given.set(this.contact());
+      const source = this.address.includes('teamPayments') ? 'teamPayments' : '';
+      this.view.adminSource.set(this.adminSource() ?? source);
+      this.view.contactId.set(
+        this.contact()?.userAccountId ?? this.contactId() ?? (Number(this.userAccountId()) || 0),
+      );
+    });
+    effect(() => {
+      const id = this.view.contactId();
+      if (id) untracked(() => void this.load(id));
+    });
+  }
+
+  private async load(id: number): Promise<void> {
+    this.loaded.set(false);
+    await this.book.getMissingContact(id);
+    this.loaded.set(true);
+    void this.book.updateUserActivity([id]);
+  }
+
+  protected segmentChanged(section: unknown): void {
+    this.currentSection.set(section as Section);
+  }
+
+  protected async startNew(contact: Contact, way: Way): Promise<void> {
+    if (way === 'chat') return this.contacting.chat(contact, !this.isPage);
+    if (way === 'tel') return this.contacting.call(contact);
+    await (way === 'email' ? this.contacting.email(contact) : this.contacting.doEmailTracked(contact));
+  }
+
+  protected resendInvite(contact: Contact): Promise<void> {
+    return this.contacting.resendInvite(contact);
+  }
+
+  protected async getImage(contact: Contact, file: HTMLInputElement): Promise<void> {
+    if (await this.portraits.getImage(file, contact)) this.drawAfresh();
+  }
+
+  protected async adminOptions(contact: Contact, option: AdminOption): Promise<void> {
+    this.optionsFrom.set(undefined);
+    const work: Record<AdminOption, () => unknown> = {
+      editContact: () => this.editContact(contact),
+      makeAdmin: () => this.administration.makeAdmin(contact),
+      revokeAdmin: () => this.administration.revokeAdmin(contact),
+      assume: () => this.administration.assume(contact),
+      active: () => this.profiles.makeActive(contact),
+      emailPrefs: () => this.showEmailPrefs(contact),
+      regForm: () => this.centre.rightBarMessages.next({ action: 'emailRegForm', contact }),
+    };
+    await work[option]();
+  }
+
+  protected async editContact({ userAccountId }: Contact): Promise<void> {
+    if (this.view.adminView() && this.stack) {
+      await this.stack.push(await editContact(), { contactId: userAccountId });
+      return;
+    }
+    await this.modals.open(editContact, { contactId: userAccountId });
+    this.drawAfresh();
+  }
+
+  protected async editTeamsGroups({ userAccountId }: Contact): Promise<void> {
+    const adminsOnly = this.view.currentClub().clientSettings?.['squadsAdminOnly'];
+    if (adminsOnly && !this.view.isVoucherAdministrator()) {
+      return this.toasts.presentToast('contacts.newOnly', 'contacts.squadsDisabled');
+    }
+    await this.modals.open(
+      allocateUser,
+      { userAccountId, adminView: this.view.adminView() },
+      { cssClass: 'modal-fullscreen-center' },
+    );
+  }
+
+  protected async showEmailPrefs(contact: Contact): Promise<void> {
+    const changed = await this.modals.open(
+      emailPreferences,
+      { targetContact: contact, isAdmin: true },
+      { backdropDismiss: false },
+    );
+    if (!changed) return;
+    const [fresh] = await this.book.getMissingContact(contact.userAccountId, true);
+    if (fresh) this.centre.rightBarMessages.next({ action: 'contactUpdated', contact: fresh });
+  }
+
+  protected async addFamily(contact: Contact): Promise<void> {
+    if (this.view.adminSource() === 'membersCenter') {
+      return this.centre.rightBarMessages.next({ action: 'reviewFamily', contact });
+    }
+    if (!isWaiting(this.view.currentUser())) {
+      await this.slots.find(({ addRelative }) => addRelative)?.addRelative?.(this.injector, contact);
+      return;
+    }
+    const alert = await this.alerts.create({
+      header: 'contactDetail.family.unable',
+      message: 'contactDetail.family.waiting',
+      buttons: ['Ok'],
+    });
+    await alert.present();
+    await alert.onDidDismiss();
+    await this.close();
+    await this.navigation.navigateRoot('/app/dashboard');
+  }
+
+  protected async openRelative(contactId: number): Promise<void> {
+    if (this.stack) {
+      await this.stack.push(ContactDetailPage, { contactId });
+    } else if (this.inModal || this.view.adminSource() === 'allocate') {
+      await this.modals.open(contactDetail, { contactId });
+    } else {
+      const [, list = '/app/contacts'] =
+        /^(.*\/contacts(?:\/[^/]+)?)\/open(?:-md)?\//.exec(this.router.url) ?? [];
+      await this.navigation.navigateForward(`${list}/${this.isMobile ? 'open' : 'open-md'}/${contactId}`);
+    }
+  }
+
+  protected async deleteMember(contact: Contact): Promise<void> {
+    if (!(await this.administration.deleteMember(contact, this.view.contactLabels() ?? []))) return;
+    await this.toasts.presentToast('contactDetail.deleteMem.done');
+    await this.onCancel();
+  }
+
+  protected copyLoginDetails(contact: Contact): Promise<void> {
+    return this.administration.copyLoginDetails(contact);
+  }
+
+  protected async makeWaiting(contact: Contact): Promise<void> {
+    await this.profiles.makeWaiting(contact);
+  }
+
+  protected async onCancel(): Promise<void> {
+    const isBesideTable = ['selectionManager', 'membersCenter'].includes(this.view.adminSource());
+    if (this.view.adminView() && isBesideTable) {
+      this.centre.rightBarMessages.next({ action: 'clearSelection' });
+    }
+    if (await this.stack?.canGoBack()) {
+      await this.stack?.pop();
+    } else if (this.inModal) {
+      await this.close();
+    } else {
+      await this.leave();
+    }
+  }
+
+  /** To the page before, else to the list that the member is from. */
+  private async leave(): Promise<void> {
+    const before = this.router.url;
+    const list = before.replace(/\/open(-md)?\/.*$/, '');
+    if (this.isMobile) await this.navigation.pop().catch(() => undefined);
+    if (this.router.url === before) await this.navigation.navigateRoot(list);
+  }
+
+  private drawAfresh(): void {
+    this.newImage.set(true);
+    setTimeout(() => this.newImage.set(false), 500);
+  }
+
+  private panel(name: 'payments' | 'stats' | 'fitness') {
+    const load: Panel | undefined = this.slots.find((slot) => slot[name])?.[name];
+    return toSignal(load ? from(load()) : of(undefined));
+  }
+}

@@ -1,0 +1,235 @@
+import { Component, computed, inject, input, resource, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { FormControl, FormGroup, ReactiveFormsModule, Validators } from '@angular/forms';
+import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService, noClub } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { DateInputComponent } from '@app/shared/components/date-input.component';
+import { PhoneInputComponent } from '@app/shared/components/phone-input.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import type { PhoneValue } from '@app/shared/data/phone-value';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { chooseCountry } from '@app/shared/shared.screens';
+import { Task } from '@app/shared/task';
+import { emailPassword, stays } from '@app/sign-up/sign-up.screens';
+import { countryOf } from '@common/countries';
+import type { Contact, ContactAddress, ProfileUpdate } from '@common/wire/contacts';
+import {
+  IonButton,
+  IonButtons,
+  IonContent,
+  IonFooter,
+  IonHeader,
+  IonIcon,
+  IonInput,
+  IonItem,
+  IonLabel,
+  IonList,
+  IonNav,
+  IonSelect,
+  IonSelectOption,
+  IonSkeletonText,
+  IonSpinner,
+  IonTitle,
+  IonToolbar,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { cameraOutline, chevronBack, close } from 'ionicons/icons';
+import { map } from 'rxjs';
+import { AddressBookService, type ProfileResult } from '../data/address-book.service';
+import { PortraitService } from '../data/portrait.service';
+
+const required = [Validators.required, Validators.pattern(/\S/)];
+
+/** What a whole record must not bring back to the server. */
+const serversOwn = ['campaignMonitorFail', 'campaignMonitorSync', 'stopBrivelSummaryEmailTimestamp'];
+
+/** The profile of the person, or of a member whom they look after. */
+@Component({
+  selector: 'app-edit-contact',
+  imports: [
+    DateInputComponent,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonInput,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSelect,
+    IonSelectOption,
+    IonSkeletonText,
+    IonSpinner,
+    IonTitle,
+    IonToolbar,
+    PhoneInputComponent,
+    ReactiveFormsModule,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './edit-contact.page.html',
+  styleUrl: './edit-contact.page.css',
+})
+export class EditContactComponent extends ModalScreen<void> {
+  private readonly book = inject(AddressBookService);
+  private readonly centre = inject(PaymentCenterService);
+  private readonly modals = inject(ModalService);
+  private readonly portraits = inject(PortraitService);
+  private readonly toasts = inject(ToastService);
+  private readonly user = inject(UserAccountService);
+  protected readonly stack = inject(IonNav, { optional: true });
+
+  readonly contactId = input.required<number>();
+
+  protected readonly preferredCountries = ['us', 'au', 'gb'];
+  protected readonly genders = ['Female', 'Male', 'Other'];
+  private readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
+  protected readonly genderOrSex = computed(() =>
+    this.club().clientSettings?.['useSex'] ? 'sex' : 'gender',
+  );
+
+  /** Always as the server has it: what the device keeps may lack what is then overwritten. */
+  protected readonly fetched = resource({
+    params: this.contactId,
+    loader: async ({ params: id }) => {
+      const [contact] = await this.book.getMissingContact(id, true);
+      if (contact) this.fill(contact);
+      return contact;
+    },
+  });
+  private readonly known = toSignal(this.book.viewAddressBook);
+  /** With a new portrait as soon as there is one. */
+  protected readonly contact = computed(() => {
+    const fetched = this.fetched.hasValue() ? this.fetched.value() : undefined;
+    return (this.known() && fetched && this.book.getContactSync(fetched.userAccountId, true)) || fetched;
+  });
+
+  protected readonly theForm = new FormGroup({
+    firstName: new FormControl('', { nonNullable: true, validators: required }),
+    lastName: new FormControl('', { nonNullable: true, validators: required }),
+    email: new FormControl('', { nonNullable: true, validators: Validators.email }),
+    phone: new FormControl<PhoneValue | string | undefined>(undefined),
+    dob: new FormControl('', { nonNullable: true }),
+    gender: new FormControl('', { nonNullable: true }),
+    occupation: new FormControl('', { nonNullable: true }),
+    address1: new FormControl('', { nonNullable: true }),
+    address2: new FormControl('', { nonNullable: true }),
+    city: new FormControl('', { nonNullable: true }),
+    postCode: new FormControl('', { nonNullable: true }),
+    country: new FormControl('', { nonNullable: true }),
+  });
+  protected readonly canSave = toSignal(
+    this.theForm.events.pipe(map(() => this.theForm.dirty && this.theForm.valid)),
+    { initialValue: false },
+  );
+  protected readonly country = signal('');
+
+  protected readonly save = new Task(async (contact: Contact) => {
+    if (!(await this.savePhone(contact))) return;
+    await this.updateEmailFull(contact);
+  });
+
+  constructor() {
+    super();
+    addIcons({ cameraOutline, chevronBack, close });
+  }
+
+  protected async getImage(contact: Contact, file: HTMLInputElement): Promise<void> {
+    await this.portraits.getImage(file, contact);
+  }
+
+  protected async chooseCountry(): Promise<void> {
+    const first = this.preferredCountries.flatMap((code) => countryOf(code)?.id ?? []);
+    const country = await this.modals.open(chooseCountry, { first });
+    if (!country) return;
+    this.theForm.controls.country.markAsDirty();
+    this.theForm.controls.country.setValue(country.name);
+    this.country.set(country.name);
+  }
+
+  protected async onCancel(): Promise<void> {
+    if (await this.stack?.canGoBack()) await this.stack?.pop();
+    else await this.close();
+  }
+
+  private fill({ address, mobiles, ...contact }: Contact): void {
+    const country = address.country ?? '';
+    const name = country.length === 2 ? (countryOf(country)?.name ?? country) : country;
+    this.theForm.reset({
+      firstName: contact.firstName,
+      lastName: contact.lastName,
+      email: contact.email,
+      phone: mobiles[0]?.number,
+      dob: (contact.dob ?? '').split('/').reverse().join('-'),
+      gender: contact.gender,
+      occupation: contact.occupation,
+      address1: address.address1 ?? '',
+      address2: address.address2 ?? '',
+      city: address.city ?? '',
+      postCode: address.postCode ?? '',
+      country: name,
+    });
+    this.country.set(name);
+  }
+
+  /** Its own request: a profile has no field for it. */
+  private async savePhone({ address, userAccountId, mobiles }: Contact): Promise<boolean> {
+    const { phone } = this.theForm.controls;
+    if (!phone.dirty) return true;
+    const { value } = phone;
+    const number = typeof value === 'string' ? value : value?.e164Number;
+    const changed = number ? [{ number, e164Number: number, mobileVerified: false }] : [];
+    const saved = await this.book.updateProfileFields({
+      addressId: address.addressId,
+      addressBookId: address.addressBookId,
+      targetUserAccountId: userAccountId,
+      updateFields: { mobiles: [...changed, ...mobiles.slice(1)] },
+    });
+    if (saved) phone.markAsPristine();
+    return !!saved;
+  }
+
+  private async updateEmailFull(contact: Contact, password?: string): Promise<void> {
+    const profile = this.profileOf(contact);
+    const result = await this.book.updateProfile({ ...profile, ...(password && { password }) });
+    if (typeof result === 'object') await this.requirePassword(contact, profile.email, result);
+    else if (result !== 'unknownError') await this.saved(contact);
+  }
+
+  /** The address belongs to another account, whose owner says so with the password. */
+  private async requirePassword(
+    contact: Contact,
+    email: string,
+    { existing, existingUserId = contact.userAccountId }: Exclude<ProfileResult, string>,
+  ): Promise<void> {
+    if (existing === 'passwordRequired') void this.toasts.presentToast('passwordRequired.passwordRequired');
+    const proof = await this.modals.open(emailPassword, { email, userAccountId: existingUserId }, stays);
+    if (proof) await this.updateEmailFull(contact, proof.password);
+  }
+
+  private profileOf({ userAccountId, address }: Contact): ProfileUpdate {
+    const { dob, email, address1, address2, city, postCode, country, ...others } = this.theForm.getRawValue();
+    const { firstName, lastName, gender, occupation } = others;
+    const kept: ContactAddress = { ...address };
+    for (const field of serversOwn) delete kept[field as 'city'];
+    return {
+      ...{ firstName: firstName.trim(), lastName: lastName.trim(), gender, occupation },
+      email: email.trim(),
+      dob: dob ? dob.split('-').reverse().join('/') : null,
+      address: { ...kept, address1, address2, city, postCode, country, contactAccount: false },
+      sendConfirmationEmail: false,
+      targetUserAccountId: userAccountId,
+    };
+  }
+
+  private async saved({ userAccountId }: Contact): Promise<void> {
+    const contact = this.book.getContactSync(userAccountId);
+    if (this.stack && contact) this.centre.rightBarMessages.next({ action: 'contactUpdated', contact });
+    await this.onCancel();
+  }
+}

@@ -1,0 +1,134 @@
+import { Component, computed, inject, input, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { FormControl, FormGroup, ReactiveFormsModule, Validators } from '@angular/forms';
+import { DeviceContactsService } from '@app/platform/data/device-contacts.service';
+import { PhoneInputComponent } from '@app/shared/components/phone-input.component';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import type { PhoneValue } from '@app/shared/data/phone-value';
+import { ProgressService } from '@app/shared/data/progress.service';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { firstKnown } from '@common/first-known';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import {
+  IonButton,
+  IonCheckbox,
+  IonContent,
+  IonFooter,
+  IonInput,
+  IonItem,
+  IonLabel,
+  IonList,
+  IonToolbar,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { filter, map } from 'rxjs';
+import { deviceContacts } from '../contacts.screens';
+import { AddressBookService } from '../data/address-book.service';
+import { ClubRolesService } from '../data/club-roles.service';
+import { type PhoneContact, phoneContacts } from '../data/device-people';
+import { JoinLinkService } from '../data/join-link.service';
+
+/** Invites people of the device's address book, and who is typed in. Closes with the new members. */
+@Component({
+  selector: 'app-invite-phone-contacts',
+  imports: [
+    IonButton,
+    IonCheckbox,
+    IonContent,
+    IonFooter,
+    IonInput,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonToolbar,
+    PhoneInputComponent,
+    ReactiveFormsModule,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './invite-phone-contacts.page.html',
+  styleUrl: './invite-phone-contacts.page.css',
+})
+export class InvitePhoneContactsComponent extends ModalScreen<Contact[]> {
+  private readonly book = inject(AddressBookService);
+  private readonly device = inject(DeviceContactsService);
+  private readonly links = inject(JoinLinkService);
+  private readonly modals = inject(ModalService);
+  private readonly progress = inject(ProgressService);
+  private readonly roles = inject(ClubRolesService);
+
+  /** Where the new members come; without it the group that is open to all. */
+  readonly contactLabel = input<ContactLabel>();
+
+  protected readonly country = this.book.currentClub.countryCode;
+  protected readonly canRead = this.device.canRead;
+  protected readonly people = signal<PhoneContact[]>([]);
+  protected readonly chosen = computed(() => this.people().filter(({ selected }) => selected));
+
+  protected readonly form = new FormGroup({
+    firstName: new FormControl('', { nonNullable: true, validators: Validators.pattern(/\S/) }),
+    lastName: new FormControl('', { nonNullable: true, validators: Validators.pattern(/\S/) }),
+    phone: new FormControl<PhoneValue | undefined>(undefined, { nonNullable: true }),
+    email: new FormControl('', { nonNullable: true, validators: Validators.email }),
+  });
+  protected readonly isComplete = toSignal(
+    this.form.events.pipe(
+      map(() => {
+        const { firstName, lastName, phone, email } = this.form.getRawValue();
+        return this.form.valid && !!firstName.trim() && !!lastName.trim() && !!(phone || email.trim());
+      }),
+    ),
+    { initialValue: false },
+  );
+
+  protected readonly invite = new Task(async () => {
+    const label = await this.links.entrance(this.contactLabel());
+    const roles = await firstKnown(this.roles.watchClubRoles().pipe(filter((known) => !!known?.length)));
+    const player = roles.find(({ isPlayer, isManager }) => isPlayer && !isManager);
+    const added: Contact[] = [];
+    await this.progress.each('contacts.adding', this.chosen(), async (person) => {
+      const { firstName, lastName, email, number } = person;
+      const contact = await this.book.inviteUser(
+        { firstName, lastName, email, ...(number && { mobileNumber: number }) },
+        label?.contactLabelId ?? -1,
+        player?.clubRoleId ?? -1,
+      );
+      if (contact) added.push(contact);
+    });
+    await this.close(added);
+  });
+
+  /** More of the device's contacts. */
+  protected async addContact(): Promise<void> {
+    const read = await this.device.getContacts();
+    const picked = this.device.isChoice
+      ? read
+      : await this.modals.open(deviceContacts, { contacts: read }, { backdropDismiss: false });
+    const found = phoneContacts(picked ?? [], this.country);
+    this.people.update((people) => [
+      ...people,
+      ...found.map((person) => ({ ...person, selected: person.validNumber })),
+    ]);
+  }
+
+  /** Who was typed in is on the list, and meant. */
+  protected addTyped(): void {
+    if (!this.isComplete()) return;
+    const { firstName, lastName, phone, email } = this.form.getRawValue();
+    const person: PhoneContact = {
+      firstName: firstName.trim(),
+      lastName: lastName.trim(),
+      number: phone?.e164Number ?? '',
+      validNumber: !!phone,
+      email: email.trim(),
+      selected: true,
+    };
+    this.people.update((people) => [...people, person]);
+    this.form.reset();
+  }
+
+  protected checkSelected(person: PhoneContact, selected: boolean): void {
+    this.people.update((people) => people.map((one) => (one === person ? { ...one, selected } : one)));
+  }
+}
