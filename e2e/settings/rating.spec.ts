@@ -14,14 +14,14 @@ async function giveStars(page: Page, stars: number) {
 test('three stars and a word go to the support', async ({ page, server }) => {
   await giveStars(page, 3);
   const send = page.getByRole('button', { name: 'Send' });
-  await page.getByLabel('FEEDBACK').fill('Slow');
+  await page.getByRole('textbox', { name: 'FEEDBACK' }).fill('Slow');
   await expect(send).toBeDisabled();
-  await page.getByLabel('FEEDBACK').fill('Too slow');
+  await page.getByRole('textbox', { name: 'FEEDBACK' }).fill('Too slow');
   await send.click();
   await expect(page.locator('ion-modal')).toHaveCount(0);
-  expect(server.received('sendMessageMkII')).toMatchObject([
-    { fields: { message: '3 Star Review <br><br>Too slow' } },
-  ]);
+  await expect
+    .poll(() => server.received('sendMessageMkII'))
+    .toMatchObject([{ fields: { message: '3 Star Review <br><br>Too slow' } }]);
 });
 
 test('five stars lead to a public review, or to a word with the support', async ({
@@ -33,14 +33,14 @@ test('five stars lead to a public review, or to a word with the support', async 
   await giveStars(page, 5);
   await page.getByRole('button', { name: 'Not now' }).click();
   await expect(page.getByRole('heading', { name: 'No problem' })).toBeVisible();
-  await expect(page.getByLabel('FEEDBACK')).toBeVisible();
+  await expect(page.getByRole('textbox', { name: 'FEEDBACK' })).toBeVisible();
 
   await giveStars(page, 5);
   const reviews = context.waitForEvent('page');
   await page.getByRole('button', { name: 'Write a review' }).click();
   await expect(await reviews).toHaveURL(/trustpilot/);
   await expect(page.locator('ion-modal')).toHaveCount(0);
-  expect(server.received('sendMessageMkII')).toMatchObject([
-    { fields: { message: '5 star review on Trustpilot' } },
-  ]);
+  await expect
+    .poll(() => server.received('sendMessageMkII'))
+    .toMatchObject([{ fields: { message: '5 star review on Trustpilot' } }]);
 });

@@ -1,4 +1,4 @@
-import { NgTemplateOutlet } from '@angular/common';
+import { NgComponentOutlet, NgTemplateOutlet } from '@angular/common';
 import {
   Component,
   computed,
@@ -7,12 +7,14 @@ import {
   input,
   linkedSignal,
   signal,
+  type Type,
   viewChild,
 } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { PlatformService } from '@app/platform/data/platform.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { ColorPickerComponent } from '@app/shared/components/color-picker.component';
 import { ShirtComponent } from '@app/shared/components/shirt.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
@@ -40,6 +42,7 @@ import { cameraOutline, checkmark, colorPaletteOutline, pencil, warningOutline }
 import { of, startWith, switchMap } from 'rxjs';
 import { AppBrandingService } from '../data/app-branding.service';
 import { ColourScanService } from '../data/colour-scan.service';
+import { previewChat } from '../data/preview-chat';
 import { type BrandColour, colourPalette } from '../settings.screens';
 
 const squares: { key: BrandColour; label: string }[] = [
@@ -67,6 +70,7 @@ const readable = 4.5;
     IonSegmentButton,
     IonSpinner,
     IonToggle,
+    NgComponentOutlet,
     NgTemplateOutlet,
     ShirtComponent,
     TranslatePipe,
@@ -76,6 +80,7 @@ const readable = 4.5;
   styleUrl: './branding-colours.component.css',
 })
 export class BrandingColoursComponent extends ModalScreen<Branding> {
+  private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly appBranding = inject(AppBrandingService);
   private readonly colourScanService = inject(ColourScanService);
@@ -128,8 +133,19 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
     { initialValue: [] },
   );
 
+  /** The chats' own, once it is loaded. */
+  protected readonly chatMessage = signal<Type<unknown> | undefined>(undefined);
+  private readonly chat = previewChat(this.account.getCurrentUser(), this.account.clubService.SUPPORT_USER);
+  protected readonly preview = computed(() => ({
+    ...this.chat,
+    branding: this.brandedChat() ? this.branding() : '',
+  }));
+
   constructor() {
     super();
+    void import('@app/chats/components/chat-message.component').then((m) =>
+      this.chatMessage.set(m.ChatMessageComponent),
+    );
     addIcons({ cameraOutline, checkmark, colorPaletteOutline, pencil, warningOutline });
   }
 

@@ -6,7 +6,6 @@ import { AnalyticsService } from '@app/platform/data/analytics.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { ModalScreen } from '@app/shared/modal.service';
-import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import type { Conversation } from '@common/wire/chats';
 import { IonButton, IonButtons, IonHeader, IonIcon, IonTextarea, IonTitle, IonToolbar } from '@ionic/angular';
@@ -62,13 +61,14 @@ export class RatingModalComponent extends ModalScreen<void> {
     this.giveReview() ? this.formState() === 'VALID' : this.rating() > 0,
   );
 
-  protected readonly sendFeedback = new Task(async (text?: string) => {
+  protected async sendFeedback(text?: string): Promise<void> {
     const { conversationId, conversationHash } = this.conversation();
     const words = text ?? `${this.rating()} Star Review <br><br>${this.commentText.value}`;
     const message = { ...this.chats.newMessage(words), conversationId, conversationHash };
-    await this.chats.sendMessageMkII(message, this.conversation(), true, false);
+    // It waits for a connection, and the chat shows what becomes of it.
+    void this.chats.sendMessageMkII(message, this.conversation(), true, false);
     await this.close();
-  });
+  }
 
   constructor() {
     super();
@@ -81,7 +81,7 @@ export class RatingModalComponent extends ModalScreen<void> {
   }
 
   protected async done(): Promise<void> {
-    if (this.giveReview()) return void (await this.sendFeedback.run());
+    if (this.giveReview()) return this.sendFeedback();
     this.analytics.emitEvent('rating', `feedbackRating_${this.rating()}`);
     if (this.rating() < 5) return this.askForFeedback();
     this.leaveOtherReview.set(true);
@@ -101,7 +101,7 @@ export class RatingModalComponent extends ModalScreen<void> {
   protected async leaveReview(): Promise<void> {
     // Browsers open a window only right after the tap.
     this.browser.sysOpenUrl(this.storeLink);
-    await this.sendFeedback.run(`${this.rating()} star review on ${stores[this.store]}`);
+    await this.sendFeedback(`${this.rating()} star review on ${stores[this.store]}`);
   }
 
   private askForFeedback(): void {

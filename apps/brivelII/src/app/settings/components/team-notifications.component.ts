@@ -5,6 +5,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { ProgressService } from '@app/shared/data/progress.service';
 import type { AddressLabel } from '@common/wire/contacts';
 import { IonButton, IonItem, IonLabel, IonList, IonToggle } from '@ionic/angular';
@@ -19,7 +20,7 @@ const switches = [
 /** What the manager of a team hears of it. */
 @Component({
   selector: 'app-team-notifications',
-  imports: [IonButton, IonItem, IonLabel, IonList, IonToggle, TranslatePipe],
+  imports: [ContactLabelIconComponent, IonButton, IonItem, IonLabel, IonList, IonToggle, TranslatePipe],
   templateUrl: './team-notifications.component.html',
   styleUrl: './team-notifications.component.css',
 })

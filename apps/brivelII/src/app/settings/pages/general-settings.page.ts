@@ -12,7 +12,7 @@ import { StandardHeaderComponent } from '@app/shared/components/standard-header.
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { ModalService } from '@app/shared/modal.service';
 import type { ResponseDefaults } from '@common/wire/contacts';
-import type { Consent } from '@common/wire/session';
+import type { Consent, CurrentUser } from '@common/wire/session';
 import {
   IonButton,
   IonContent,
@@ -37,6 +37,13 @@ import { BrivelSettingsService } from '../data/brivel-settings.service';
 import { ManagedTeamsService } from '../data/managed-teams.service';
 
 type Section = 'General' | 'Notifications' | 'Events';
+
+interface Settings {
+  reduceNotifications: boolean;
+  quickUpload: boolean;
+  optimiseChats: boolean;
+  responseOptions: ResponseDefaults;
+}
 
 const governingBody = 'eh';
 
@@ -87,15 +94,23 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   private readonly chosen = signal<Section>('General');
   protected readonly currentSection = computed(() => (this.isManager() ? this.chosen() : 'General'));
 
-  protected readonly reduceNotifications = signal(false);
-  protected readonly quickUpload = signal(false);
-  protected readonly optimiseChats = signal(false);
-  protected readonly responseOptions = signal<ResponseDefaults>(this.saved.settingsDefault.responseOptions);
+  /** What the person has changed and the server doesn't know yet. */
+  private readonly edited = signal<Partial<Settings>>({});
+  protected readonly settings = computed((): Settings => {
+    const { brivelSettings, notificationSettings } = this.user();
+    const { settingsDefault } = this.saved;
+    return {
+      reduceNotifications: (notificationSettings?.brivelSettings?.silent ?? -1) > 0,
+      quickUpload: brivelSettings?.quickUpload ?? settingsDefault.quickUpload,
+      optimiseChats: !!brivelSettings?.optimiseChats,
+      responseOptions: { ...settingsDefault.responseOptions, ...brivelSettings?.responseOptions },
+      ...this.edited(),
+    };
+  });
   protected readonly lastOptimisedChats = computed(() => this.user().brivelSettings?.lastOptimisedChats ?? 0);
   protected readonly consentNames = ['dataConsent', 'marketingConsent'] as const;
   protected readonly consentData = signal<Consent | undefined>(undefined);
 
-  private pendingBrivelSettings = false;
   private editedOnce = false;
 
   constructor() {
@@ -104,15 +119,8 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
 
   async ionViewWillEnter(): Promise<void> {
     // Who opens the app here is still being signed in.
-    const user = await firstValueFrom(
-      this.account.currentUser.pipe(filter((known) => known.userAccountId > 0)),
-    );
-    const { brivelSettings, notificationSettings } = user;
-    const { quickUpload, responseOptions } = { ...this.saved.settingsDefault, ...brivelSettings };
-    this.quickUpload.set(quickUpload);
-    this.responseOptions.set({ ...this.saved.settingsDefault.responseOptions, ...responseOptions });
-    this.optimiseChats.set(!!brivelSettings?.optimiseChats);
-    this.reduceNotifications.set((notificationSettings?.brivelSettings?.silent ?? -1) > 0);
+    await firstValueFrom(this.account.currentUser.pipe(filter((known) => known.userAccountId > 0)));
+    void this.member();
     void this.loadConsentData();
     // Without a connection the chats that are known have to do.
     this.chats.wsSyncConversations().catch(() => undefined);
@@ -134,15 +142,15 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   }
 
   protected async updateNotifiations(isOn: boolean): Promise<void> {
-    this.reduceNotifications.set(isOn);
-    const { address, notificationSettings, userAccountId } = this.user();
+    this.edit({ reduceNotifications: isOn });
+    const { address, notificationSettings, userAccountId } = await this.member();
     const known = {
       oneHourSilence: -1,
       trendingContentSportIds: [],
       ...notificationSettings?.brivelSettings,
     };
     const changed = { ...notificationSettings, brivelSettings: { ...known, silent: isOn ? Date.now() : -1 } };
-    if (!address) return;
+    if (!address) return this.edit({ reduceNotifications: undefined });
     this.editedOnce = true;
     const { addressId, addressBookId } = address;
     const saving = this.book.updateProfileFields({
@@ -154,23 +162,21 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     const moment = new Promise((over) => setTimeout(over, 2000));
     await this.loader.withLoader(() => Promise.race([saving, moment]), undefined, { spinner: 'bubbles' });
     if (await saving) this.account.updateContactIsMe({ ...this.user(), notificationSettings: changed });
-    else this.reduceNotifications.set(!isOn);
+    this.edit({ reduceNotifications: undefined });
   }
 
   /** Saved when the person leaves the page. */
-  protected pendingChanges({
-    quickUpload = this.quickUpload(),
-    responseOptions = this.responseOptions(),
-  }): void {
-    this.quickUpload.set(quickUpload);
-    this.responseOptions.set(responseOptions);
-    this.pendingBrivelSettings = true;
+  protected pendingChanges(changes: Partial<Pick<Settings, 'quickUpload' | 'responseOptions'>>): void {
+    this.edit(changes);
   }
 
   protected async savePending(): Promise<void> {
-    if (!this.pendingBrivelSettings) return;
-    this.pendingBrivelSettings = false;
-    await this.saved.saveUpdate(this.user().brivelSettings, this.responseOptions(), this.quickUpload());
+    const { quickUpload, responseOptions } = this.edited();
+    if (quickUpload === undefined && !responseOptions) return;
+    const { brivelSettings } = this.user();
+    const settings = this.settings();
+    await this.saved.saveUpdate(brivelSettings, settings.responseOptions, settings.quickUpload);
+    this.edit({ quickUpload: undefined, responseOptions: undefined });
   }
 
   protected async reviewEmail(): Promise<void> {
@@ -181,8 +187,11 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   }
 
   protected async saveOptimiseChats(optimise: boolean): Promise<void> {
-    this.optimiseChats.set(optimise);
-    if (!(await this.book.saveOptimiseChats(optimise))) return this.optimiseChats.set(!optimise);
+    this.edit({ optimiseChats: optimise });
+    await this.member();
+    const isSaved = await this.book.saveOptimiseChats(optimise);
+    this.edit({ optimiseChats: undefined });
+    if (!isSaved) return;
     if (optimise) this.chats.lastCleared = 0;
     const text = `settings.${optimise ? 'willOptimise' : 'willRestore'}`;
     const alert = await this.alerts.create({
@@ -200,6 +209,20 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     this.consentData.set(consent);
     const saved = await this.account.recordConsent(governingBody, consent, this.user().userAccountId);
     if (!saved) this.consentData.set(before);
+  }
+
+  /** Undefined takes a change back. */
+  private edit(changes: { [Name in keyof Settings]?: Settings[Name] | undefined }): void {
+    const edited = Object.entries({ ...this.edited(), ...changes });
+    this.edited.set(Object.fromEntries(edited.filter(([, value]) => value !== undefined)));
+  }
+
+  /** The person with their place in the club, which the club's members bring and may still be on its way. */
+  private async member(): Promise<CurrentUser> {
+    const { address, userAccountId } = this.user();
+    const [own] = address ? [] : await this.book.getMissingContact(userAccountId, true);
+    if (own) this.account.updateContactIsMe(own);
+    return this.account.getCurrentUser();
   }
 
   private async loadConsentData(): Promise<void> {
