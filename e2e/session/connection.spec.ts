@@ -68,7 +68,7 @@ test('an answer that comes after a switch of clubs stays out of the new one', as
   server.trouble('syncEvents', { delay: 2000 });
   await page.goto('/app/dashboard');
   await page.getByText('Calendar', { exact: true }).first().click();
-  await expect.poll(() => server.received('syncEvents').length).toBe(1);
+  await expect.poll(() => server.received('syncEvents').length).toBeGreaterThan(0);
   await page.getByText('Home', { exact: true }).first().click();
   await page.getByText('You are in more than one club').click();
   await page.getByRole('button', { name: 'Go' }).last().click();

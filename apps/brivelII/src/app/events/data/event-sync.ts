@@ -55,7 +55,7 @@ export abstract class EventSync {
 
   private readonly shown = this.clubs.hold<EventFixture[]>();
   private readonly loaded = new BehaviorSubject(false);
-  private lastSync?: { club: string; at: number; done: Promise<boolean> };
+  private lastSync?: { club: string; at: number; done: Promise<boolean>; isRunning: boolean };
 
   /**
    * The person's events in the order of their start, the deleted ones too (ask `isLiveEvent`), with answers that are
@@ -92,10 +92,8 @@ export abstract class EventSync {
   async wsEventFixtures(time?: number): Promise<boolean> {
     const { club } = this.clubs.getCurrentClub();
     const { lastSync } = this;
-    if (lastSync?.club === club && Date.now() - lastSync.at < SYNC_PAUSE) return lastSync.done;
-    const done = this.sync(time);
-    this.lastSync = { club, at: Date.now(), done };
-    return done;
+    const isRecent = lastSync?.isRunning || Date.now() - (lastSync?.at ?? 0) < SYNC_PAUSE;
+    return lastSync?.club === club && isRecent ? lastSync.done : this.start(time);
   }
 
   /**
@@ -107,10 +105,7 @@ export abstract class EventSync {
     await this.lastSync?.done;
     this.lastSync = undefined;
     if (time !== undefined) return this.wsEventFixtures(time);
-    const { club } = this.clubs.getCurrentClub();
-    const done = this.sync(Date.now() - REACH, true);
-    this.lastSync = { club, at: Date.now(), done };
-    return done;
+    return this.start(Date.now() - REACH, true);
   }
 
   /** The event, now and after every change: undefined while it is looked for, false when there is none for the person. */
@@ -184,6 +179,14 @@ export abstract class EventSync {
     const last = await this.store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime);
     const isFresh = this.stored.list.length && last && Date.now() - last < FRESH;
     if (!isFresh) await this.wsEventFixtures();
+  }
+
+  private start(time?: number, whole = false): Promise<boolean> {
+    const done = this.sync(time, whole);
+    const lastSync = { club: this.clubs.getCurrentClub().club, at: Date.now(), done, isRunning: true };
+    this.lastSync = lastSync;
+    void done.finally(() => (lastSync.isRunning = false));
+    return done;
   }
 
   private async sync(time?: number, whole = false): Promise<boolean> {
