@@ -1,5 +1,6 @@
 import type { Modal } from '@app/shared/modal.service';
-import type { Conversation, ConversationMessage } from '@common/wire/chats';
+import type { Person } from '@app/shared/data/person';
+import type { Conversation, ConversationMessage, PollQuestion } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { ConversationInput } from './data/chat.service';
@@ -31,6 +32,10 @@ export const deletedMessageViewer: Modal<OneMessage, ConversationInput> = () =>
 /** Says what deleting a message means. */
 export const explainDelete: Modal<object, 'delete'> = () =>
   import('./pages/explain-delete.page').then((m) => m.ExplainDeleteComponent);
+
+/** Who gave which answer to a poll. */
+export const pollDetails: Modal<{ poll: PollQuestion; usersMap: ReadonlyMap<number, Person> }, void> = () =>
+  import('./pages/poll-details.page').then((m) => m.PollDetailsComponent);
 
 /** Who takes part in a conversation, its name and picture, and how much the person wants to hear of it. */
 export const conversationDetails = undefined as

@@ -40,11 +40,12 @@ import {
   play,
   refreshOutline,
 } from 'ionicons/icons';
-import { deletedMessageViewer, forwardMessage, messageInfo } from '../chats.screens';
+import { deletedMessageViewer, forwardMessage, messageInfo, pollDetails } from '../chats.screens';
 import { ChatService } from '../data/chat.service';
 import { isSameRun, isShortEmoji, personalised, reachedBy, userColour } from '../data/message-view';
 import { plainText } from '../data/message-text';
 import { MessageOptionsComponent, type MessageOption } from './message-options.component';
+import { PollMessageComponent } from './poll-message.component';
 import { ReadByComponent } from './read-by.component';
 import { UsersViewedComponent } from './users-viewed.component';
 
@@ -65,6 +66,7 @@ type Tile = 'photo' | 'video' | 'document' | 'waiting' | 'uploadFailed' | 'proce
     IonIcon,
     IonSpinner,
     NgTemplateOutlet,
+    PollMessageComponent,
     SafePipe,
     StoreImageDirective,
     TranslatePipe,
@@ -367,6 +369,7 @@ export class ChatMessageComponent {
     const mayDelete = isOwn || this.administrators.isVoucherAdmin(this.currentUser());
     const offered: [MessageOption, boolean][] = [
       ['testBot', this.isSupport() && !!this.bot()],
+      ['pollDetails', !!message.poll],
       ['quote', isSent && isIn],
       ['copy', this.hasText()],
       ['markUnread', isSent && !isOwn],
@@ -382,7 +385,8 @@ export class ChatMessageComponent {
     const message = this.message();
     const actions: Record<MessageOption, () => unknown> = {
       testBot: () => this.goBot.emit(),
-      pollDetails: () => undefined,
+      pollDetails: () =>
+        message.poll && this.modals.open(pollDetails, { poll: message.poll, usersMap: this.usersMap() }),
       quote: () => this.quoteMe.emit(),
       copy: () => this.clipboard.write({ string: plainText(this.text()) }, plainText(this.text())),
       markUnread: () => this.chats.markUnread(message.conversationId),

@@ -129,7 +129,8 @@ export abstract class MessageContent extends Conversations {
     await Promise.all(
       [...asked].map(async (id) => {
         const found = this.lostQuotes.has(id) ? undefined : await this.find(conversation, id);
-        if (found) quoted.set(id, await this.getMessageAttachments(found));
+        const whole = found && ((await this.fetchPollData(found, true)) ?? found);
+        if (whole) quoted.set(id, await this.getMessageAttachments(whole));
         else this.lostQuotes.add(id);
       }),
     );

@@ -1,0 +1,155 @@
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ClubService, noClub } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
+import type { Person } from '@app/shared/data/person';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { ModalService } from '@app/shared/modal.service';
+import { isInConversation } from '@common/conversations';
+import { relativeIds } from '@common/members';
+import type { Conversation, ConversationMessage, PollAnswer, PollAnswerOption } from '@common/wire/chats';
+import { IonIcon, PopoverController } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { checkboxOutline, radioButtonOnOutline } from 'ionicons/icons';
+import { pollDetails } from '../chats.screens';
+import { answersTo, checkIfAnswered, withAnswer } from '../data/poll-view';
+import { PollsService } from '../data/polls.service';
+import { PollDependantsComponent, type Answering } from './poll-dependants.component';
+
+/** An option that nobody chose still shows that it has a bar. */
+const SLIVER = 0.015;
+
+/** The question that a message asks, where everybody in the chat answers with a tap. */
+@Component({
+  selector: 'app-poll-message',
+  imports: [DependantInEventComponent, IonIcon, SafePipe, TranslatePipe],
+  templateUrl: './poll-message.component.html',
+  styleUrl: './poll-message.component.css',
+})
+export class PollMessageComponent {
+  static {
+    addIcons({ checkboxOutline, radioButtonOnOutline });
+  }
+
+  private readonly account = inject(UserAccountService);
+  private readonly modals = inject(ModalService);
+  private readonly polls = inject(PollsService);
+  private readonly popovers = inject(PopoverController);
+
+  readonly conversation = input.required<Conversation>();
+  readonly message = input.required<ConversationMessage>();
+  readonly usersMap = input<ReadonlyMap<number, Person>>(new Map());
+
+  private readonly currentUser = toSignal(inject(AddressBookService).getCurrentUserAddressLabels());
+  private readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
+  private readonly userId = computed(
+    () => this.currentUser()?.userAccountId ?? this.account.getCurrentUser().userAccountId,
+  );
+
+  /** The latest that the server said. */
+  private readonly known = linkedSignal(() => this.message().poll);
+  /** Answers on their way there. */
+  private readonly pending = signal<readonly PollAnswer[]>([]);
+  protected readonly poll = computed(() => {
+    const known = this.known();
+    return known && checkIfAnswered(this.pending().reduce(withAnswer, known), this.userId());
+  });
+
+  private readonly dependantsInChat = computed(() => {
+    const own = new Set(relativeIds(this.currentUser()?.dependants, this.currentClub().addressBookId));
+    return this.conversation()
+      .conversationUsers.filter((member) => isInConversation(member) && own.has(member.userAccountId))
+      .map(({ userAccountId }) => userAccountId);
+  });
+
+  protected readonly rows = computed(() => {
+    const { pollAnswers = [], pollAnswerOptions = [] } = this.poll() ?? {};
+    const isFamily = this.dependantsInChat().length > 0;
+    return pollAnswerOptions.map((option) => {
+      const answers = answersTo(option, pollAnswers);
+      const given = answers.filter((answer) => answer.dependantAnswer || answer.currentUserAnswer);
+      return {
+        option,
+        count: answers.length,
+        share: 100 * (option.answerPercentage || SLIVER),
+        family: isFamily ? given.flatMap(({ userAccountId }) => this.person(userAccountId) ?? []) : [],
+      };
+    });
+  });
+
+  /** Whose answer it is has to be asked where the person's children take part, too. */
+  protected async checkForDependants(event: Event, option: PollAnswerOption): Promise<void> {
+    event.preventDefault();
+    event.stopPropagation();
+    if (!this.dependantsInChat().length) return this.answerForOneself(option, !option.checked);
+    const answers = answersTo(option, this.poll()?.pollAnswers ?? []);
+    const isChecked = (id: number) => answers.some(({ userAccountId }) => userAccountId === id);
+    const popover = await this.popovers.create({
+      component: PollDependantsComponent,
+      componentProps: {
+        people: [...this.dependantsInChat(), this.userId()].map((userAccountId) => ({
+          userAccountId,
+          checked: isChecked(userAccountId),
+        })),
+        usersMap: this.usersMap(),
+        currentUser: this.account.getCurrentUser(),
+      },
+      event,
+      reference: 'trigger',
+      cssClass: 'dependantsPop',
+    });
+    await popover.present();
+    const { data = [] } = await popover.onDidDismiss<Answering[]>();
+    await Promise.all(
+      data.map(({ userAccountId, checked }) =>
+        userAccountId === this.userId()
+          ? this.answerForOneself(option, checked)
+          : this.savePollAnswer({
+              ...this.newAnswer(option, userAccountId),
+              checked,
+              dependantAnswer: true,
+            }),
+      ),
+    );
+  }
+
+  protected async openPollAnswer(event: Event): Promise<void> {
+    event.stopPropagation();
+    const poll = this.poll();
+    const presentingElement = this.account.tabsRouterOutlet?.nativeEl;
+    const look = { mode: 'ios', presentingElement, canDismiss: true } as const;
+    if (poll) await this.modals.open(pollDetails, { poll, usersMap: this.usersMap() }, look);
+  }
+
+  private async answerForOneself(option: PollAnswerOption, checked: boolean): Promise<void> {
+    if (checked) return this.savePollAnswer({ ...this.newAnswer(option, this.userId()), checked });
+    const given = answersTo(option, this.poll()?.pollAnswers ?? []).find(
+      (answer) => answer.userAccountId === this.userId(),
+    );
+    if (given) await this.savePollAnswer({ ...given, checked });
+  }
+
+  private newAnswer({ pollAnswerOptionId, pollQuestionId }: PollAnswerOption, userAccountId: number) {
+    const answeredById = this.userId();
+    const edited = Date.now();
+    return { pollAnswerId: -1, pollAnswerOptionId, pollQuestionId, answeredById, userAccountId, edited };
+  }
+
+  /** Shows the answer at once, and takes it away again when it was refused. */
+  private async savePollAnswer(answer: PollAnswer): Promise<void> {
+    this.pending.update((others) => [...others, answer]);
+    try {
+      const news = await this.polls.answerPoll(answer);
+      if (news && news.pollQuestion) this.known.set(news.pollQuestion);
+    } finally {
+      this.pending.update((others) => others.filter((other) => other !== answer));
+    }
+  }
+
+  private person(userAccountId: number): Person | undefined {
+    return this.usersMap().get(userAccountId);
+  }
+}

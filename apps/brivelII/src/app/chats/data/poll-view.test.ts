@@ -1,0 +1,48 @@
+import type { PollAnswer, PollQuestion } from '@common/wire/chats';
+import { expect, test } from 'vitest';
+import { checkIfAnswered, withAnswer } from './poll-view';
+
+const me = 1;
+
+const answer = (pollAnswerOptionId: number, userAccountId: number, answeredById = userAccountId) =>
+  ({ pollAnswerId: -1, pollQuestionId: 1, pollAnswerOptionId, userAccountId, answeredById }) as PollAnswer;
+
+const poll = (pollAnswers: PollAnswer[], allowMultipleAnswers = false) =>
+  ({
+    allowMultipleAnswers,
+    pollAnswers,
+    pollAnswerOptions: [1, 2].map((pollAnswerOptionId) => ({ pollAnswerOptionId })),
+  }) as PollQuestion;
+
+const marks = (asked: PollQuestion) =>
+  checkIfAnswered(asked, me).pollAnswerOptions.map((option) => [option.checked, option.answerPercentage]);
+
+test.each([
+  [
+    'three and one of four',
+    poll([2, 3, 4].map((id) => answer(1, id)).concat(answer(2, 5)), true),
+    [0.8, 0.3],
+  ],
+  ['one in all', poll([answer(1, 2)]), [1, 0]],
+  ['none', poll([]), [0, 0]],
+])('gives each option its share: %s', (_, asked, shares) => {
+  expect(marks(asked)).toEqual(shares.map((share) => [false, share]));
+});
+
+test('moves the only answer, and adds to many', () => {
+  const first = [answer(1, me), answer(1, 2)];
+  expect(marks(withAnswer(poll(first), answer(2, me)))).toEqual([
+    [false, 0.5],
+    [true, 0.5],
+  ]);
+  expect(marks(withAnswer(poll(first, true), answer(2, me))).map(([checked]) => checked)).toEqual([
+    true,
+    true,
+  ]);
+  const back = { ...answer(1, me), checked: false };
+  expect(marks(withAnswer(poll(first), back)).map(([checked]) => checked)).toEqual([false, false]);
+});
+
+test('ticks what the person answered for a child, and not what the child answered', () => {
+  expect(marks(poll([answer(1, 7, me), answer(2, 8)])).map(([checked]) => checked)).toEqual([true, false]);
+});

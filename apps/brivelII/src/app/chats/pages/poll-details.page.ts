@@ -1,0 +1,146 @@
+import { Component, computed, input, signal } from '@angular/core';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import type { Person } from '@app/shared/data/person';
+import { ModalScreen } from '@app/shared/modal.service';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import type { PollQuestion } from '@common/wire/chats';
+import {
+  IonButton,
+  IonButtons,
+  IonContent,
+  IonHeader,
+  IonIcon,
+  IonItem,
+  IonLabel,
+  IonList,
+  IonTitle,
+  IonToolbar,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close } from 'ionicons/icons';
+import { answersTo } from '../data/poll-view';
+
+/** So many names tell enough until the rest is asked for. */
+const FEW = 4;
+
+/** Who gave which answer. */
+@Component({
+  selector: 'app-poll-details',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonTitle,
+    IonToolbar,
+    SafePipe,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  template: `
+    <ion-header>
+      <ion-toolbar>
+        <ion-title
+          ><h1>{{ 'chatView.polls.title' | translate }}</h1></ion-title
+        >
+        <ion-buttons slot="end">
+          <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="close()">
+            <ion-icon slot="icon-only" name="close" />
+          </ion-button>
+        </ion-buttons>
+      </ion-toolbar>
+    </ion-header>
+    <ion-content>
+      <p class="question" [innerHTML]="poll().questionText | safe: 'message'"></p>
+      @for (option of options(); track option.id) {
+        <section>
+          <h2>
+            <span>{{ option.text }}</span> <b>{{ option.answers.length }}</b>
+          </h2>
+          @if (option.answers.length) {
+            <ion-list class="card list" [class.all]="expanded() === option.id">
+              @for (answer of option.shown; track answer.id) {
+                <ion-item>
+                  @if (answer.person; as person) {
+                    <app-user-image slot="start" aria-hidden="true" [contact]="person" />
+                  }
+                  <ion-label class="clip">
+                    <h3 class="clip">
+                      @if (answer.person; as person) {
+                        {{ person.firstName }} {{ person.lastName }}
+                      } @else {
+                        {{ 'chatView.polls.formerMember' | translate }}
+                      }
+                    </h3>
+                    @if (answer.by; as by) {
+                      <p class="clip">{{ 'chatView.polls.answeredBy' | translate: { name: by } }}</p>
+                    }
+                  </ion-label>
+                </ion-item>
+              }
+              @if (!expanded() && option.answers.length > option.shown.length) {
+                <ion-item button [detail]="false" (click)="expanded.set(option.id)">
+                  <ion-label class="more">{{
+                    'chatView.polls.showAll' | translate: { count: option.answers.length }
+                  }}</ion-label>
+                </ion-item>
+              }
+            </ion-list>
+          }
+        </section>
+      }
+    </ion-content>
+  `,
+  styles: `
+    .question {
+      font: var(--kit-title);
+      overflow-wrap: anywhere;
+    }
+    h2 {
+      display: flex;
+      justify-content: space-between;
+      gap: var(--space-3);
+      margin-block-end: var(--space-2);
+      font: var(--text-name);
+      overflow-wrap: anywhere;
+    }
+    .all {
+      max-block-size: 60vh;
+      overflow-y: auto;
+    }
+    .more {
+      color: var(--first-text);
+      font-weight: 650;
+    }
+  `,
+})
+export class PollDetailsComponent extends ModalScreen<void> {
+  readonly poll = input.required<PollQuestion>();
+  readonly usersMap = input.required<ReadonlyMap<number, Person>>();
+
+  /** The option of which everybody is shown. */
+  protected readonly expanded = signal(0);
+  protected readonly options = computed(() => {
+    const { pollAnswerOptions, pollAnswers } = this.poll();
+    return pollAnswerOptions.map((option) => {
+      const id = option.pollAnswerOptionId;
+      const answers = answersTo(option, pollAnswers).map(({ userAccountId, answeredById }) => {
+        const by = answeredById === userAccountId ? undefined : this.usersMap().get(answeredById);
+        const name = by && `${by.firstName} ${by.lastName}`;
+        return { id: userAccountId, person: this.usersMap().get(userAccountId), by: name };
+      });
+      const shown = this.expanded() === id ? answers : answers.slice(0, FEW);
+      return { id, text: option.answerText, answers, shown };
+    });
+  });
+
+  constructor() {
+    super();
+    addIcons({ close });
+  }
+}
