@@ -35,6 +35,8 @@ test('a member finds a document in its folders, and reads it', async ({ page }) 
 test('folders and files are sorted, and shown as tiles on every page', async ({ page }) => {
   await page.goto('/app/club/documents');
   await open(page, 'Policies');
+  await expect(title(page)).toHaveText('Policies');
+  await expect.poll(() => names(page)).not.toEqual([]);
   const before = await names(page);
   await page.getByRole('button', { name: 'Sort by' }).click();
   await page.locator('app-sort-popover').getByText('Name').click();

@@ -71,7 +71,7 @@ test('an answer that comes after a switch of clubs stays out of the new one', as
   await expect.poll(() => server.received('syncEvents').length).toBeGreaterThan(0);
   await page.getByText('Home', { exact: true }).first().click();
   await page.getByText('You are in more than one club').click();
-  await page.getByRole('button', { name: 'Go' }).last().click();
+  await page.getByRole('button', { name: 'Go', exact: true }).last().click();
   await page.getByText('Calendar', { exact: true }).first().click();
   await expect(page.getByText('Tern Point Sports Hall').first()).toBeVisible();
   await late;

@@ -14,6 +14,7 @@ export class OfflineCheckService {
   private readonly wss = inject(WebsocketService);
   private readonly loader = inject(LoaderService);
   private readonly language = inject(LanguageService);
+  private notice?: Promise<void>;
 
   /** Asks before something that needs the server, and tells the person when it isn't there. */
   async checkNow(): Promise<{ offline: boolean }> {
@@ -23,20 +24,26 @@ export class OfflineCheckService {
       await this.loader.withLoader(() => check, undefined, { spinner: 'dots' }).catch(() => undefined);
     }
     const offline = !(await check);
-    if (offline) this.tell().catch(() => undefined);
+    // One notice is enough for all that ask at the same time.
+    if (offline) this.notice ??= this.tell().finally(() => (this.notice = undefined));
     return { offline };
   }
 
   private async tell(): Promise<void> {
     const text = this.language.text('socketErrors.noConnection');
-    await this.loader.withLoader(() => new Promise((gone) => setTimeout(gone, noticeLasts)), undefined, {
-      spinner: null,
-      translucent: true,
-      cssClass: 'offlineWarning',
-      message: markup`<svg viewBox="0 0 64 64">
+    const shown = this.loader.withLoader(
+      () => new Promise<void>((gone) => setTimeout(gone, noticeLasts)),
+      undefined,
+      {
+        spinner: null,
+        translucent: true,
+        cssClass: 'offlineWarning',
+        message: markup`<svg viewBox="0 0 64 64">
         <circle cx="32" cy="32" r="28" />
         <path d="M22 25v2M42 25v2M20 46q12-12 24 0" />
       </svg>${text}`,
-    });
+      },
+    );
+    await shown.catch(() => undefined);
   }
 }
