@@ -77,3 +77,27 @@ export function buildFakeNotification(
     ...fields,
   };
 }
+
+/** Unread, these stay until somebody opens them. */
+const importantTypes = [
+  'gocardlessmandate',
+  'pushcampaign',
+  'fake',
+  'dravovoucher',
+  'directmessage',
+  'reported',
+];
+
+/** Finds the record that a notification is about, and says whether it still needs the person. */
+export function typedNotification(row: Notification): Notification {
+  const { contentType, interactionType, viewedMillis, eventFixtures } = row;
+  if (!contentType) return row;
+  const key = contentType.charAt(0).toLowerCase() + contentType.slice(1);
+  const isImportant = importantTypes.includes(key.toLowerCase()) || interactionType.name === 'reported';
+  const isNew = !(Number(viewedMillis) >= 1);
+  return {
+    ...row,
+    status: isNew && isImportant ? 1 : 2,
+    TypedObject: (row as unknown as Record<string, unknown>)[key] ?? eventFixtures?.[0],
+  };
+}

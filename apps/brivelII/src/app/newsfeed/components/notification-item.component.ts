@@ -1,0 +1,215 @@
+import { Component, computed, inject, input, output } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { MoneyService } from '@app/platform/data/money.service';
+import { DateSuffixPipe } from '@app/platform/pipes/date-suffix.pipe';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import type { Notification, NotificationEvent } from '@common/wire/newsfeed';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import {
+  IonButton,
+  IonIcon,
+  IonItem,
+  IonItemOption,
+  IonItemOptions,
+  IonItemSliding,
+  IonLabel,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  barbellOutline,
+  calendarOutline,
+  cardOutline,
+  chatboxEllipsesOutline,
+  close,
+  globeOutline,
+  imageOutline,
+  mailOutline,
+  megaphoneOutline,
+  peopleOutline,
+  personAddOutline,
+  personOutline,
+  trashOutline,
+  wineOutline,
+} from 'ionicons/icons';
+import { filter, first, switchMap } from 'rxjs';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { messageMerge, sentenceOf, type Wording } from '../data/notification-sentence';
+
+/** One line of what happened: who or what, a sentence, and when. */
+@Component({
+  selector: 'app-notification-item',
+  imports: [
+    ClubCrestComponent,
+    ContactLabelIconComponent,
+    DateTimePipe,
+    IonButton,
+    IonIcon,
+    IonItem,
+    IonItemOption,
+    IonItemOptions,
+    IonItemSliding,
+    IonLabel,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  providers: [DateSuffixPipe],
+  templateUrl: './notification-item.component.html',
+  styleUrl: './notification-item.component.css',
+})
+export class NotificationItemComponent {
+  private readonly book = inject(AddressBookService);
+  private readonly dates = inject(DateTimeService);
+  private readonly events = inject(EventFixtureService);
+  private readonly language = inject(LanguageService);
+  private readonly money = inject(MoneyService);
+  private readonly suffix = inject(DateSuffixPipe);
+
+  private readonly members = toSignal(this.book.viewAddressBook);
+
+  readonly not = input.required<Notification>();
+  readonly currentUser = input<CurrentUser>();
+  readonly contactLabels = input<readonly ContactLabel[]>([]);
+  readonly currentClub = input.required<ClubRecord>();
+  readonly clicked = output<Notification>();
+  readonly deleted = output<Notification>();
+
+  protected readonly viewed = computed(() => Number(this.not().viewedMillis) > 0);
+  protected readonly autoRead = computed(() => !!this.not().autoRead);
+  protected readonly time = computed(() => Number(this.not().lastInteractionMillis));
+
+  /** The event that a message leads to. */
+  private readonly linkedId = computed(() => {
+    const { targetUrl = '' } = this.not().directMessage ?? {};
+    return targetUrl.includes('calendar/events/') ? Number(targetUrl.split('/').pop()) || 0 : 0;
+  });
+  private readonly linkedEvent = toSignal(
+    toObservable(this.linkedId).pipe(
+      filter(Boolean),
+      switchMap((id) => this.events.getEvent(id)),
+      first((event): event is EventFixture => !!event),
+    ),
+    { initialValue: undefined },
+  );
+
+  /** Of the person's children. */
+  protected readonly dependants = computed(() => {
+    this.members();
+    const ids = [...new Set(this.not().dependants)];
+    return ids.map((id) => this.book.getContactSync(id)).filter((contact) => !!contact);
+  });
+
+  protected readonly sentence = computed(() => {
+    this.language.locale();
+    const not = this.not();
+    const { firstName } = this.currentUser() ?? {};
+    const { pushCampaign } = not;
+    const merged =
+      pushCampaign && firstName !== undefined
+        ? {
+            ...not,
+            pushCampaign: { ...pushCampaign, messageReplaced: messageMerge(pushCampaign.message, firstName) },
+          }
+        : not;
+    return sentenceOf(merged, this.wording());
+  });
+
+  private readonly wording = computed<Wording>(() => ({
+    labels: this.contactLabels(),
+    club: this.currentClub(),
+    money: (amount, currency) => this.money.format(amount, currency),
+    date: (event) => this.dateOf(event),
+    others: (count) => this.language.text('notifications.othersCount', { count }),
+    has: (key) => this.language.text(key, {}) !== key,
+  }));
+
+  /** A team's own picture; else a sign for what it is about. */
+  protected readonly label = computed(() => {
+    const { contactLabel, eventFixtures } = this.not();
+    const ids = contactLabel
+      ? [contactLabel.contactLabelId]
+      : ((eventFixtures?.[0] ?? this.linkedEvent())?.contactLabelIds ?? []);
+    return ids.length === 1
+      ? this.contactLabels().find(({ contactLabelId }) => contactLabelId === ids[0])
+      : undefined;
+  });
+  protected readonly person = computed(() => {
+    const { contentType, interactionUsers } = this.not();
+    const [first] = interactionUsers;
+    if (!first || contentType === 'DravoVoucher') return undefined;
+    if (!('userAccount' in first)) return first;
+    const { userAccountId = 0, firstName, fullName, portraitSource = '' } = first.userAccount;
+    const lastName = fullName.slice(firstName.length + 1);
+    return { userAccountId, firstName, lastName, portraitSource, hasProfileImage: !!portraitSource };
+  });
+  protected readonly icon = computed(() => {
+    const not = this.not();
+    const event = not.eventFixtures?.[0] ?? this.linkedEvent();
+    if (event)
+      return event.eventType === 'Social'
+        ? 'wine-outline'
+        : event.eventType === 'Training'
+          ? 'barbell-outline'
+          : 'calendar-outline';
+    if (not.clubMedia) return not.clubMedia.bgRemoved ? 'person-outline' : 'image-outline';
+    if (not.vimblyPost) return 'image-outline';
+    if (not.websiteFeature) return 'globe-outline';
+    if (not.forwardedEmail) return 'mail-outline';
+    if (not.stripeInvoice || not.goCardlessMandate) return 'card-outline';
+    return not.directMessage ? 'chatbox-ellipses-outline' : 'megaphone-outline';
+  });
+  /** What happened on a team. */
+  protected readonly sign = computed(() => {
+    const { contactLabel, interactionType } = this.not();
+    if (!contactLabel) return '';
+    return interactionType.name === 'joined' ? 'people-outline' : 'person-add-outline';
+  });
+
+  constructor() {
+    addIcons({
+      barbellOutline,
+      calendarOutline,
+      cardOutline,
+      chatboxEllipsesOutline,
+      close,
+      globeOutline,
+      imageOutline,
+      mailOutline,
+      megaphoneOutline,
+      peopleOutline,
+      personAddOutline,
+      personOutline,
+      trashOutline,
+      wineOutline,
+    });
+  }
+
+  protected onClick(): void {
+    this.clicked.emit(this.not());
+  }
+
+  protected delete(event: Event): void {
+    event.stopPropagation();
+    this.deleted.emit(this.not());
+  }
+
+  private dateOf({ matchTime, startDate }: NotificationEvent): string {
+    const time =
+      matchTime > -1
+        ? this.language.text('notifications.eventAt', { time: this.dates.toFormat(matchTime, 'H:mm') })
+        : '';
+    const day = this.suffix.transform(this.dates.toFormat(startDate, 'd'));
+    return (
+      time +
+      this.language.text('notifications.eventOn', { month: this.dates.toFormat(startDate, 'MMM'), day })
+    );
+  }
+}

@@ -1,0 +1,121 @@
+import { inject, Injectable, Injector } from '@angular/core';
+import { Router } from '@angular/router';
+import { AREA_SLOTS } from '@app/area-slots';
+import { allocateUser } from '@app/contacts/contacts.screens';
+import { ClubRolesService } from '@app/contacts/data/club-roles.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { openEvent } from '@app/events/events.screens';
+import { GotoPageService } from '@app/home/data/goto-page.service';
+import { waitingRoom } from '@app/members-center/members-center.screens';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ClubService } from '@app/session/data/club.service';
+import { ModalService, panel } from '@app/shared/modal.service';
+import { teamPage } from '@app/team/team.screens';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { Notification } from '@common/wire/newsfeed';
+import { NavController } from '@ionic/angular';
+import { NotificationService } from './notification.service';
+
+/** Where a notification leads. */
+@Injectable({ providedIn: 'root' })
+export class NotificationLinksService {
+  private readonly alerts = inject(AlertsService);
+  private readonly cls = inject(ContactLabelService);
+  private readonly clubs = inject(ClubService);
+  private readonly injector = inject(Injector);
+  private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
+  private readonly ns = inject(NotificationService);
+  private readonly pages = inject(GotoPageService);
+  private readonly resolution = inject(ResolutionService);
+  private readonly roles = inject(ClubRolesService);
+  private readonly router = inject(Router);
+  private readonly slots = inject(AREA_SLOTS);
+
+  readonly hasWaitingRoom = !!waitingRoom;
+
+  /** What concerns another club opens there. */
+  async open(not: Notification): Promise<void> {
+    const { dravoVoucher, eventFixtures, directMessage, contactLabel, vimblyPost } = not;
+    const { club } = this.clubs.getCurrentClub();
+    if (dravoVoucher && dravoVoucher.club !== club) {
+      const record = this.clubs.getClubs().find((other) => other.club === dravoVoucher.club);
+      if (record) this.clubs.changeClub(record.addressBookId);
+    }
+    if (not.waitingRoomUsers) return this.openWaitingAssign();
+    if (not.unallocatedUsers) {
+      await this.modals.open(allocateUser, { users: not.interactionUsers as Contact[] }, panel);
+      return this.ns.checkForUnAllocated();
+    }
+    if (vimblyPost) {
+      const preview = this.slots.find(({ actions }) => actions?.['openVimblyPreview']);
+      await preview?.actions?.['openVimblyPreview']?.(this.injector, vimblyPost);
+      return;
+    }
+    const event = eventFixtures?.[0]?.eventFixtureId ?? eventIn(directMessage?.targetUrl);
+    if (event) {
+      if (openEvent) await this.router.navigateByUrl(`${openEvent}/${event}`);
+      else await this.go('/app/events');
+      return;
+    }
+    if (contactLabel) return this.linkToTeamPage(contactLabel.contactLabelId);
+    if (directMessage?.targetUrl)
+      return this.go(`/app/${directMessage.targetUrl.replace(/^#?\/?(app\/)?/, '')}`);
+    if (not.stripeInvoice || not.goCardlessMandate) return this.go('/app/payments');
+    if (not.clubMedia) return this.go('/app/media');
+    if (not.websiteFeature) return this.go('/app/website');
+  }
+
+  async openWaitingAssign(): Promise<void> {
+    if (!waitingRoom) return;
+    if (this.resolution.isMobileResolution) await this.go('/app/notifications/waiting');
+    else {
+      await this.modals.open(waitingRoom as never, { inModal: true }, { ...panel, stack: true });
+      await this.ns.waitingRoomCheck();
+    }
+  }
+
+  async linkToTeamPage(contactLabelId: number): Promise<void> {
+    if (!teamPage) return;
+    await this.cls.getLatestContactLabels();
+    await this.go(`/app/notifications/s/club/team/${contactLabelId}`);
+  }
+
+  /** A link to a team was opened outside the app. */
+  async awkwardLink(link: string, member: Contact, labels: readonly ContactLabel[]): Promise<void> {
+    const id = Number(/(\d+)\D*$/.exec(link)?.[1]);
+    const label = labels.find(({ contactLabelId }) => contactLabelId === id);
+    const isOn = member.addressLabels.some(
+      (place) => place.contactLabelId === id && place.deletedTimestamp === -1,
+    );
+    if (label && isOn) await this.linkToTeamPage(id);
+    else await this.joinLabel(member, label, '');
+  }
+
+  /** Asks whether a member joins a team or group, and then shows what is to pay. */
+  async joinLabel(member: Contact, label: ContactLabel | undefined, message: string): Promise<void> {
+    if (!label) return;
+    const { name, displayTeam } = label;
+    const header = this.language.text(`notifications.alerts.joinTeam${!!displayTeam}`, { name });
+    const alert = await this.alerts.create({
+      header,
+      message,
+      buttons: [
+        { text: 'no', role: 'destroy' },
+        { text: 'yes', role: 'answer' },
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    if (role === 'answer') await this.roles.assignRole(member, label, this.clubs.getCurrentClub());
+  }
+
+  private async go(appPath: string): Promise<void> {
+    if (this.pages.leads({ appPath })) await this.navigation.navigateForward(appPath);
+  }
+}
+
+const eventIn = (targetUrl = '') => Number(/calendar\/events\/(\d+)/.exec(targetUrl)?.[1]) || undefined;

@@ -1,0 +1,92 @@
+import type { Notification } from '@common/wire/newsfeed';
+import { expect, it } from 'vitest';
+import en from '../i18n/en.json';
+import { buildFakeNotification } from './notification-list';
+import { messageMerge, peopleText, sentenceOf, type Wording } from './notification-sentence';
+
+const has = (key: string) =>
+  typeof key
+    .split('.')
+    .reduce<unknown>((at, part) => (at as Record<string, unknown> | undefined)?.[part], en) === 'string';
+const wording: Wording = {
+  labels: [{ contactLabelId: 5, name: 'Otters' }],
+  club: { title: 'Saltmarsh', currency: 'GBP' },
+  money: (amount, currency) => `${currency} ${amount}`,
+  date: () => ' on Mar 3rd',
+  others: (count) => `${count} others`,
+  has,
+};
+const about = (name: string, fields: Partial<Notification>) =>
+  sentenceOf(
+    buildFakeNotification({
+      interactionNotificationId: 1,
+      dravoVoucher: null,
+      contentType: 'Something',
+      interactionType: { id: 1, name },
+      interactionUsers: [{ userAccount: { firstName: 'Ann', fullName: 'Ann Lee' } }],
+      ...fields,
+    }),
+    wording,
+  );
+
+it('has words for whatever happens to an event', () => {
+  const names =
+    'responded cancelled dropped selected reported posted edited firstPrompt finalPrompt firstPromptManager finalPromptManager';
+  for (const eventType of ['Fixture', 'Training', 'Social'] as const) {
+    for (const name of [...names.split(' '), ...(eventType === 'Fixture' ? ['resultPrompt'] : [])]) {
+      const event = {
+        eventFixtureId: 1,
+        title: 'vs Oxley',
+        eventType,
+        contactLabelIds: [5],
+        matchTime: -1,
+        startDate: 1,
+      };
+      const { key = '' } = about(name, { eventFixtures: [event] });
+      expect(has(key), `${eventType} ${name}: ${key}`).toBe(true);
+    }
+  }
+});
+
+it.each<[string, Partial<Notification>, object]>([
+  ['created', { goCardlessMandate: { details: '{"description":"It works"}' } }, { text: 'It works' }],
+  [
+    'unheardOf',
+    { goCardlessMandate: { details: 'no json' } },
+    { key: 'notifications.sentences.goCardLess.other', text: undefined },
+  ],
+  [
+    'created',
+    { stripeInvoice: { amount: 12.5, currency: 'GBP', paidTimestamp: 5 } },
+    { key: 'notifications.paymentMade', text: 'GBP 12.5' },
+  ],
+  [
+    'overdue',
+    { stripeInvoice: { amount: 12.5, currency: 'GBP', paidTimestamp: -1 } },
+    { key: 'notifications.paymentOverdue' },
+  ],
+  ['created', { websiteFeature: { contentType: 'news', title: 'T' }, interactionUsers: [] }, {}],
+  ['created', { vimblyPost: { vimblyPostId: 1 } }, { values: { caption: 'no caption' } }],
+  [
+    'added',
+    { contactLabel: { contactLabelId: 9, name: 'Tour', displayTeam: false } },
+    { key: 'notifications.sentences.added.group' },
+  ],
+  [
+    'fake',
+    { waitingRoomUsers: true },
+    { key: 'notifications.sentences.waitingRoom', values: { people: 'Ann Lee', count: 1 } },
+  ],
+])('words %s of %o', (name, fields, sentence) => {
+  expect(about(name, fields)).toMatchObject(sentence);
+});
+
+it('names people and merges their names', () => {
+  const people = ['Ann', 'Ben', 'Cat', 'Dan', 'Eve'].map((firstName) => ({
+    firstName,
+    fullName: `${firstName} X`,
+  }));
+  const texts = [1, 2, 3, 5].map((count) => peopleText(people.slice(0, count), wording.others));
+  expect(texts).toEqual(['Ann X', 'Ann & Ben', 'Ann, Ben & Cat', 'Ann, Ben & 3 others']);
+  expect(messageMerge('|!firstName!| |!firstName!|', 'Sam $&')).toBe('Sam $& |!firstName!|');
+});

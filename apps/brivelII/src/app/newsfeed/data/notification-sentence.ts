@@ -1,0 +1,154 @@
+import type { ContactLabel } from '@common/wire/contacts';
+import type { Notification, NotificationEvent } from '@common/wire/newsfeed';
+
+/** A key of the dictionary with its values, or a text that people wrote. */
+export interface Sentence {
+  key?: string;
+  values?: Record<string, unknown>;
+  text?: string;
+}
+
+/** What the sentence needs of the app: texts of dates and amounts, and whether the dictionary has a key. */
+export interface Wording {
+  labels: readonly Pick<ContactLabel, 'contactLabelId' | 'name'>[];
+  club: { title: string; currency: string };
+  money: (amount: number, currency: string) => string;
+  /** " at 14:05 on Mar 3rd" */
+  date: (event: NotificationEvent) => string;
+  /** "3 others" */
+  others: (count: number) => string;
+  has: (key: string) => boolean;
+}
+
+const S = 'notifications.sentences.';
+
+export function sentenceOf(not: Notification, wording: Wording): Sentence {
+  const { interactionType, contentType } = not;
+  const { name: interaction } = interactionType;
+  const people = peopleOf(not);
+  const [first] = people;
+  const who = { name: first?.fullName ?? '', count: people.length };
+  /** The server may name interactions that came after this version. */
+  const known = (key: string, values: object, other: string): Sentence => ({
+    key: wording.has(key) ? key : other,
+    values: { ...values },
+  });
+
+  if (not.waitingRoomUsers || not.unallocatedUsers) {
+    const key = `${S}${not.waitingRoomUsers ? 'waitingRoom' : 'unallocated'}`;
+    return { key, values: { people: peopleText(people, wording.others), count: people.length } };
+  }
+  if (not.vimblyPost) {
+    const caption = not.vimblyPost.generatedClubMedia?.caption || 'no caption';
+    return known(`${S}clubMedia.${interaction}`, { caption }, `${S}clubMedia.created`);
+  }
+  if (not.clubMedia) return { key: `${S}media.${not.clubMedia.bgRemoved ? 'bgRemoved' : 'created'}` };
+  if (interaction === 'reported' && not.comment) return { key: `${S}reportedComment`, values: who };
+  if (not.interactionData) {
+    const total = wording.money(not.interactionData.totalRaised ?? 0, wording.club.currency);
+    return { key: `${S}fundraisingThankYou`, values: { total, club: wording.club.title } };
+  }
+  if (not.websiteFeature) {
+    const { contentType: feature, title } = not.websiteFeature;
+    if (!who.name) return {};
+    return known(
+      `${S}websiteFeatureRequest.${feature}`,
+      { title, ...who },
+      `${S}websiteFeatureRequest.other`,
+    );
+  }
+  if (not.goCardlessMandate) {
+    const key = `${S}goCardLess.${interaction}`;
+    return {
+      key: wording.has(key) ? key : `${S}goCardLess.other`,
+      text: description(not.goCardlessMandate.details),
+    };
+  }
+  if (contentType === 'AutoPayStatement') return { key: `${S}autoPayStatement` };
+  if (not.contactLabel) {
+    const kind = not.contactLabel.displayTeam ? 'team' : 'group';
+    return known(`${S}${interaction}.${kind}`, { label: not.contactLabel.name, ...who }, `${S}added.${kind}`);
+  }
+  if (not.directMessage) return { text: not.directMessage.message };
+  const event = not.eventFixtures?.[0];
+  if (event) return eventSentence(event, interaction, who, peopleText(people, wording.others), wording);
+  if (not.forwardedEmail) {
+    const key = `${S}forwardedEmail.${interaction === 'reported' ? 'reported' : 'received'}`;
+    return { key, values: { subject: not.forwardedEmail.subject || '', ...who } };
+  }
+  if (not.stripeInvoice) {
+    const { amount, currency, paidTimestamp } = not.stripeInvoice;
+    const kind = paidTimestamp > -1 ? 'Made' : interaction === 'overdue' ? 'Overdue' : 'Requested';
+    return { key: `notifications.payment${kind}`, text: wording.money(amount, currency) };
+  }
+  if (not.pushCampaign) return { text: not.pushCampaign.messageReplaced ?? not.pushCampaign.message };
+  if (contentType === 'DravoVoucher') {
+    const key = `${S}${interaction === 'added' ? 'clubAdded' : 'clubInvite'}`;
+    return { key, values: { club: not.dravoVoucher?.title ?? '', ...who } };
+  }
+  return { key: `${S}${who.name ? 'somebody' : 'something'}`, values: who };
+}
+
+function eventSentence(
+  event: NotificationEvent,
+  interaction: string,
+  who: { name: string; count: number },
+  people: string,
+  { labels, date }: Wording,
+): Sentence {
+  const { eventType, notificationText } = event;
+  const title = `${getFirstNamedTeam(event.contactLabelIds[0], labels)} ${event.title}`;
+  const isMatch = eventType === 'Fixture';
+  if (/^(first|final)Prompt/.test(interaction))
+    return { key: `${S}${eventType}.${interaction}`, values: { title } };
+  if (interaction === 'posted' || interaction === 'edited') {
+    if (notificationText) return { text: notificationText };
+    const kind = interaction === 'posted' && isMatch ? 'newFixture' : eventType;
+    const named = interaction === 'edited' && !isMatch ? event.title : title;
+    return { key: `${S}${interaction}.${kind}`, values: { title: named, ...who } };
+  }
+  if (isMatch) return { key: `${S}${interaction}`, values: { title, ...who } };
+  const values = { date: date(event), title: event.title, people, count: who.count };
+  return { key: `${S}${interaction}${eventType}`, values };
+}
+
+/** A blank when the team is not known here. */
+export function getFirstNamedTeam(id: number | undefined, labels: Wording['labels']): string {
+  return labels.find(({ contactLabelId }) => contactLabelId === id)?.name ?? ' ';
+}
+
+/** The first occurrence only. */
+export const messageMerge = (message: string, firstName: string) =>
+  message.replace('|!firstName!|', () => firstName);
+
+interface Named {
+  firstName: string;
+  fullName: string;
+}
+
+export function peopleOf({ interactionUsers = [] }: Pick<Notification, 'interactionUsers'>): Named[] {
+  return interactionUsers.map((entry) =>
+    'userAccount' in entry
+      ? entry.userAccount
+      : { firstName: entry.firstName, fullName: `${entry.firstName} ${entry.lastName}` },
+  );
+}
+
+/** "Ann, Ben & 3 others" */
+export function peopleText(people: readonly Named[], others: Wording['others']): string {
+  const [one, two, three] = people;
+  if (!one || !two) return one?.fullName ?? '';
+  if (!three) return `${one.firstName} & ${two.firstName}`;
+  const rest = people.length > 3 ? others(people.length - 2) : three.firstName;
+  return `${one.firstName}, ${two.firstName} & ${rest}`;
+}
+
+/** The bank's own words, which may be a key; none when they can't be read. */
+function description(details: string): string | undefined {
+  try {
+    const { description: text } = JSON.parse(details) as { description?: unknown };
+    return typeof text === 'string' ? text : undefined;
+  } catch {
+    return undefined;
+  }
+}

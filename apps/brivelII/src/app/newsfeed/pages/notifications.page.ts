@@ -1,0 +1,288 @@
+import {
+  Component,
+  computed,
+  DestroyRef,
+  ElementRef,
+  inject,
+  input,
+  type OnInit,
+  signal,
+} from '@angular/core';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { DeepLinkService } from '@app/home/data/deep-link.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import { ClubPageOptionsComponent } from '@app/shared/components/club-page-options.component';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import { featurePage } from '@app/sign-up/sign-up.screens';
+import { TutorialOpenerService } from '@app/sign-up/data/tutorial-opener.service';
+import type { Notification } from '@common/wire/newsfeed';
+import {
+  IonBadge,
+  IonButton,
+  IonButtons,
+  IonContent,
+  IonHeader,
+  IonIcon,
+  IonInfiniteScroll,
+  IonInfiniteScrollContent,
+  IonList,
+  IonRefresher,
+  IonRefresherContent,
+  IonSkeletonText,
+  IonTitle,
+  IonToolbar,
+  NavController,
+  PopoverController,
+  type RefresherCustomEvent,
+  type ViewDidEnter,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close, ellipsisHorizontal, notificationsOffOutline, playCircleOutline } from 'ionicons/icons';
+import { combineLatest, distinctUntilChanged, filter, first, map, of, switchMap, timer } from 'rxjs';
+import { NotificationItemComponent } from '../components/notification-item.component';
+import { typedNotification } from '../data/notification-list';
+import { NotificationLinksService } from '../data/notification-links.service';
+import { NotificationService } from '../data/notification.service';
+
+const TWO_WEEKS = 1_210_000_000;
+/** The notice for managers was new until then. */
+const NEW_UNTIL = 1_738_407_420_000;
+const PAGE = 30;
+const KEPT_UNREAD = 9;
+
+/** What happened around the person in the current club, what needs them first. */
+@Component({
+  selector: 'app-notifications',
+  imports: [
+    IonBadge,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonInfiniteScroll,
+    IonInfiniteScrollContent,
+    IonList,
+    IonRefresher,
+    IonRefresherContent,
+    IonSkeletonText,
+    IonTitle,
+    IonToolbar,
+    NotificationItemComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './notifications.page.html',
+  styleUrl: './notifications.page.css',
+})
+export class NotificationsPage implements OnInit, ViewDidEnter {
+  private readonly account = inject(UserAccountService);
+  private readonly actions = inject(UserActionService);
+  private readonly admins = inject(IsVoucherAdminService);
+  private readonly book = inject(AddressBookService);
+  private readonly cls = inject(ContactLabelService);
+  private readonly deepLinks = inject(DeepLinkService);
+  private readonly destroyed = inject(DestroyRef);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly language = inject(LanguageService);
+  private readonly links = inject(NotificationLinksService);
+  private readonly navigation = inject(NavController);
+  private readonly ns = inject(NotificationService);
+  private readonly popovers = inject(PopoverController);
+  private readonly toasts = inject(ToastService);
+  private readonly tutorials = inject(TutorialOpenerService);
+
+  /** It hangs from the bell of a wide window. */
+  readonly inPop = input(false);
+
+  protected readonly mobile = inject(ResolutionService).isMobileResolution;
+  protected readonly hasTutorial = !!featurePage;
+  protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
+  protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
+  protected readonly contactLabels = toSignal(this.cls.allContactLabels);
+  /** Undefined until the first list has arrived. */
+  protected readonly notifications = toSignal(
+    this.ns.watchNotifications().pipe(map((rows) => rows?.map(typedNotification).sort(this.ns.sortNots))),
+  );
+  protected readonly heard = toSignal(this.ns.notificationsReady, { initialValue: false });
+  protected readonly unreadCount = computed(() => this.unread().length);
+  private readonly unread = computed(() => this.notifications()?.filter(isNew) ?? []);
+  private readonly limit = signal(PAGE);
+  protected readonly hasMore = computed(() => (this.notifications()?.length ?? 0) > this.limit());
+
+  /** Important ones and the rest, each under a title when there are both. */
+  protected readonly groups = computed(() => {
+    const shown = this.notifications()?.slice(0, this.limit()) ?? [];
+    return [
+      { title: 'notifications.important', rows: shown.filter(({ status }) => status === 1) },
+      { title: 'notifications.others', rows: shown.filter(({ status }) => status !== 1) },
+    ].filter(({ rows }) => rows.length);
+  });
+
+  /** Which notice leads to the settings, if one does. */
+  protected readonly notice = toSignal(
+    combineLatest([this.book.getCurrentUserAddressLabels(), this.account.clubService.currentClub]).pipe(
+      switchMap(([user]) =>
+        this.cls.getTeamsIManage(user.addressLabels, true).pipe(
+          first((labels) => labels !== undefined),
+          switchMap((labels) => {
+            if (labels.length) return this.unless('dimissedSilentTeamNotice', 'reduceTeam');
+            const silent = user.notificationSettings?.brivelSettings?.silent ?? -1;
+            const isNewHere = Date.now() - (user.address?.createdTimestamp ?? Date.now()) <= TWO_WEEKS;
+            return silent !== -1 || isNewHere
+              ? of(undefined)
+              : this.unless('dimissedSilentNotice', 'reduceApp');
+          }),
+        ),
+      ),
+    ),
+  );
+  protected readonly showNew = Date.now() < NEW_UNTIL;
+
+  constructor() {
+    addIcons({ close, ellipsisHorizontal, notificationsOffOutline, playCircleOutline });
+    // Once for each club, when its list is there.
+    combineLatest([this.account.clubService.currentClub, this.ns.watchNotifications()])
+      .pipe(
+        filter(([{ club }, rows]) => !!club && !!rows?.length),
+        map(([{ club }]) => club),
+        distinctUntilChanged(),
+        switchMap(() => timer(5000)),
+        takeUntilDestroyed(),
+      )
+      .subscribe(() => void this.readBySelf());
+    combineLatest([
+      this.deepLinks.deepLink,
+      this.book.getCurrentUserAddressLabels(),
+      this.cls.allContactLabels,
+    ])
+      .pipe(
+        filter(([link, , labels]) => !!link && !!labels?.length),
+        takeUntilDestroyed(),
+      )
+      .subscribe(([link, { userAccountId }, labels = []]) => {
+        this.deepLinks.setDeep('');
+        const text = link.includes('%2F') ? decodeURIComponent(link) : link;
+        const member = this.book.getContactSync(userAccountId);
+        if (member) void this.links.awkwardLink(text, member, labels);
+      });
+  }
+
+  ngOnInit(): void {
+    if (!this.inPop()) return;
+    // A popover has no moment at which its page is entered, and no tab that brings it up to date.
+    this.ionViewDidEnter();
+    void this.sync();
+  }
+
+  ionViewDidEnter(): void {
+    if (innerWidth < 768 || this.inPop()) this.later(800, () => this.readSeen());
+  }
+
+  protected async refresh({ target }: RefresherCustomEvent): Promise<void> {
+    setTimeout(() => void target.complete(), 1000);
+    await this.sync();
+  }
+
+  protected showMore(event: { target: HTMLIonInfiniteScrollElement }): void {
+    this.limit.update((limit) => limit + PAGE);
+    void event.target.complete();
+  }
+
+  protected async processClick(not: Notification): Promise<void> {
+    void this.ns.recordViewed([not.interactionNotificationId]);
+    if (this.inPop()) await this.popovers.dismiss();
+    await this.links.open(not);
+  }
+
+  protected async remove(not: Notification): Promise<void> {
+    await this.ns.deleteNot(not);
+  }
+
+  protected async options(event: Event): Promise<void> {
+    const showAdmin = this.admins.isVoucherAdmin(this.currentUser()) && this.links.hasWaitingRoom;
+    const popover = await this.popovers.create({
+      component: ClubPageOptionsComponent,
+      componentProps: { showAdmin },
+      event,
+      mode: 'ios',
+      cssClass: 'clubPageOptions optionMenu21',
+    });
+    await popover.present();
+    const { data } = await popover.onDidDismiss<'settings' | 'waitingRoom'>();
+    if (data === 'waitingRoom') await this.links.openWaitingAssign();
+    if (data === 'settings') await this.settings();
+  }
+
+  protected async settings(): Promise<void> {
+    if (this.inPop()) await this.popovers.dismiss();
+    await this.navigation.navigateForward('/app/settings');
+  }
+
+  protected dismiss(notice: 'reduceApp' | 'reduceTeam'): void {
+    this.actions.record(notice === 'reduceTeam' ? 'dimissedSilentTeamNotice' : 'dimissedSilentNotice');
+  }
+
+  protected watchTutorial(): void {
+    void this.tutorials.openTutorial('notifications', '');
+  }
+
+  /** Without a connection it shows what it has. */
+  private async sync(): Promise<void> {
+    try {
+      await this.ns.wsNotifications();
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+    }
+  }
+
+  private unless(action: string, notice: 'reduceApp' | 'reduceTeam') {
+    return this.actions.hasAction(action).pipe(map((done) => (done === false ? notice : undefined)));
+  }
+
+  private async readBySelf(): Promise<void> {
+    if (innerWidth < 768) return this.later(8000, () => this.readSeen());
+    const old = this.unread().filter(
+      ({ status, lastInteractionMillis }) =>
+        status === 2 && Date.now() - Number(lastInteractionMillis) > TWO_WEEKS,
+    );
+    if (old.length > 10) await this.say('notifications.oldFound', old.length);
+    const oldest = old.slice(KEPT_UNREAD);
+    if (oldest.length <= 2) return;
+    this.later(5000, async () => {
+      await this.say('notifications.oldMarked', oldest.length);
+      await this.ns.recordViewed(idsOf(oldest), true);
+    });
+  }
+
+  /** What was on the screen counts as read, unless it matters. */
+  private async readSeen(): Promise<void> {
+    if (this.isSeen())
+      await this.ns.recordViewed(idsOf(this.unread().filter(({ status }) => status === 2)), true);
+  }
+
+  private isSeen(): boolean {
+    const { width, left, right } = this.element.getBoundingClientRect();
+    return width > 0 && left < innerWidth && right > 0 && document.visibilityState === 'visible';
+  }
+
+  private later(delay: number, work: () => Promise<void>): void {
+    const wait = setTimeout(() => void work(), delay);
+    this.destroyed.onDestroy(() => clearTimeout(wait));
+  }
+
+  private say(key: string, count: number): Promise<unknown> {
+    return this.toasts.presentToast(this.language.text(key, { count }));
+  }
+}
+
+const isNew = ({ viewedMillis }: Notification) => !(Number(viewedMillis) >= 1);
+const idsOf = (rows: Notification[]) =>
+  rows.map(({ interactionNotificationId }) => interactionNotificationId);

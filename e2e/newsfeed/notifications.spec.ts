@@ -1,0 +1,29 @@
+import { expect, test } from '../journey';
+
+test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
+
+test('an administrator reads what happened, and deletes what is done', async ({ page, server, isMobile }) => {
+  await page.goto('/app/dashboard');
+  const way = isMobile
+    ? page.locator('ion-tab-button', { hasText: 'Notifications' })
+    : page.locator('ion-button', { has: page.locator('[name="notifications-outline"]') });
+  await expect(way.locator('ion-badge')).toHaveText(/^\d+/, { timeout: 20_000 });
+  await way.click();
+  const rows = page.locator('app-notification-item');
+  await expect(rows.filter({ hasText: 'Laila, Íñigo & Priyanka are in the waiting room' })).toBeVisible();
+
+  const statement = rows.filter({ hasText: 'AutoPay statement is ready' });
+  if (isMobile) {
+    await statement.locator('ion-item-sliding').evaluate((row: HTMLIonItemSlidingElement) => row.open('end'));
+    await statement.getByText('Delete', { exact: true }).click();
+  } else {
+    await statement.hover();
+    await statement.getByRole('button', { name: 'Delete' }).last().click();
+  }
+  await expect(statement).toHaveCount(0);
+  expect(server.received('deleteInteractionNotification')).toHaveLength(1);
+
+  // What matters stays new until somebody opens it.
+  const debit = rows.filter({ hasText: 'Direct debit active' });
+  await expect(debit.locator('ion-item')).toHaveClass(/new/);
+});
