@@ -19,6 +19,9 @@ const goodConnection = 1000;
 /** After which an attempt has failed. */
 const longestAttempt = 10_000;
 
+/** The state of a websocket that takes what is sent. */
+const open = 1;
+
 /** Keeps one websocket open, with a new one whenever it breaks, until it is closed on purpose. */
 export class SocketClient {
   /** Names the present connection. */
@@ -55,8 +58,10 @@ export class SocketClient {
     };
   }
 
+  /** What a closing connection can't take any more is sent again on the next one. */
   send(text: string): void {
-    this.socket?.send(text);
+    const { socket } = this;
+    if (socket && !(socket.readyState > open)) socket.send(text);
   }
 
   /** Gives the connection up for lost and tries for a new one. */
