@@ -23,14 +23,15 @@ export class ContactsListService {
   /** Undefined until club, labels and members are known. */
   readonly viewContacts: Observable<Contact[] | undefined> = this.known.pipe(
     map(([contacts, club, labels]) => {
-      if (!contacts?.length || !labels?.length || !club.club) return undefined;
+      if (!contacts?.length || !labels || !club.club) return undefined;
       return this.list(contacts, club.registrationSettings?.newMembersInactive);
     }),
     distinctUntilChanged(),
     shareReplay({ bufferSize: 1, refCount: true }),
   );
-  readonly gotData: Observable<boolean> = this.viewContacts.pipe(
-    map((contacts) => contacts !== undefined),
+  /** Not in a club that has no teams yet. */
+  readonly gotData: Observable<boolean> = this.known.pipe(
+    map(([contacts, club, labels]) => !!contacts?.length && !!labels?.length && !!club.club),
     distinctUntilChanged(),
   );
 
