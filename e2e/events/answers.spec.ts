@@ -43,6 +43,9 @@ test('an answer given without a network stands, and goes out once when there is 
   announced,
 }) => {
   announced.push(/ERR_INTERNET_DISCONNECTED/, /WebSocket connection/);
+  // Who loses the network in the first seconds is told so, over the page.
+  const warning = page.getByRole('alertdialog', { name: 'Network Protocol Error' });
+  await page.addLocatorHandler(warning, () => warning.getByRole('button', { name: 'Ok' }).click());
   await page.goto('/app/dashboard');
   const card = match(page);
   await expect(card.getByRole('button', { name: 'Yes', exact: true })).toBeVisible();

@@ -110,17 +110,16 @@ export class UpcomingEventsComponent {
       !this.upcoming()?.near.length,
   );
 
-  /** Who has to be asked stands on a card of their own; the rest is gathered in lists. */
-  protected readonly groups = computed(() => {
+  /** What waits for an answer stands on a card of its own; what is settled is joined to its neighbours. */
+  protected readonly shown = computed(() => {
     const near = this.upcoming()?.near ?? [];
     const shown = this.expanded() || this.noCap() ? near : near.slice(0, SHOWN);
-    const groups: FamilyEvent[][] = [];
-    for (const entry of shown) {
-      const last = groups.at(-1);
-      if (last && entry.isSettled && last[0]?.isSettled) last.push(entry);
-      else groups.push([entry]);
-    }
-    return groups;
+    const joins = (index: number) => !!shown[index]?.isSettled && !!shown[index + 1]?.isSettled;
+    return shown.map((entry, index) => ({
+      ...entry,
+      joinsPrevious: index > 0 && joins(index - 1),
+      joinsNext: joins(index),
+    }));
   });
   protected readonly hidden = computed(() =>
     this.expanded() || this.noCap() ? 0 : Math.max(0, (this.upcoming()?.near.length ?? 0) - SHOWN),
