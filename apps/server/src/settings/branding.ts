@@ -47,6 +47,8 @@ export function brandingPaths(world: World): Paths {
         const { bgColor = '', highlight = '' } = known.branding;
         return { colours: [bgColor, highlight, '#f4efe6', '#2b2f38'] };
       }
+      // Nobody has a site there, so whoever tries the app out may name any.
+      if (/\.(example|test)$/.test(address.hostname)) return { colours: ['#0a6b70', '#ffce00', '#f4efe6'] };
       const counts = new Map<string, number>();
       for (const [colour] of (await readPublicPage(address)).matchAll(/#[\da-f]{6}\b|rgb\([\d, ]+\)/gi)) {
         if (parseColour(colour)) counts.set(toHex(colour), (counts.get(toHex(colour)) ?? 0) + 1);

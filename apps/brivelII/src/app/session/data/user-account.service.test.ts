@@ -262,3 +262,23 @@ it("signs a widget in with the club's key, which goes along with all that it ask
     ['syncEvents', 'key', ''],
   ]);
 });
+
+it('keeps the settings that the server told when the device brings an older copy of the person', async () => {
+  const { account } = await start('/welcome', (asked) => {
+    const told = answer(asked);
+    const user = 'user' in told.responseData && {
+      ...told.responseData.user,
+      brivelSettings: { quickUpload: true },
+    };
+    return { responseData: { ...told.responseData, ...(user && { user }) } };
+  });
+  await account.login(login(7), false);
+  await wait(100);
+  account.processContactIsMe([
+    { ...account.getCurrentUser(), occupation: 'Baker', brivelSettings: { quickUpload: false } } as never,
+  ]);
+  expect(account.getCurrentUser()).toMatchObject({
+    occupation: 'Baker',
+    brivelSettings: { quickUpload: true },
+  });
+});

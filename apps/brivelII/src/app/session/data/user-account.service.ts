@@ -271,11 +271,12 @@ export class UserAccountService {
     this.publish({ ...user, hasCheckedProfile: hasCheckedProfile ?? user.hasCheckedProfile });
   }
 
-  /** For the club's contacts, when the address book has loaded them. */
+  /** For the club's contacts, when the address book has loaded them from the device. */
   processContactIsMe(contacts: Contact[]): void {
     const { userAccountId } = this.user.value;
     const me = contacts.find((contact) => Number(contact.userAccountId) === Number(userAccountId));
-    if (me) this.updateContactIsMe(me);
+    // The server may have told newer settings already.
+    if (me) this.updateContactIsMe({ ...me, brivelSettings: null, notificationSettings: undefined });
   }
 
   /** The club's record as the server has it now; false when it can't be had. */
