@@ -10,6 +10,7 @@ import { calendarOf } from '../apps/server/src/events/state';
 import { serve } from '../apps/server/src/serve';
 import { rememberLogin } from '../e2e/sign-in';
 import config from '../playwright.config';
+import { benchMembers } from './bench/members';
 import { benchSearch } from './bench/search';
 import { benchStore } from './bench/store';
 
@@ -56,6 +57,13 @@ try {
   const keystroke = await benchSearch(page);
   add('a keystroke in the search', keystroke.usual, 'ms', '50');
   add('the longest of them', keystroke.longest, 'ms', '50');
+
+  const desk = await browser.newContext({ ...config.projects?.[1]?.use, baseURL: server.url });
+  await rememberLogin(desk, server.world, administrator, 'saltmarsh');
+  const members = await benchMembers(desk);
+  await desk.close();
+  add('opening the list of 5,000 members', members.opening, 'ms', '100');
+  add('the longest keystroke in its search', members.typing, 'ms', '50');
 
   const store = await benchStore(browser);
   add('storing a changed row', store.oneRowChanged, 'ms', '3');

@@ -33,6 +33,8 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     insist(member, 'There is no such member');
     const mayLeave = session.speaksFor(targetUserId);
     insist(mayLeave || session.manages(contactLabelId), 'Only managers of this team may do this');
+    const gone = member.roles.find((role) => role.addressLabelId === addressLabelId);
+    if (gone) note(session.world, member, contactLabelId, gone.name, false);
     member.roles = member.roles.filter((role) => role.addressLabelId !== addressLabelId);
     member.edited = Date.now();
     return { targetUserId, contactLabelId };
@@ -65,9 +67,17 @@ export function putOn(world: World, member: Member, teamId: number, { name, isMa
   const known = member.roles.find((place) => place.teamId === teamId);
   const place = known ?? { addressLabelId: world.nextId('addressLabel'), teamId, ...role };
   if (known) Object.assign(known, role);
-  else member.roles.push(place);
+  else {
+    member.roles.push(place);
+    note(world, member, teamId, name, true);
+  }
   member.edited = Date.now();
   return place.addressLabelId;
+}
+
+function note(world: World, { addressId }: Member, teamId: number, role: string, added: boolean) {
+  const { moves } = directoryOf(world);
+  moves.set(addressId, [...(moves.get(addressId) ?? []), { teamId, role, added, time: Date.now() }]);
 }
 
 function addRole({ world, club }: Session, role: Omit<ClubRole, 'clubRoleId'>): ClubRole {

@@ -14,6 +14,8 @@ export interface Directory {
   relationships: Map<string, string>;
   /** By address label id: who gets no news of a team. */
   stopped: Map<number, Pick<AddressLabel, 'stopEventNotifications' | 'stopEventMessages'>>;
+  /** By address id: when a member came to a team, or left it. */
+  moves: Map<number, { teamId: number; role: string; added: boolean; time: number }[]>;
   /** By club: those who were deleted, as they were. */
   left: Map<string, Map<number, Contact>>;
 }
@@ -34,6 +36,7 @@ export const directoryOf = areaState((world: World): Directory => {
     addresses: new Map(),
     relationships: new Map(),
     stopped: new Map(),
+    moves: new Map(),
     left: new Map(),
   };
   for (const { club, addressBookId } of world.clubs.values()) {

@@ -3,6 +3,7 @@ import type { Modal } from '@app/shared/modal.service';
 import type { DeviceContact } from '@app/platform/data/device-contacts.service';
 import type { Contact, ContactLabel, ContactsFilter } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
+import type { MemberSelections } from '@app/payments/invoices/data/payment-center.service';
 import type { PickerAction } from './data/member-picker';
 import type { AdminSource } from './data/member-view.service';
 
@@ -10,6 +11,13 @@ import type { AdminSource } from './data/member-view.service';
 
 /** One member's id, several members, or the wish to add somebody new. */
 export type Picked = number | { contacts: Contact[] } | 'selectedNew';
+
+/** What the page after the picker hands back when the person returns to change who was picked. */
+export interface PickerHandBack {
+  /** What was entered there. */
+  newConversation: unknown;
+  selectedUsers: Contact[];
+}
 
 export interface PickerInputs {
   action: PickerAction;
@@ -23,8 +31,9 @@ export interface PickerInputs {
   /** Offers the members of these sections, and finds the others; none stands for all. */
   parentSectionContactLabelIds?: number[];
   /**
-   * The page that follows on the same stack, in place of closing: it gets `selectedUsers`. Open the picker with the
-   * look `stack` then; it resolves with what that page closes with.
+   * The page that follows on the same stack, in place of closing. Its inputs are `selectedUsers`, `newConversation`
+   * (undefined the first time) and `callBack`, which takes a `PickerHandBack`. Open the picker with the look `stack`
+   * then; it resolves with what that page closes with.
    */
   next?: () => Promise<Type<unknown>>;
 }
@@ -48,6 +57,7 @@ export const contactDetail: Modal<
     adminSource?: AdminSource;
     showRegForm?: boolean;
     invoices?: Invoice[];
+    selection?: MemberSelections;
   },
   void
 > = () => import('./pages/contact-detail.page').then((m) => m.ContactDetailPage);

@@ -1,4 +1,4 @@
-import { Component, computed, effect, ElementRef, inject, input, linkedSignal } from '@angular/core';
+import { Component, computed, effect, ElementRef, inject, input, linkedSignal, output } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
@@ -50,6 +50,9 @@ export class MemberCardComponent {
   readonly adminView = input(false);
   /** Only the card in view acts. */
   readonly active = input(true);
+  /** Stands on the member's own page, below who it is. */
+  readonly headless = input(false);
+  readonly openMember = output<Contact>();
 
   private readonly contacts = toSignal(this.book.viewAddressBook);
   /** As the address book knows the member now. */

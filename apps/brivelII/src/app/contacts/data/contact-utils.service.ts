@@ -28,6 +28,17 @@ export class ContactUtilsService {
     return contacts.map((contact) => ({ ...contact, teams: teamsText(contact, shown) }));
   }
 
+  /** The same for one member at a time, each worked out once: a long list shows only a few. */
+  teamsNamer(labels: ContactLabel[], addressBookId: number): (contact: Contact) => Contact {
+    const shown = shownLabels(labels, addressBookId);
+    const known = new WeakMap<Contact, Contact>();
+    return (contact) => {
+      const named = known.get(contact) ?? { ...contact, teams: teamsText(contact, shown) };
+      known.set(contact, named);
+      return named;
+    };
+  }
+
   calcTeams(contact: Contact, labels: ContactLabel[], addressBookId: number): string {
     return teamsText(contact, shownLabels(labels, addressBookId));
   }

@@ -1,3 +1,4 @@
+import { Environment } from '@common/environment';
 import { isDeletedMember, isLive, isWaiting, labelsById } from '@common/members';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -105,6 +106,11 @@ export function search(
 
 function matches(text: string): (contact: Contact) => boolean {
   if (text === 'isAdmin') return ({ isAdmin }) => !!isAdmin;
+  if (text === 'isAdminDemoClub') {
+    const { demoClub } = Environment;
+    return ({ isAdmin, dravoVouchers = [] }) =>
+      !!isAdmin && !!demoClub && dravoVouchers.some(({ club }) => club.includes(demoClub));
+  }
   const wanted = text.toLowerCase();
   const id = Number(text);
   return (contact) =>

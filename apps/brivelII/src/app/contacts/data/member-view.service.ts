@@ -1,15 +1,19 @@
-import { computed, inject, Injectable, signal } from '@angular/core';
+import { computed, inject, Injectable, resource, signal } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
+import { filterQuestions, sectionsOf } from '@app/registration/data/registration-questions';
 import { noClub } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { ageOf, isDeletedMember, isLive, isOfAge, relativeIds } from '@common/members';
+import { MEDICAL } from '@common/registration-options';
 import type { Contact } from '@common/wire/contacts';
+import type { RegistrationAgeGroup } from '@common/wire/registration';
 import { combineLatest, map, of, switchMap } from 'rxjs';
 import { AddressBookService } from './address-book.service';
 import { ContactLabelService } from './contact-label.service';
 import { ContactUtilsService } from './contact-utils.service';
-import { seasonOptInStatus } from './member-page';
+import { isMinor, seasonOptInStatus } from './member-page';
 
 /** From where a member's page was opened, as far as it changes what the page offers. */
 export type AdminSource =
@@ -22,6 +26,7 @@ export class MemberViewService {
   private readonly labels = inject(ContactLabelService);
   private readonly administrators = inject(IsVoucherAdminService);
   private readonly account = inject(UserAccountService);
+  private readonly registration = inject(ClubRegistrationOptionsService);
   private readonly utils = inject(ContactUtilsService);
 
   // The page fills these in.
@@ -116,6 +121,49 @@ export class MemberViewService {
   });
   readonly seasonId = computed(() => Math.max(0, this.currentClub().requireOptInSeasonId ?? 0));
   readonly seasonOptInStatus = computed(() => seasonOptInStatus(this.contact()?.address, this.seasonId()));
+
+  /** Who may see what the member answered to the club; the server holds it so, too. */
+  readonly seesAnswers = computed(
+    () => this.isOwner() || this.isManager() || this.isVoucherAdministrator() || this.adminView(),
+  );
+  /** Fresh at every opening, and in memory only: they may say what somebody is allergic to. */
+  private readonly asking = resource({
+    params: () => {
+      const ready = this.contact() && !this.isDeleted() && this.seesAnswers() && this.currentLabels()?.length;
+      return ready ? { id: this.contactId(), club: this.currentClub() } : undefined;
+    },
+    loader: ({ params: { id, club } }) => this.registration.getClubRegistrationOptions(club, true, id),
+  });
+  /** The club's questions that concern the member, with the answers; undefined while they load. */
+  readonly answers = computed(() => {
+    const contact = this.contact();
+    const questions = this.asking.hasValue() ? this.asking.value() : undefined;
+    if (!contact || !questions) return undefined;
+    const club = this.currentClub();
+    const sections = sectionsOf(contact, questions, this.currentLabels() ?? []);
+    const of = (ageGroup: RegistrationAgeGroup) =>
+      filterQuestions(questions, { ageGroup, live: true, sections, club });
+    const roles = contact.addressLabels.filter(isLive).map(({ clubRole }) => clubRole.name);
+    if (isMinor(ageOf(contact.dob, club.registrationSettings?.juniorCutOffDate))) return of('JUNIORS');
+    if (!roles.includes('Guardian')) return of('ADULTS');
+    const both = [...of('GUARDIANS'), ...(roles.includes('Player') ? of('ADULTS') : [])];
+    return [...new Map(both.map((question) => [question.registrationOptionId, question])).values()];
+  });
+  readonly contactWithAnswers = computed(() => {
+    const contact = this.contact();
+    const answers = this.answers() ?? [];
+    return (
+      contact && {
+        ...contact,
+        registrationOptions: { checked: Date.now(), liveQuestions: answers.length, answers },
+      }
+    );
+  });
+  readonly hasEmergency = computed(() => !!this.answers()?.some(({ tag }) => tag === MEDICAL));
+
+  refreshAnswers(): void {
+    this.asking.reload();
+  }
 
   private relatives(kind: 'guardians' | 'dependants'): Contact[] {
     // Who isn't known yet is fetched, and comes with the list.

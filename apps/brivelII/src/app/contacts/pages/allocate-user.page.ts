@@ -11,7 +11,7 @@ import {
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ToastService } from '@app/platform/data/toast.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
-import { ModalScreen } from '@app/shared/modal.service';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import {
@@ -27,12 +27,20 @@ import {
 } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { chevronBack, chevronForward, notificationsOffOutline, notificationsOutline } from 'ionicons/icons';
+import {
+  chatbubbleEllipsesOutline,
+  chevronBack,
+  chevronForward,
+  notificationsOffOutline,
+  notificationsOutline,
+} from 'ionicons/icons';
 import { map, of, switchMap } from 'rxjs';
 import { MemberCardComponent } from '../components/member-card.component';
+import { contactDetail } from '../contacts.screens';
 import { AddressBookService } from '../data/address-book.service';
 import { ClubRolesService } from '../data/club-roles.service';
 import { ContactLabelService } from '../data/contact-label.service';
+import { MemberContactService } from '../data/member-contact.service';
 
 /** Puts members on teams: one with their children, those who were given, or all who joined and are on none yet. */
 @Component({
@@ -58,6 +66,8 @@ export class AllocateUserComponent extends ModalScreen<void> {
   private readonly book = inject(AddressBookService);
   private readonly labels = inject(ContactLabelService);
   private readonly toasts = inject(ToastService);
+  private readonly contacting = inject(MemberContactService);
+  private readonly modals = inject(ModalService);
 
   readonly userAccountId = input<number>();
   readonly users = input<Contact[]>();
@@ -104,7 +114,27 @@ export class AllocateUserComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ chevronBack, chevronForward, notificationsOffOutline, notificationsOutline });
+    addIcons({
+      ...{ chatbubbleEllipsesOutline, chevronBack, chevronForward },
+      ...{ notificationsOffOutline, notificationsOutline },
+    });
+  }
+
+  /** With the member in view, who may be oneself, or have no account to write to. */
+  protected readonly writable = computed(() => {
+    const member = this.viewRelatedContacts()?.[this.activeSlideIndex()];
+    const isOther = member?.userAccountId !== this.currentUser().userAccountId;
+    return member && isOther && !member.address.contactAccount ? member : undefined;
+  });
+
+  protected async sendMessage(): Promise<void> {
+    const member = this.writable();
+    if (member) await this.contacting.chat(member, true);
+  }
+
+  /** Who the member in view is, with a way back to their teams. */
+  protected async openMember({ userAccountId }: Contact): Promise<void> {
+    await this.modals.open(contactDetail, { contactId: userAccountId, adminSource: 'allocate' });
   }
 
   protected toggleNotifications(): void {

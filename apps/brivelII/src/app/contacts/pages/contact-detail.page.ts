@@ -1,10 +1,24 @@
 import { NgComponentOutlet, NgTemplateOutlet } from '@angular/common';
-import { Component, computed, effect, inject, Injector, input, signal, untracked } from '@angular/core';
+import {
+  Component,
+  computed,
+  effect,
+  inject,
+  Injector,
+  input,
+  linkedSignal,
+  signal,
+  untracked,
+  viewChild,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { AREA_SLOTS, type Panel } from '@app/area-slots';
 import { emailPreferences } from '@app/home/home.screens';
-import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
+import {
+  type MemberSelections,
+  PaymentCenterService,
+} from '@app/payments/invoices/data/payment-center.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -49,24 +63,31 @@ import {
   timerOutline,
   trashOutline,
 } from 'ionicons/icons';
-import { from, of } from 'rxjs';
+import { from, map, of } from 'rxjs';
 import {
   type AdminOption,
   ContactAdminOptionsComponent,
 } from '../components/contact-admin-options.component';
 import { MemberAvailabilityComponent } from '../components/member-availability.component';
+import { MemberCardComponent } from '../components/member-card.component';
+import { MemberDataComponent } from '../components/member-data.component';
 import { MemberDetailsComponent } from '../components/member-details.component';
 import { MemberHeadComponent, type Way } from '../components/member-head.component';
+import { MemberSelectionComponent } from '../components/member-selection.component';
 import { RelativesListComponent } from '../components/relatives-list.component';
+import { UserTimelineComponent } from '../components/user-timeline.component';
 import { allocateUser, contactDetail, editContact } from '../contacts.screens';
 import { AddressBookService } from '../data/address-book.service';
+import { ClubRolesService } from '../data/club-roles.service';
+import { ContactLabelService } from '../data/contact-label.service';
 import { MemberAdminService } from '../data/member-admin.service';
 import { MemberContactService } from '../data/member-contact.service';
 import { MemberProfileService } from '../data/member-profile.service';
 import { type AdminSource, MemberViewService } from '../data/member-view.service';
 import { PortraitService } from '../data/portrait.service';
 
-type Section = 'profile' | 'payments' | 'stats';
+type Section = 'profile' | 'payments' | 'stats' | 'isMedical' | 'memberInfo' | 'selection';
+type PageSegment = 'profile' | 'allocate' | 'timeline';
 
 /** A member, and all that the reader may do about them: a page of its own, beside a list, in a modal or on a stack. */
 @Component({
@@ -88,13 +109,17 @@ type Section = 'profile' | 'payments' | 'stats';
     IonSkeletonText,
     IonToolbar,
     MemberAvailabilityComponent,
+    MemberCardComponent,
+    MemberDataComponent,
     MemberDetailsComponent,
     MemberHeadComponent,
+    MemberSelectionComponent,
     NgComponentOutlet,
     NgTemplateOutlet,
     RelativesListComponent,
     StandardHeaderComponent,
     TranslatePipe,
+    UserTimelineComponent,
   ],
   providers: [MemberViewService],
   templateUrl: './contact-detail.page.html',
@@ -129,6 +154,8 @@ export class ContactDetailPage extends ModalScreen<void> {
   /** The registration form may be sent to the member. */
   readonly showRegForm = input<boolean>();
   readonly invoices = input<Invoice[]>();
+  /** For what the member is picked, from the table in which teams are made. */
+  readonly selection = input<MemberSelections>();
 
   /** The address may change under a page that lies in a modal. */
   private readonly address = this.router.url;
@@ -138,7 +165,13 @@ export class ContactDetailPage extends ModalScreen<void> {
 
   protected readonly loaded = signal(false);
   protected readonly newImage = signal(false);
-  protected readonly currentSection = signal<Section>('profile');
+  protected readonly pageSegment = linkedSignal<PageSegment>(() =>
+    this.adminSource() === 'allocate' ? 'allocate' : 'profile',
+  );
+  protected readonly currentSection = linkedSignal<Section>(() =>
+    this.adminSource() === 'selectionManager' ? 'selection' : 'profile',
+  );
+  private readonly timeline = viewChild(UserTimelineComponent);
   protected readonly optionsFrom = signal<Event | undefined>(undefined);
 
   protected readonly payments = this.panel('payments');
@@ -153,19 +186,51 @@ export class ContactDetailPage extends ModalScreen<void> {
     if (view.isContactAccount() && view.isManager()) return true;
     return !view.isVerifiedElsewhere() && view.adminView() && !view.isPicking();
   });
+  protected readonly pageSegments = computed<PageSegment[]>(() => {
+    const { view } = this;
+    const showTimeline = view.isManager() || view.adminSource() === 'membersCenter';
+    if (!showTimeline || view.isPicking()) return [];
+    const allocates = view.adminSource() === 'allocate' && !view.isDeleted();
+    return ['profile', ...(allocates ? (['allocate'] as const) : []), 'timeline'];
+  });
   protected readonly sections = computed<Section[]>(() => {
     const { view } = this;
+    if (view.isPicking()) return view.isManager() ? ['selection', 'profile'] : [];
     const isLive = !view.isDeleted();
     const stats: Section[] = isLive && this.stats() ? ['stats'] : [];
-    if (!view.inAdminCentre()) return stats.length && !view.adminView() ? ['profile', ...stats] : [];
-    const payments: Section[] = this.payments() && this.seesPayments() ? ['payments'] : [];
-    return ['profile', ...payments, ...stats];
+    const asked = !!view.answers()?.length;
+    if (!view.inAdminCentre() && !(asked && (view.isManager() || view.isOwner()))) {
+      return stats.length && !view.adminView() ? ['profile', ...stats] : [];
+    }
+    return [
+      'profile',
+      ...(this.payments() && this.seesPayments() ? (['payments'] as const) : []),
+      ...stats,
+      ...(isLive && view.hasEmergency() ? (['isMedical'] as const) : []),
+      ...(isLive && asked ? (['memberInfo'] as const) : []),
+    ];
   });
+  /** One row of them: the parts of the profile, then what stands in its place. */
+  protected readonly tabs = computed<(Section | PageSegment)[]>(() => {
+    const sections = this.sections().length ? this.sections() : (['profile'] as const);
+    return [...sections, ...this.pageSegments().filter((segment) => segment !== 'profile')];
+  });
+  protected readonly tab = computed(() =>
+    this.pageSegment() === 'profile' ? this.currentSection() : this.pageSegment(),
+  );
   private readonly seesPayments = computed(() => {
     const source = this.view.adminSource();
     const byRight = this.view.inAdminCentre() || source === 'eventDetail';
     return source === 'teamPayments' || (byRight && this.view.isVoucherAdministrator());
   });
+
+  private readonly labelService = inject(ContactLabelService);
+  protected readonly clubRoles = toSignal(inject(ClubRolesService).watchClubRoles());
+  protected readonly labelTree = toSignal(
+    this.labelService.currentContactLabels.pipe(
+      map((labels) => labels && this.labelService.flattenLabelTree(false, false, labels)),
+    ),
+  );
 
   protected readonly plays = computed(
     () => !!this.view.contact()?.addressLabels.some((place) => isLive(place) && place.clubRole.isPlayer),
@@ -244,14 +309,24 @@ export class ContactDetailPage extends ModalScreen<void> {
     void this.book.updateUserActivity([id]);
   }
 
-  protected segmentChanged(section: unknown): void {
-    this.currentSection.set(section as Section);
+  protected segmentChanged(tab: unknown): void {
+    const isSegment = tab === 'timeline' || tab === 'allocate';
+    this.pageSegment.set(isSegment ? tab : 'profile');
+    if (!isSegment) this.currentSection.set(tab as Section);
   }
 
   protected async startNew(contact: Contact, way: Way): Promise<void> {
     if (way === 'chat') return this.contacting.chat(contact, !this.isPage);
     if (way === 'tel') return this.contacting.call(contact);
-    await (way === 'email' ? this.contacting.email(contact) : this.contacting.doEmailTracked(contact));
+    const isEmail = way === 'email';
+    const sent = await (isEmail ? this.contacting.email(contact) : this.contacting.doEmailTracked(contact));
+    if (!sent) return;
+    if (this.timeline()) this.timeline()?.reLoadTimeline();
+    else this.pageSegment.set('timeline');
+  }
+
+  protected call(contact: Contact, number: string): Promise<void> {
+    return this.contacting.call(contact, number);
   }
 
   protected resendInvite(contact: Contact): Promise<void> {

@@ -185,12 +185,18 @@ export class ContactsPage {
       : this.adminsOnly()
         ? everybody.filter(({ voucherAdministrator }) => voucherAdministrator)
         : filterMembers(everybody, this.filter());
-    const named = this.utils.calcAllTeams(listed, labels, this.currentClub().addressBookId);
-    if (group?.displayTeam) return this.utils.sortPlayers(named, group.contactLabelId);
-    return group || this.adminsOnly() ? this.utils.sortContacts(named) : named;
+    if (group?.displayTeam) return this.utils.sortPlayers(listed, group.contactLabelId);
+    return group || this.adminsOnly() ? this.utils.sortContacts(listed) : listed;
   });
+  protected readonly withTeams = computed(() =>
+    this.utils.teamsNamer(this.labels() ?? [], this.currentClub().addressBookId),
+  );
+  /** Where the family is found that a role on a team names. */
   protected readonly byId = computed(
-    () => new Map(this.everybody()?.map((contact) => [contact.userAccountId, contact])),
+    () =>
+      new Map(
+        this.group() ? this.everybody()?.map((contact) => [contact.userAccountId, contact]) : undefined,
+      ),
   );
   protected readonly stillLoading = computed(() => !this.contacts() || !this.complete());
 
@@ -199,7 +205,8 @@ export class ContactsPage {
   protected readonly viewContacts = computed(() => {
     const contacts = this.contacts() ?? [];
     const sorted = this.isSupportUser ? sortForSupport(contacts, this.lastSort()) : contacts;
-    return searchMembers(sorted, this.currentSearch());
+    const text = this.currentSearch();
+    return text.trim() ? searchMembers(sorted.map(this.withTeams()), text) : sorted;
   });
   protected readonly doingBigPull = signal(false);
   protected readonly updateMessage = signal('');

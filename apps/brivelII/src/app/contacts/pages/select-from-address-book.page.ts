@@ -40,7 +40,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { close, people, personAddOutline } from 'ionicons/icons';
 import { combineLatest, throttleTime, asyncScheduler } from 'rxjs';
-import type { Picked } from '../contacts.screens';
+import type { Picked, PickerHandBack } from '../contacts.screens';
 import { AddressBookService } from '../data/address-book.service';
 import { ContactLabelService } from '../data/contact-label.service';
 import { ContactUtilsService } from '../data/contact-utils.service';
@@ -165,6 +165,8 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
     }),
   );
 
+  /** What was entered on the next page. */
+  private newConversation: unknown;
   protected readonly selected = signal<ReadonlySet<number>>(new Set());
   protected readonly selectedUsers = computed(() => {
     const source = this.section.value()?.allMembers ?? this.contacts() ?? [];
@@ -210,8 +212,21 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
   protected async done(): Promise<void> {
     const next = this.next();
     if (!next || !this.stack) return this.close({ contacts: this.selectedUsers() });
-    await this.stack.push(await next(), { selectedUsers: this.selectedUsers() });
+    await this.stack.push(await next(), {
+      selectedUsers: this.selectedUsers(),
+      newConversation: this.newConversation,
+      callBack: this.myCallbackFunction,
+    });
   }
+
+  /** The person comes back from the next page to change who was picked. */
+  private readonly myCallbackFunction = async ({
+    newConversation,
+    selectedUsers,
+  }: PickerHandBack): Promise<void> => {
+    this.newConversation = newConversation;
+    this.selected.set(new Set(selectedUsers.map(({ userAccountId }) => userAccountId)));
+  };
 
   protected addNewMember(): void {
     void this.close('selectedNew');

@@ -1,12 +1,24 @@
 import { inject, Injectable } from '@angular/core';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import type { MailAddress } from '@common/wire/manage-club';
+import type { MailAddress, TimelineItem } from '@common/wire/manage-club';
 import type { Reply } from '@common/wire/wire';
 
 /** The mails that a club sends, and who wants them. Without an answer it says nothing, and the console why. */
 @Injectable({ providedIn: 'root' })
 export class BrivelMailService {
   private readonly wss = inject(WebsocketService);
+
+  /** What the club sent to a member, and what else happened to them there. */
+  async getBrivelEmailEvents(targetUserAccountId: number): Promise<TimelineItem[]> {
+    const request = this.wss.request('getBrivelEmailEvents', { targetUserAccountId });
+    return (await quietly('getBrivelEmailEvents', request))?.brivelEmailEvents ?? [];
+  }
+
+  /** Where the text of an e-mail is kept, or false. */
+  async getMailContent(forwardedEmailId: number): Promise<string | false> {
+    const request = this.wss.request('getMailContent', { forwardedEmailId });
+    return (await quietly('getMailContent', request))?.url || false;
+  }
 
   getSubscriptionStatus(singleClub = false): Promise<Reply<'getSubscriptionStatus'> | undefined> {
     return quietly('getSubscriptionStatus', this.wss.request('getSubscriptionStatus', { singleClub }));

@@ -22,6 +22,17 @@ export interface SelectionChange {
   update: SelectionUpdate;
 }
 
+export interface SelectionEntry {
+  event: EventFixture;
+  eventUser: EventUser;
+}
+
+/** For what a member is picked and invited, as the table beside it knows. */
+export interface MemberSelections {
+  selections: SelectionEntry[];
+  invited: SelectionEntry[];
+}
+
 /** Changes that wait to be confirmed together. */
 export interface SelectionChangeSet {
   unselected: SelectionChange[];

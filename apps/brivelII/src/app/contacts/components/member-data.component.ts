@@ -1,0 +1,109 @@
+import { Component, computed, inject, input, output, signal } from '@angular/core';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { RegQuestionComponent } from '@app/shared/components/reg-question.component';
+import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
+import { Task } from '@app/shared/task';
+import { ageOf } from '@common/members';
+import { choicesOf, chosenIn, MEDICAL } from '@common/registration-options';
+import type { Contact } from '@common/wire/contacts';
+import type { RegistrationOption } from '@common/wire/registration';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { IonButton, IonIcon, IonItem, IonLabel, IonList } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { callOutline, lockOpenOutline, pencilOutline, refreshOutline } from 'ionicons/icons';
+import { AddressBookService } from '../data/address-book.service';
+
+const editable = ['BOOLEAN', 'MULTInSINGLEANSWER', 'MULTInMULTIANSWER', 'TEXT', 'LONG_TEXT'];
+
+/** A member's answers to the club's questions: the medical ones, or all others under their headings. */
+@Component({
+  selector: 'app-member-data',
+  imports: [IonButton, IonIcon, IonItem, IonLabel, IonList, RegQuestionComponent, TranslatePipe],
+  templateUrl: './member-data.component.html',
+  styleUrl: './member-data.component.css',
+})
+export class MemberDataComponent {
+  private readonly book = inject(AddressBookService);
+  private readonly dates = inject(DateTimeService);
+  private readonly language = inject(LanguageService);
+  private readonly registration = inject(ClubRegistrationOptionsService);
+
+  readonly section = input.required<string>();
+  /** With the answers as its `registrationOptions`. */
+  readonly contact = input.required<Contact>();
+  /** The reader is the member, or answers for them. */
+  readonly isOwner = input(false);
+  /** The reader is an administrator. */
+  readonly adminView = input(false);
+  readonly currentClub = input.required<ClubRecord>();
+  readonly currentUser = input.required<CurrentUser>();
+  /** A number to call. */
+  readonly telephone = output<string>();
+  /** The answers have changed, or the reader wants to know whether they have. */
+  readonly refreshAnswers = output();
+
+  protected readonly isMedical = computed(() => this.section() === 'isMedical');
+  protected readonly sections = computed(() => {
+    const answers = this.contact().registrationOptions?.answers ?? [];
+    const shown = answers.filter(({ tag }) => (tag === MEDICAL) === this.isMedical());
+    return [...new Set(shown.map(({ tag }) => tag))].map((heading) => ({
+      heading,
+      questions: shown.filter(({ tag }) => tag === heading),
+    }));
+  });
+  protected readonly editing = signal(0);
+  private readonly over18 = computed(() => {
+    const age = ageOf(this.contact().dob);
+    return age === 'Unknown' || age >= 18;
+  });
+
+  constructor() {
+    addIcons({ callOutline, lockOpenOutline, pencilOutline, refreshOutline });
+  }
+
+  protected sees({ sensitive }: RegistrationOption): boolean {
+    return !sensitive || this.adminView() || this.isOwner();
+  }
+
+  protected canEdit({ type, value, clubOption }: RegistrationOption): boolean {
+    if (this.editing() || !(this.isOwner() || this.adminView())) return false;
+    if (clubOption?.requiresGuardian && !this.over18()) return false;
+    return editable.includes(type) || (type === 'DECLARATION' && !value && this.isOwner());
+  }
+
+  protected numberIn({ title, value }: RegistrationOption): string {
+    const isPhone = /contact number|telephone|phone number/i.test(title);
+    return (!this.editing() && isPhone && value?.textValue) || '';
+  }
+
+  /** Plain text: people wrote it. */
+  protected printedAnswer(question: RegistrationOption): string {
+    const { type, value } = question;
+    const text = (key: string, names = {}) => this.language.text(key, names);
+    if (!value) return text('memberData.unanswered');
+    if (type === 'BOOLEAN') return text(value.booleanValue ? 'regForms.yes' : 'regForms.no');
+    if (type === 'DECLARATION') {
+      if (!value.booleanValue) return text('memberData.unconfirmed');
+      const by = this.book.getContactSync(value.userValue ?? 0);
+      const date = this.dates.toLocaleString(value.answered ?? 0);
+      return text('memberData.confirmed', { name: by ? `${by.firstName} ${by.lastName}` : '', date });
+    }
+    const answer = value.textValue ?? '';
+    const listed = type === 'MULTInMULTIANSWER' && chosenIn(answer, choicesOf(question)).join(', ');
+    return listed || answer || text('memberData.unanswered');
+  }
+
+  protected readonly save = new Task(async (question: RegistrationOption, answered: RegistrationOption) => {
+    if (answered !== question) {
+      const saved = await this.registration.saveRegAnswer(answered);
+      // What was typed stays, to be tried again.
+      if (!saved) return;
+      this.refreshAnswers.emit();
+      if (saved.medicalData) await this.registration.checkAndUpdateMedical(saved);
+      if (saved.photoPermission) await this.registration.checkAndUpdateUserPref(saved, 'photoPermission');
+    }
+    this.editing.set(0);
+  });
+}

@@ -1,0 +1,151 @@
+import { NgTemplateOutlet } from '@angular/common';
+import { Component, computed, inject, input, signal } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import {
+  type MemberSelections,
+  PaymentCenterService,
+  type SelectionChange,
+  type SelectionChangeSet,
+  type SelectionEntry,
+  type SelectionUpdate,
+} from '@app/payments/invoices/data/payment-center.service';
+import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { labelsById } from '@common/members';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { EventFixture, EventUser } from '@common/wire/events';
+import { IonButton, IonIcon, IonItem, IonLabel, IonList, IonSpinner } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { arrowUndoOutline, checkmark, close, helpOutline } from 'ionicons/icons';
+
+const nothing: SelectionChangeSet = {
+  unselected: [],
+  removals: [],
+  selectedFor: [],
+  addedTo: [],
+  makeAvailable: [],
+};
+const updates: Record<keyof SelectionChangeSet, Pick<SelectionUpdate, 'actionCategory' | 'action'>> = {
+  unselected: { actionCategory: 'selection', action: 'unselected' },
+  removals: { actionCategory: 'contactLabel', action: 'removeFrom' },
+  selectedFor: { actionCategory: 'selection', action: 'selected' },
+  addedTo: { actionCategory: 'eventFixture', action: 'added' },
+  makeAvailable: { actionCategory: 'eventFixture', action: 'makeAvailable' },
+};
+
+/** The matches of a member beside the table in which teams are picked. Changes wait until they are confirmed together. */
+@Component({
+  selector: 'app-member-selection',
+  imports: [
+    ContactLabelIconComponent,
+    IonButton,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSpinner,
+    NgTemplateOutlet,
+    TranslatePipe,
+  ],
+  templateUrl: './member-selection.component.html',
+  styleUrl: './member-selection.component.css',
+})
+export class MemberSelectionComponent {
+  private readonly centre = inject(PaymentCenterService);
+
+  readonly contact = input.required<Contact>();
+  readonly selection = input.required<MemberSelections>();
+  readonly contactLabels = input.required<ContactLabel[]>();
+
+  protected readonly editingSelection = signal(false);
+  protected readonly savingSelectionChanges = signal(false);
+  protected readonly changes = signal(nothing);
+  protected readonly pending = computed(() =>
+    (Object.keys(nothing) as (keyof SelectionChangeSet)[])
+      .map((list) => ({ list, entries: this.changes()[list] }))
+      .filter(({ entries }) => entries.length),
+  );
+  private readonly labels = computed(() => labelsById(this.contactLabels()));
+
+  constructor() {
+    addIcons({ arrowUndoOutline, checkmark, close, helpOutline });
+    this.centre.selectionManagerMsg.pipe(takeUntilDestroyed()).subscribe((message) => {
+      if (message.action === 'selectionEnd') {
+        // All of it has been taken in; what stayed here would be done twice.
+        this.changes.set(nothing);
+        this.editingSelection.set(false);
+        this.savingSelectionChanges.set(false);
+      } else {
+        const { event, inviteUser, action } = message;
+        const lists = {
+          selectForEvent: 'selectedFor',
+          addToEvent: 'addedTo',
+          makeAvailable: 'makeAvailable',
+        } as const;
+        this.note(lists[action], event, inviteUser);
+      }
+    });
+  }
+
+  protected start(): void {
+    this.editingSelection.set(true);
+    this.centre.rightBarMessages.next({ action: 'startEditSelection' });
+  }
+
+  protected removeSelection({ event, eventUser }: SelectionEntry): void {
+    this.note('unselected', event, undefined, { fromDraft: (eventUser.draftSelection ?? -1) > 0 });
+  }
+
+  protected removeInvite({ event }: SelectionEntry): void {
+    this.note('removals', event);
+  }
+
+  protected undo(list: keyof SelectionChangeSet, change: SelectionChange): void {
+    this.changes.update((changes) => ({ ...changes, [list]: changes[list].filter((one) => one !== change) }));
+  }
+
+  protected isPending(list: 'unselected' | 'removals', { event }: SelectionEntry): boolean {
+    return this.changes()[list].some((change) => change.event.eventFixtureId === event.eventFixtureId);
+  }
+
+  protected confirmChanges(): void {
+    this.savingSelectionChanges.set(true);
+    this.centre.rightBarMessages.next({
+      action: 'confirmInidividualChanges',
+      contact: this.contact(),
+      selection: this.changes(),
+    });
+  }
+
+  protected labelOf({ contactLabelIds: [first = 0] }: EventFixture): ContactLabel | undefined {
+    return this.labels().get(first);
+  }
+
+  /** The answer of the member to the event that a change is about. */
+  protected answerOf({ event, inviteUser }: SelectionChange): string {
+    const { invited, selections } = this.selection();
+    const entry = [...invited, ...selections].find(
+      (one) => one.event.eventFixtureId === event.eventFixtureId,
+    );
+    return (inviteUser ?? entry?.eventUser)?.responseType ?? '';
+  }
+
+  private note(
+    list: keyof SelectionChangeSet,
+    event: EventFixture,
+    inviteUser?: EventUser,
+    more: Partial<SelectionUpdate> = {},
+  ): void {
+    const now = Date.now();
+    const update: SelectionUpdate = {
+      ...updates[list],
+      userAccountId: this.contact().userAccountId,
+      timeStamp: now,
+      eventFixtureId: event.eventFixtureId,
+      eventTitle: `${this.labelOf(event)?.name ?? ''} ${event.title}`,
+      ...more,
+    };
+    const change: SelectionChange = { event, inviteUser, updateId: now, update };
+    this.changes.update((changes) => ({ ...changes, [list]: [...changes[list], change] }));
+  }
+}

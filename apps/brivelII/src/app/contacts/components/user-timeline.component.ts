@@ -1,0 +1,133 @@
+import { Component, computed, inject, input, resource, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { BrivelMailService } from '@app/manage-club/data/brivel-mail.service';
+import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import type { Contact } from '@common/wire/contacts';
+import type { MailState, SentMail } from '@common/wire/manage-club';
+import {
+  IonButton,
+  IonButtons,
+  IonContent,
+  IonHeader,
+  IonIcon,
+  IonModal,
+  IonSkeletonText,
+  IonTitle,
+  IonToolbar,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  alertCircleOutline,
+  banOutline,
+  checkmark,
+  checkmarkDone,
+  close,
+  eyeOutline,
+  mailOpenOutline,
+  mailOutline,
+  peopleOutline,
+} from 'ionicons/icons';
+import { AddressBookService } from '../data/address-book.service';
+import { timelineFilter, type TimelineKind } from '../data/timeline-filter';
+
+/** With more than so many items the reader may leave some out. */
+const MANY = 30;
+
+/** What happened to a member in the club: teams, family, and the e-mails that they got. */
+@Component({
+  selector: 'app-user-timeline',
+  imports: [
+    DateTimePipe,
+    DependantInEventComponent,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonModal,
+    IonSkeletonText,
+    IonTitle,
+    IonToolbar,
+    SafePipe,
+    TranslatePipe,
+  ],
+  templateUrl: './user-timeline.component.html',
+  styleUrl: './user-timeline.component.css',
+})
+export class UserTimelineComponent {
+  private readonly book = inject(AddressBookService);
+  private readonly loader = inject(LoaderService);
+  private readonly mails = inject(BrivelMailService);
+
+  readonly contact = input.required<Contact>();
+
+  private readonly id = computed(() => this.contact().userAccountId);
+  protected readonly timeline = resource({
+    params: this.id,
+    loader: ({ params: id }) => this.mails.getBrivelEmailEvents(id),
+  });
+  private readonly items = computed(() => (this.timeline.hasValue() ? this.timeline.value() : []));
+  protected readonly hasFilters = computed(() => this.items().length > MANY);
+  protected readonly kinds: TimelineKind[] = ['info', 'email'];
+  protected readonly timelineFilters = signal<ReadonlySet<TimelineKind>>(new Set());
+  protected readonly shown = computed(() => timelineFilter(this.items(), this.timelineFilters()));
+
+  private readonly everybody = toSignal(this.book.viewAddressBook);
+  private readonly contactMap = computed(
+    () => new Map(this.everybody()?.map((contact) => [contact.userAccountId, contact])),
+  );
+
+  protected readonly openedEmail = signal<SentMail | undefined>(undefined);
+  protected readonly contentUrl = signal('');
+  protected readonly isModalOpen = signal(false);
+
+  constructor() {
+    addIcons({
+      ...{ alertCircleOutline, banOutline, checkmark, checkmarkDone, close, eyeOutline },
+      ...{ mailOpenOutline, mailOutline, peopleOutline },
+    });
+  }
+
+  /** After something was sent. */
+  reLoadTimeline(): void {
+    this.timeline.reload();
+  }
+
+  protected person(userAccountId: number | undefined): Contact | undefined {
+    return this.contactMap().get(userAccountId ?? 0);
+  }
+
+  protected statesOf({ data }: SentMail): MailState[] {
+    return 'recipients' in data ? data.recipients : [data.content];
+  }
+
+  protected isThere = (time: number) => time > 0;
+
+  protected filterToggle(kind: TimelineKind): void {
+    const filters = new Set(this.timelineFilters());
+    if (!filters.delete(kind)) filters.add(kind);
+    this.timelineFilters.set(filters);
+  }
+
+  protected async openContent(mail: SentMail): Promise<void> {
+    const { forwardedEmailId } = mail;
+    if (!forwardedEmailId) return;
+    let url: string | false = false;
+    try {
+      url = await this.loader.withLoader(() => this.mails.getMailContent(forwardedEmailId), 5000);
+    } catch (error) {
+      if (!(error instanceof TimeOutError)) throw error;
+    }
+    this.contentUrl.set(url || '');
+    this.openedEmail.set(mail);
+    this.isModalOpen.set(true);
+  }
+
+  protected closeModal(): void {
+    this.isModalOpen.set(false);
+  }
+}

@@ -1,0 +1,127 @@
+import { NgTemplateOutlet } from '@angular/common';
+import { Component, computed, input, linkedSignal, output, signal } from '@angular/core';
+import { escapeMarkup } from '@app/platform/data/markup';
+import { choicesOf, chosenIn } from '@common/registration-options';
+import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
+import type { ClubRecord } from '@common/wire/session';
+import {
+  IonButton,
+  IonCheckbox,
+  IonInput,
+  IonItem,
+  IonList,
+  IonRadio,
+  IonRadioGroup,
+  IonSpinner,
+  IonTextarea,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { LinkTextPipe } from '../pipes/link-text.pipe';
+import { SafePipe } from '../pipes/safe.pipe';
+
+/** One of a club's questions, with the field that its answer needs. */
+@Component({
+  selector: 'app-reg-question',
+  imports: [
+    IonButton,
+    IonCheckbox,
+    IonInput,
+    IonItem,
+    IonList,
+    IonRadio,
+    IonRadioGroup,
+    IonSpinner,
+    IonTextarea,
+    LinkTextPipe,
+    NgTemplateOutlet,
+    SafePipe,
+    TranslatePipe,
+  ],
+  templateUrl: './reg-question.component.html',
+  styleUrl: './reg-question.component.css',
+})
+export class RegQuestionComponent {
+  readonly question = input.required<RegistrationOption>();
+  readonly currentClub = input.required<ClubRecord>();
+  /** Somebody really answers; without it, it is a preview. */
+  readonly liveForm = input(false);
+  /** Whose answer it is, and who gives it. */
+  readonly targetUserAccountId = input(0);
+  readonly authorizingUserAccountId = input(0);
+  /** Begins with the answer that was given. */
+  readonly showAnswers = input(false);
+  /** One answer alone, with buttons to save it or to turn back. */
+  readonly inlineEdit = input(false);
+  /** The answer is on its way to the server, or has come there. */
+  readonly saving = input(false);
+  readonly saved = input(false);
+  /** With the new answer, which the screen around it saves; the question itself when the person turned back. */
+  readonly answered = output<RegistrationOption>();
+
+  protected readonly answerRequiredError = signal(false);
+  protected readonly personalisedTitle = computed(() => this.personalise(this.question().title));
+  protected readonly personalisedDes = computed(() => this.personalise(this.question().description ?? ''));
+  protected readonly choices = computed(() => choicesOf(this.question()));
+  protected readonly isYesNo = computed(() => ['BOOLEAN', 'DECLARATION'].includes(this.question().type));
+
+  private readonly given = computed(() =>
+    this.inlineEdit() || this.showAnswers() ? this.question().value : null,
+  );
+  protected readonly text = linkedSignal(() => this.given()?.textValue ?? '');
+  protected readonly yes = linkedSignal<boolean | undefined>(() => this.given()?.booleanValue);
+  protected readonly chosen = linkedSignal(() => chosenIn(this.given()?.textValue ?? '', this.choices()));
+
+  /** A tap anywhere on the row confirms, unless there is a link in it to be opened. */
+  protected confirmDeclaration(isOn: boolean): void {
+    this.yes.set(isOn);
+    this.changed();
+  }
+
+  protected choose(choice: string, isOn: boolean): void {
+    this.chosen.update((chosen) =>
+      this.choices().filter((one) => (one === choice ? isOn : chosen.includes(one))),
+    );
+    this.changed();
+  }
+
+  protected write(text: string): void {
+    this.text.set(text);
+    this.changed();
+  }
+
+  protected saveAnswer(): void {
+    const isAnswered = this.isYesNo() ? this.yes() !== undefined : !!this.answer().textValue?.trim();
+    this.answerRequiredError.set(!!this.question().clubOption?.required && !isAnswered);
+    if (!this.answerRequiredError()) this.answered.emit({ ...this.question(), value: this.answer() });
+  }
+
+  protected cancel(): void {
+    this.answered.emit(this.question());
+  }
+
+  /** A form of many questions saves them itself. */
+  private changed(): void {
+    this.answerRequiredError.set(false);
+    if (this.liveForm() && !this.inlineEdit()) {
+      this.answered.emit({ ...this.question(), value: this.answer() });
+    }
+  }
+
+  private answer(): RegistrationAnswer {
+    const base = { userAccountId: this.targetUserAccountId(), answered: Date.now() };
+    const { type } = this.question();
+    if (type === 'BOOLEAN') return { ...base, booleanValue: !!this.yes() };
+    if (type === 'DECLARATION') {
+      const userValue = this.yes() ? this.authorizingUserAccountId() : 0;
+      return { ...base, booleanValue: !!this.yes(), userValue };
+    }
+    return { ...base, textValue: type === 'MULTInMULTIANSWER' ? this.chosen().join(',') : this.text() };
+  }
+
+  private personalise(text: string): string {
+    const { title, websiteDomain = '' } = this.currentClub();
+    return text
+      .replaceAll('!{clubName}', escapeMarkup(title))
+      .replaceAll('!{website}', escapeMarkup(websiteDomain));
+  }
+}

@@ -1,0 +1,26 @@
+import type { RegistrationOption } from './wire/registration';
+
+/** The heading of what has to be at hand when somebody is hurt. */
+export const MEDICAL = 'Medical Information & Consent';
+
+/** The choices of a question, in their order. */
+export function choicesOf({ options, optionValues = '' }: RegistrationOption): string[] {
+  const parted = [/\r?\n,/, ', ', ','].find((sign) => optionValues.search(sign) >= 0) ?? ',';
+  return (options?.length ? options : optionValues.split(parted))
+    .map((choice) => choice.trim())
+    .filter(Boolean);
+}
+
+/** Which choices an answer names. They may hold commas, so the longest are looked for first. */
+export function chosenIn(textValue: string, choices: readonly string[]): string[] {
+  let left = `,${textValue.replace(/\s*,\s*/g, ',')},`;
+  const found = [...choices]
+    .sort((a, b) => b.length - a.length)
+    .filter((choice) => {
+      const piece = `,${choice.replace(/\s*,\s*/g, ',')},`;
+      if (!left.includes(piece)) return false;
+      left = left.replace(piece, ',,');
+      return true;
+    });
+  return choices.filter((choice) => found.includes(choice));
+}

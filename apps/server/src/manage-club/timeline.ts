@@ -1,0 +1,111 @@
+import { relativeIds } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+import type { MailState, SentMail, TimelineItem } from '@common/wire/manage-club';
+import { randomUUID } from 'node:crypto';
+import { labelsOf } from '../contacts/records';
+import { directoryOf } from '../contacts/state';
+import { at, Dice } from '../demo/tools';
+import type { Session } from '../handlers';
+import { areaState, type World } from '../world';
+
+interface Mail {
+  forwardedEmailId: number;
+  club: string;
+  /** Nobody finds its text by guessing. */
+  key: string;
+  subject: string;
+  days: number;
+  html: string;
+}
+
+const texts = [
+  ['Kit day on Saturday', -4, 'Come to the clubhouse between 10 and 12 and try on the new shirts.'],
+  ['Your membership for this season', -46, 'Thank you for playing with us again. Your place is kept.'],
+  ['Welcome to the club', -120, 'Good to have you here. Your manager will be in touch about training.'],
+] as const;
+
+/** What the clubs sent to all of their members. */
+export const mailsOf = areaState((world: World): Mail[] =>
+  [...world.clubs.values()].flatMap(({ club, title }) =>
+    texts.map(([subject, days, text]) => ({
+      ...{ forwardedEmailId: world.nextId('mail'), club, key: randomUUID(), subject, days },
+      html: `<html xmlns="http://www.w3.org/1999/xhtml"><head><title>${subject}</title>
+<style>body { margin: 24px; color: #161b18; font: 17px/1.5 system-ui }</style></head>
+<body><h1>${subject}</h1><p>${text}</p><p>${title}</p></body></html>`,
+    })),
+  ),
+);
+
+/** What happened to a member, the latest first. */
+export function timelineOf(session: Session, contact: Contact): TimelineItem[] {
+  const items = [...places(session, contact), ...family(contact), ...mails(session, contact)];
+  return items.sort((a, b) => b.timestamp - a.timestamp);
+}
+
+/** Who was on a team before anybody noted it came with joining. */
+function places({ world, club }: Session, { address, addressLabels }: Contact): TimelineItem[] {
+  const labels = new Map(labelsOf(world, club).map((label) => [label.contactLabelId, label]));
+  const noted = directoryOf(world).moves.get(address.addressId) ?? [];
+  const joined = address.createdTimestamp;
+  const first = new Map<number, { teamId: number; role: string; added: boolean; time: number }>();
+  for (const move of noted) {
+    if (!first.has(move.teamId)) first.set(move.teamId, { ...move, added: !move.added, time: joined });
+  }
+  const before = [...first.values()].filter(({ added }) => added);
+  const since = addressLabels
+    .filter(({ contactLabelId }) => !first.has(contactLabelId))
+    .map(({ contactLabelId, clubRole }) => ({
+      ...{ teamId: contactLabelId, role: clubRole.name, added: true, time: joined },
+    }));
+  return [...before, ...since, ...noted].flatMap(({ teamId, role, added, time }) => {
+    const label = labels.get(teamId);
+    if (!label) return [];
+    const { name, deletedDate, displayTeam } = label;
+    return {
+      eventType: added ? ('addedToLabel' as const) : ('removedFromLabel' as const),
+      timestamp: time,
+      data: { content: { name, deletedDate, displayTeam }, role },
+    };
+  });
+}
+
+function family({ address, addressBookId, guardians, dependants }: Contact): TimelineItem[] {
+  const links = [
+    { eventType: 'gotRelative' as const, relations: guardians },
+    { eventType: 'becameRelative' as const, relations: dependants },
+  ];
+  return links.flatMap(({ eventType, relations }) =>
+    relativeIds(relations, addressBookId).map((userAccountId) => ({
+      eventType,
+      timestamp: address.createdTimestamp,
+      data: {
+        content: {
+          userAccountId,
+          relationshipType: relations[addressBookId]?.[userAccountId]?.relationshipType,
+        },
+      },
+    })),
+  );
+}
+
+function mails({ world, club }: Session, { userAccountId, email, address }: Contact): SentMail[] {
+  const sender = world.members(club).find(({ administrator }) => administrator)?.userAccountId ?? 0;
+  return mailsOf(world)
+    .filter((mail) => mail.club === club && at(mail.days) > address.createdTimestamp)
+    .map(({ forwardedEmailId, key, subject, days }) => {
+      const dice = new Dice(userAccountId * 10 + forwardedEmailId);
+      const sent = email ? at(days, 9) : -1;
+      const content: MailState = {
+        sendingUserId: sender,
+        emailSend: sent,
+        delivered: email && dice.chance(0.95) ? sent + 4000 : -1,
+        latestOpen: email && dice.chance(0.6) ? sent + 3_600_000 * dice.between(1, 40) : -1,
+        ...(!email && { noSendReason: 'no e-mail address' }),
+        storedContentUrl: `/brivel/mail/${key}`,
+      };
+      return {
+        ...{ eventType: 'email', timestamp: at(days, 9), forwardedEmailId, subject, data: { content } },
+        toEmailShortened: email.replace(/^(..)[^@]*/, '$1…'),
+      };
+    });
+}

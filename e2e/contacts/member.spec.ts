@@ -1,0 +1,125 @@
+import type { Page } from '@playwright/test';
+import { expect, test } from '../journey';
+
+const coach = 'Oluwaseun Adébáyò-Fairweather';
+const administrator = 'Gwenllian Prys-Abercrombie';
+
+/** The list comes a few seconds after the start of the app. */
+const synced = { timeout: 15_000 };
+
+const list = (page: Page, name: string) => page.locator('app-contacts app-contact', { hasText: name });
+const detail = (page: Page) => page.locator('app-contact-detail').last();
+const part = (page: Page, name: string) => detail(page).locator('ion-segment-button', { hasText: name });
+
+async function find(page: Page, name: string): Promise<void> {
+  await page.goto('/app/contacts');
+  await page.getByPlaceholder(/^Search \d+ members/).fill(name, synced);
+  await list(page, name).click();
+  await expect(detail(page).getByRole('heading', { name })).toBeVisible();
+}
+
+test.describe('a parent', () => {
+  test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
+
+  test('sees of others no more than their right, and keeps the answers of a child up to date', async ({
+    page,
+    server,
+  }) => {
+    await find(page, 'Wren Ito');
+    await expect(detail(page).getByText('are shown to those who look after')).toBeVisible();
+    const wren = server.world.personNamed('Wren Ito');
+    await expect(detail(page)).not.toContainText(wren.email);
+    await expect(part(page, 'Medical')).toBeHidden();
+
+    await find(page, 'Sami Haddad');
+    await part(page, 'Medical').click();
+    await detail(page)
+      .getByRole('button', { name: /Medical conditions/ })
+      .click();
+    await detail(page).getByRole('textbox').fill('Allergic to <b>bees</b>');
+    await detail(page).getByRole('button', { name: 'Save', exact: true }).click();
+    await expect(detail(page).getByText('Allergic to <b>bees</b>')).toBeVisible();
+  });
+});
+
+test.describe('a coach', () => {
+  test.use({ as: coach, club: 'saltmarsh' });
+
+  test('knows the team’s children and whom to call, and not what others keep to themselves', async ({
+    page,
+  }) => {
+    await find(page, 'Sami Haddad');
+    await expect(detail(page).getByText('You look after Sami in Under 12 Otters.')).toBeVisible();
+    await expect(detail(page).getByText('Tap to copy')).toBeHidden();
+    await part(page, 'Answers').click();
+    await expect(detail(page).getByText('Restricted - admins only')).toBeVisible();
+    await part(page, 'Timeline').click();
+    await expect(detail(page).getByText('Added to the team')).toBeVisible();
+
+    await part(page, 'Profile').click();
+    await detail(page).getByText('Noor Haddad').click();
+    await expect(detail(page).getByRole('heading', { name: 'Noor Haddad' })).toBeVisible();
+    await expect(detail(page).getByText('noor@club.example')).toBeVisible();
+  });
+});
+
+test.describe('an administrator', () => {
+  test.use({ as: administrator, club: 'saltmarsh' });
+
+  test('edits a profile, reads an e-mail, gives rights, and deletes a member', async ({
+    page,
+    server,
+    announced,
+  }) => {
+    // What signs journeys in may not run where an e-mail is shown.
+    announced.push(/document is sandboxed/);
+    await find(page, 'Beatriz Kaur');
+    await part(page, 'Timeline').click();
+    await detail(page)
+      .getByRole('button', { name: /Kit day/ })
+      .click();
+    const mail = page.locator('ion-modal', { hasText: 'Email Preview' });
+    await expect(mail.frameLocator('iframe').getByText('try on the new shirts')).toBeVisible();
+    await mail.getByRole('button', { name: 'Close' }).click();
+    await expect(mail).toBeHidden();
+    await part(page, 'Profile').click();
+
+    await detail(page).getByRole('button', { name: 'More about this member' }).click();
+    await page.getByRole('button', { name: 'Edit Profile' }).click();
+    const form = page.locator('app-edit-contact');
+    await form.getByLabel('Last name').fill('Kaur-Quist');
+    await form.getByRole('button', { name: 'Save', exact: true }).click();
+    await expect(form).toBeHidden();
+    await expect(detail(page).getByRole('heading', { name: 'Beatriz Kaur-Quist' })).toBeVisible();
+
+    await detail(page).getByRole('button', { name: 'More about this member' }).click();
+    await page.getByRole('button', { name: 'Make Admin' }).click();
+    await page.locator('ion-alert').getByRole('button', { name: 'Make Admin' }).click();
+    await expect(page.getByText('is now a club admin')).toBeVisible();
+    const { userAccountId } = server.world.personNamed('Beatriz Kaur-Quist');
+    expect(server.world.membership('saltmarsh', userAccountId)?.administrator).toBe(true);
+
+    await detail(page).getByRole('button', { name: 'Delete member' }).click();
+    const alert = page.locator('ion-alert');
+    await alert.filter({ hasText: 'cannot be undone' }).getByRole('button', { name: 'Yes' }).click();
+    await expect(page.getByText('Member deleted')).toBeVisible();
+    expect(server.world.membership('saltmarsh', userAccountId)).toBeUndefined();
+  });
+
+  test('invites somebody by name', async ({ page, server }) => {
+    await page.goto('/app/contacts');
+    await expect(page.getByPlaceholder(/^Search \d+ members/)).toBeVisible(synced);
+    await page.getByRole('button', { name: 'Add a new member' }).click();
+    await page.getByRole('button', { name: /Invite people/ }).click();
+    const form = page.locator('app-invite-phone-contacts');
+    await form.getByLabel('First name').fill('Zora');
+    await form.getByLabel('Last name').fill('Newell');
+    await form.getByLabel('Or an e-mail address').fill('zora@club.example');
+    await form.getByRole('button', { name: 'Add to the list' }).click();
+    await form.getByRole('button', { name: 'Invite 1 person' }).click();
+    await expect(form).toBeHidden();
+    await page.getByPlaceholder(/^Search \d+ members/).fill('Zora');
+    await expect(list(page, 'Zora Newell')).toBeVisible();
+    expect(server.world.outbox.letters.at(-1)).toMatchObject({ to: 'zora@club.example' });
+  });
+});
