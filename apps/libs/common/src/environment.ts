@@ -136,6 +136,8 @@ export const Environment = {
   supportAddress: 'support@brivel.test',
   /** Stands as the sender there. */
   contactAddress: 'hello@brivel.test',
+  /** Keeps copies of pictures from the networks for a month, and makes them when it is asked to. */
+  expiryStore: { host: '', copyService: '' },
   /** Who is shown none of the clubs' Instagram posts; 0 for nobody. */
   instagramHiddenUserAccountId: 0,
   /** Ids of people who never see the button for administrators. */

@@ -1,8 +1,22 @@
 import type { Modal } from '@app/shared/modal.service';
 import type { RestartWarning } from '@common/wire/contacts';
+import type { NewsfeedPost } from '@common/wire/newsfeed';
+import type { ClubRecord } from '@common/wire/session';
+import type { Author } from './data/newsfeed.service';
 
 // What other areas may open here.
 
 /** The server will be away for a while. */
 export const restartWarning: Modal<{ restartWarning: RestartWarning }, void> = () =>
   import('./components/restart-warning.component').then((m) => m.RestartWarningComponent);
+
+/** One post from close by. */
+export const postDetail: Modal<
+  {
+    cardData: NewsfeedPost;
+    userFromMap: Author | undefined;
+    currentUserId: number;
+    currentClub: ClubRecord;
+  },
+  void
+> = () => import('./pages/feed-post-detail.component').then((m) => m.FeedPostDetailComponent);

@@ -1,0 +1,60 @@
+import { Directive, ElementRef, inject, input } from '@angular/core';
+import { ClubService } from '@app/session/data/club.service';
+import { Environment } from '@common/environment';
+
+/** Shows the kept copy of a picture or video that its network no longer serves, once it is asked to. */
+@Directive({ selector: '[appExpiryStore]', exportAs: 'expiryStore' })
+export class ExpiryStoreDirective {
+  private readonly clubs = inject(ClubService);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+
+  readonly mediaUrl = input<string | undefined>(undefined, { alias: 'appExpiryStore' });
+
+  async updateDom(): Promise<void> {
+    const { host } = Environment.expiryStore;
+    const mediaUrl = this.mediaUrl();
+    if (!mediaUrl || !host) return;
+    const copy = this.getS3Url(this.getCleanName(mediaUrl));
+    const isThere = await succeeds(copy, {
+      method: 'HEAD',
+      credentials: 'omit',
+      headers: { mode: 'no-cors' },
+    });
+    if (isThere) this.show(copy);
+    else await this.getImageFromStore();
+  }
+
+  /** Has the copy made, and shows it. */
+  async getImageFromStore(): Promise<void> {
+    const { club } = this.clubs.getCurrentClub();
+    const mediaUrl = this.mediaUrl();
+    if (!mediaUrl || !club) return console.warn('No mediaUrl provided or club found');
+    const query = new URLSearchParams({ club, url: mediaUrl });
+    if (await succeeds(`${Environment.expiryStore.copyService}/30Day?${query}`)) {
+      this.show(this.getS3Url(this.getCleanName(mediaUrl)));
+    } else console.warn('No image found in store for: ', mediaUrl);
+  }
+
+  getS3Url(name: string): string {
+    const { club } = this.clubs.getCurrentClub();
+    if (!club) throw new Error('No club found');
+    return `${Environment.expiryStore.host}/cubbo-expiry-store/30day/${club}/${name}`;
+  }
+
+  getCleanName(address: string): string {
+    return address.slice(address.lastIndexOf('/') + 1).split('?')[0] ?? '';
+  }
+
+  private show(copy: string): void {
+    if (this.element.hasAttribute('src')) this.element.setAttribute('src', copy);
+    else if (this.element.style.backgroundImage) {
+      this.element.style.backgroundImage = `url("${copy.replace(/["\\\n]/g, encodeURIComponent)}")`;
+    }
+  }
+}
+
+const succeeds = (address: string, options?: RequestInit) =>
+  fetch(address, options).then(
+    ({ ok }) => ok,
+    () => false,
+  );

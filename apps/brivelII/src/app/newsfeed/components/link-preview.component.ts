@@ -1,0 +1,90 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { outsideAddress } from '@app/platform/data/addresses';
+import { ModalService } from '@app/shared/modal.service';
+import { videoPreview } from '@app/shared/shared.screens';
+import type { LinkData } from '@common/wire/newsfeed';
+import { IonButton, IonIcon } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { playCircle } from 'ionicons/icons';
+
+/** What a page says of itself to which a post leads. */
+@Component({
+  selector: 'app-link-preview',
+  imports: [IonButton, IonIcon, TranslatePipe],
+  template: `
+    <b>{{ linkData().title }}</b>
+    @if (videoId()) {
+      <ion-button fill="outline" size="small" (click)="watch($event)">
+        <ion-icon slot="start" name="play-circle" />
+        {{ 'home.newsfeed.watch' | translate }}
+      </ion-button>
+    } @else if (picture(); as picture) {
+      <img [src]="picture" alt="" loading="lazy" />
+    }
+    <p>{{ linkData().description }}</p>
+    @if (address(); as address) {
+      <a [href]="address" target="_system" rel="noopener noreferrer" (click)="$event.stopPropagation()">{{
+        shown()
+      }}</a>
+    }
+  `,
+  styles: `
+    :host {
+      display: grid;
+      justify-items: start;
+      gap: var(--space-1);
+      padding: var(--space-3);
+      border-radius: var(--radius-control);
+      background: var(--sunk);
+    }
+    p {
+      font: var(--text-small);
+    }
+    img {
+      inline-size: 100%;
+      border-radius: var(--radius-control);
+    }
+    a {
+      max-inline-size: 100%;
+      overflow: hidden;
+      text-overflow: ellipsis;
+      white-space: nowrap;
+      color: var(--first-text);
+      font: var(--text-small);
+      font-weight: 650;
+    }
+  `,
+})
+export class LinkPreviewComponent {
+  private readonly modals = inject(ModalService);
+
+  readonly linkData = input.required<LinkData>();
+
+  protected readonly address = computed(() => outsideAddress(this.linkData().requestedUrl));
+  protected readonly shown = computed(() => this.linkData().requestedUrl.replace(/^.*?:\/\//, ''));
+  protected readonly picture = computed(() =>
+    outsideAddress(this.linkData().allMetaData?.ogImage?.[0]?.url || 'x:'),
+  );
+  protected readonly videoId = computed(() =>
+    youtubeId(this.linkData().allMetaData?.ogVideo?.[0]?.url ?? ''),
+  );
+
+  constructor() {
+    addIcons({ playCircle });
+  }
+
+  protected async watch(event: Event): Promise<void> {
+    event.stopPropagation();
+    await this.modals.open(videoPreview, { videoId: this.videoId(), type: 'youtube' });
+  }
+}
+
+/** Only of the service's own addresses: what merely names it may be anything. */
+export function youtubeId(address: string): string {
+  if (!URL.canParse(address)) return '';
+  const { hostname, pathname, searchParams } = new URL(address);
+  const isTheirs = /^((www|m)\.)?youtube(-nocookie)?\.com$/.test(hostname) || hostname === 'youtu.be';
+  const id = searchParams.get('v') ?? pathname.split('/').pop() ?? '';
+  return isTheirs && /^[\w-]{11}$/.test(id) ? id : '';
+}

@@ -1,0 +1,40 @@
+import {
+  type AfterViewInit,
+  DestroyRef,
+  Directive,
+  ElementRef,
+  inject,
+  input,
+  output,
+  ViewContainerRef,
+} from '@angular/core';
+import { outputToObservable, takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { ViewMoreButtonComponent } from './view-more-button.component';
+
+const MOST = 5;
+
+/** Lays out up to five pictures by how many there are. A button over the last one counts the others. */
+@Directive({ selector: '[appMasonary]' })
+export class MasonaryDirective implements AfterViewInit {
+  private readonly destroyed = inject(DestroyRef);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly place = inject(ViewContainerRef);
+
+  readonly appMasonary = input(1);
+  readonly showAllMedia = output<void>();
+
+  ngAfterViewInit(): void {
+    const count = this.appMasonary();
+    const tiles = [...this.element.children].filter((child) => child.classList.contains('media'));
+    for (const tile of tiles.slice(MOST)) tile.remove();
+    this.element.classList.add(count > 1 ? `layout-${Math.min(count, MOST) - 1}` : 'default');
+    if (count <= MOST) return;
+    const button = this.place.createComponent(ViewMoreButtonComponent);
+    button.setInput('mediaCount', count - MOST);
+    outputToObservable(button.instance.showAllMedia)
+      .pipe(takeUntilDestroyed(this.destroyed))
+      .subscribe(() => this.showAllMedia.emit());
+    tiles[MOST - 1]?.append(button.location.nativeElement as HTMLElement);
+    button.changeDetectorRef.detectChanges();
+  }
+}

@@ -1,0 +1,153 @@
+import { NgComponentOutlet } from '@angular/common';
+import { Component, computed, inject, input, output } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AREA_SLOTS } from '@app/area-slots';
+import { ShareService } from '@app/platform/data/share.service';
+import { ReelsPlayerComponent } from '@app/shared/components/reels-player.component';
+import type { Reel } from '@app/shared/data/media/reels.service';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import { UserMarksService } from '@app/shared/data/user-marks.service';
+import { Environment } from '@common/environment';
+import type { NewsfeedPost, PostItem } from '@common/wire/newsfeed';
+import type { ClubRecord } from '@common/wire/session';
+import { IonButton, IonIcon, PopoverController } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { ellipsisHorizontal, happyOutline, helpCircleOutline } from 'ionicons/icons';
+import { from, map, of } from 'rxjs';
+import { exists, isMembersPost, isSocial } from '../data/newsfeed-posts';
+import { type Author, NewsfeedService } from '../data/newsfeed.service';
+import { countReactions, type ReactionType } from '../data/reactions';
+import { IntroSliderComponent } from './intro-slider.component';
+import { LinkPreviewComponent } from './link-preview.component';
+import { NewsfeedPostItemComponent } from './newsfeed-post-item.component';
+import { NewsfeedReactionComponent } from './newsfeed-reaction.component';
+import { PostCaptionComponent } from './post-caption.component';
+import { PostEventFixtureComponent } from './post-event-fixture.component';
+import { PostHeadComponent } from './post-head.component';
+
+const watchedReel = 'watchedReel';
+
+/** A post from the club's accounts elsewhere, a card that the app made, or any other post by itself. */
+@Component({
+  selector: 'app-newsfeed-card',
+  imports: [
+    IntroSliderComponent,
+    IonButton,
+    IonIcon,
+    LinkPreviewComponent,
+    NewsfeedPostItemComponent,
+    NgComponentOutlet,
+    PostCaptionComponent,
+    PostEventFixtureComponent,
+    PostHeadComponent,
+    ReelsPlayerComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './newsfeed-card.component.html',
+  styleUrl: './newsfeed-card.component.css',
+  host: {
+    class: 'card',
+    '[id]': 'index()',
+    '[class.made]': 'cardData().productSlider || cardData().brivelReels',
+    '[style.min-block-size.px]': 'height()',
+    '(click)': 'openCardDetail()',
+  },
+})
+export class NewsfeedCardComponent {
+  private readonly actions = inject(UserActionService);
+  private readonly explain = inject(MoreInfoService);
+  private readonly newsfeedService = inject(NewsfeedService);
+  private readonly popovers = inject(PopoverController);
+  private readonly share = inject(ShareService);
+
+  readonly cardData = input.required<NewsfeedPost>();
+  readonly postItems = input.required<PostItem[]>();
+  readonly userFromMap = input<Author>();
+  readonly currentClub = input.required<ClubRecord>();
+  readonly currentUserId = input.required<number>();
+  readonly voucherAdmin = input(false);
+  readonly index = input(0);
+  /** In a report the post only shows what it is about. */
+  readonly showCardOptions = input(true);
+  readonly openCard = output<void>();
+  readonly recordReaction = output<{ newsfeedPostId: number; reactionTypeId: number }>();
+
+  protected readonly isOwnPost = computed(() => isMembersPost(this.cardData()));
+  protected readonly hasHead = computed(() => !this.cardData().productSlider && !this.cardData().brivelReels);
+  protected readonly height = computed(() => {
+    const { calculatedHeight } = this.cardData();
+    return calculatedHeight ? calculatedHeight - 20 : undefined;
+  });
+  protected readonly items = computed(() => {
+    const items = this.postItems();
+    const several = items.length > 1 && items.slice(0, 2).every((item) => !exists(item.customPracticeId));
+    return several ? items : isSocial(this.cardData()) ? items.slice(0, 1) : [];
+  });
+  protected readonly hasFixture = computed(
+    () => exists(this.cardData().eventFixtureId) && !!this.currentClub().club,
+  );
+  protected readonly reactions = computed(() => countReactions(this.cardData().userReactions));
+
+  protected readonly products = toSignal(
+    from(
+      inject(AREA_SLOTS)
+        .find(({ feed }) => feed?.products)
+        ?.feed?.products?.() ?? of(undefined),
+    ),
+  );
+  protected readonly watchedBrivelReels = toSignal(
+    inject(UserMarksService).marks.pipe(
+      map((marks) =>
+        marks?.actions.flatMap(({ name }) =>
+          name.startsWith(watchedReel) ? [name.slice(watchedReel.length)] : [],
+        ),
+      ),
+    ),
+  );
+
+  constructor() {
+    addIcons({ ellipsisHorizontal, happyOutline, helpCircleOutline });
+  }
+
+  protected openCardDetail(): void {
+    if (this.hasHead() && !this.cardData().brivelPost) this.openCard.emit();
+  }
+
+  protected async reactMenu(event: Event): Promise<void> {
+    event.stopPropagation();
+    const { newsfeedPostId } = this.cardData();
+    const popover = await this.popovers.create({
+      component: NewsfeedReactionComponent,
+      componentProps: { newsfeedPostId },
+      event,
+      cssClass: 'reactions',
+    });
+    await popover.present();
+    const { data } = await popover.onDidDismiss<ReactionType>();
+    if (data) this.recordReaction.emit({ newsfeedPostId, reactionTypeId: data.reactionTypeId });
+  }
+
+  protected async options(event: Event): Promise<void> {
+    event.stopPropagation();
+    await this.newsfeedService.cardOptions(this.cardData(), this.currentUserId(), this.voucherAdmin());
+  }
+
+  protected async showInfo(event: Event): Promise<void> {
+    event.stopPropagation();
+    const message = 'home.newsfeed.reelsInfo';
+    await this.explain.moreInfo(event, { heading: 'home.newsfeed.reels', message });
+  }
+
+  protected recordViewed({ customPracticeId }: Reel): void {
+    this.actions.recordOnce(`${watchedReel}${customPracticeId}`);
+  }
+
+  protected async shareThis({ title, helpLink }: Reel): Promise<void> {
+    await this.share.shareWithOptions({
+      title,
+      url: helpLink || Environment.publicSite || Environment.webHost,
+    });
+  }
+}

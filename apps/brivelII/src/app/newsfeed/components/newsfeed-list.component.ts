@@ -1,0 +1,157 @@
+import { NgComponentOutlet } from '@angular/common';
+import {
+  Component,
+  computed,
+  DestroyRef,
+  ElementRef,
+  inject,
+  Injector,
+  signal,
+  type Type,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AREA_SLOTS, type Panel } from '@app/area-slots';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import { SkeletonCardComponent } from '@app/shared/components/skeleton-card.component';
+import { ModalService, panel } from '@app/shared/modal.service';
+import { appBranding } from '@app/settings/settings.screens';
+import { newsfeedSponsors } from '@app/website/website.screens';
+import type { NewsfeedPost } from '@common/wire/newsfeed';
+import { IonInfiniteScroll, IonInfiniteScrollContent } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { postDetail } from '../newsfeed.screens';
+import { isMembersPost } from '../data/newsfeed-posts';
+import { NewsfeedService } from '../data/newsfeed.service';
+import { NewsfeedCardComponent } from './newsfeed-card.component';
+import { PostViewComponent } from './post-view.component';
+
+const FIRST = 5;
+const MORE = 10;
+
+/** The club's newsfeed on the first page: a few posts, and more as the person scrolls. */
+@Component({
+  selector: 'app-newsfeed',
+  imports: [
+    IonInfiniteScroll,
+    IonInfiniteScrollContent,
+    NewsfeedCardComponent,
+    NgComponentOutlet,
+    PostViewComponent,
+    SkeletonCardComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './newsfeed-list.component.html',
+  styleUrl: './newsfeed-list.component.css',
+})
+export class NewsfeedListComponent {
+  private readonly account = inject(UserAccountService);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly modals = inject(ModalService);
+  private readonly newsfeedService = inject(NewsfeedService);
+  private readonly slots = inject(AREA_SLOTS).flatMap(({ feed }) => feed ?? []);
+  protected readonly injector = inject(Injector);
+  private readonly isMobile = inject(ResolutionService).isMobileResolution;
+
+  protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
+  protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
+  protected readonly userMap = toSignal(this.newsfeedService.userMap, { requireSync: true });
+  private readonly view = toSignal(this.newsfeedService.watchNewsFeed(), { requireSync: true });
+
+  private readonly localNewsFeed = computed(() =>
+    this.view().feedPosts.filter(({ deleted }) => deleted === -1),
+  );
+  /** Starts anew in each club. */
+  private readonly window = signal({ club: '', size: FIRST });
+  private readonly windowSize = computed(() =>
+    this.window().club === this.currentClub().club ? this.window().size : FIRST,
+  );
+  protected readonly brivelNewsFeed = computed(() => this.localNewsFeed().slice(0, this.windowSize()));
+  /** All that there was is deleted. */
+  protected readonly doneLoading = computed(
+    () => this.view().feedPosts.length > 2 && !this.localNewsFeed().length,
+  );
+
+  protected readonly prompts = this.load(this.slots.flatMap(({ prompts }) => prompts ?? []));
+  private readonly leaderboard = this.load(this.slots.flatMap(({ leaderboard }) => leaderboard ?? []));
+  private readonly sponsors = this.load([newsfeedSponsors as Panel]);
+
+  /** Drawn anew for each club: where the feed makes room for others. */
+  private readonly places = computed(() => ({
+    club: this.currentClub().addressBookId,
+    sponsors: between(2, 7),
+    leaderboard: between(1, 5),
+  }));
+
+  constructor() {
+    inject(DestroyRef).onDestroy(() => this.newsfeedService.updateCalculatedHeights(this.heights()));
+  }
+
+  /** What stands before the post at this place. */
+  protected blocksAt(index: number): Type<unknown>[] {
+    const { partnerData, sitesData } = this.currentClub();
+    const { sponsors, leaderboard } = this.places();
+    const kindred = partnerData?.['brivelKindred'] as { live?: boolean } | undefined;
+    return [
+      ...(kindred && kindred.live !== false && index === leaderboard ? this.leaderboard() : []),
+      ...(sitesData?.['showSponsorsOnNewsfeed'] && index === sponsors ? this.sponsors() : []),
+    ];
+  }
+
+  protected isMembersPost(post: NewsfeedPost): boolean {
+    return isMembersPost(post);
+  }
+
+  protected async loadDataStart({ target }: { target: HTMLIonInfiniteScrollElement }): Promise<void> {
+    const known = this.localNewsFeed().length;
+    const size = this.windowSize();
+    const { club } = this.currentClub();
+    if (size < known) this.window.set({ club, size: Math.min(size + MORE, known) });
+    else {
+      const oldest = this.brivelNewsFeed().filter(isMembersPost).at(-1);
+      if (oldest) {
+        this.window.set({ club, size: size + MORE });
+        await this.newsfeedService.getOlder(oldest.newsfeedPostId).catch((error: unknown) => {
+          if (!(error instanceof RequestError)) throw error;
+        });
+      }
+    }
+    setTimeout(() => void target.complete(), 500);
+  }
+
+  protected async openCard(cardData: NewsfeedPost): Promise<void> {
+    const inputs = {
+      cardData,
+      userFromMap: this.userMap().get(cardData.userAccountId),
+      currentUserId: this.currentUser().userAccountId,
+      currentClub: this.currentClub(),
+    };
+    await this.modals.open(postDetail, inputs, this.isMobile ? panel : {});
+  }
+
+  protected async recordReaction(reaction: {
+    newsfeedPostId: number;
+    reactionTypeId: number;
+  }): Promise<void> {
+    await this.newsfeedService.recordReaction(reaction.newsfeedPostId, reaction.reactionTypeId);
+  }
+
+  protected async editCoverImage(): Promise<void> {
+    if (this.currentUser().voucherAdministrator)
+      await this.modals.open(appBranding, { section: 'cover' }, panel);
+  }
+
+  private heights(): Map<number, number> {
+    const cards = [...this.element.querySelectorAll<HTMLElement>('[data-post]')];
+    return new Map(cards.map((card) => [Number(card.dataset['post']), card.offsetHeight]));
+  }
+
+  private load(panels: Panel[]) {
+    const components = signal<Type<unknown>[]>([]);
+    void Promise.all(panels.map((load) => load())).then((loaded) => components.set(loaded));
+    return components.asReadonly();
+  }
+}
+
+const between = (from: number, to: number) => from + Math.floor(Math.random() * (to - from + 1));

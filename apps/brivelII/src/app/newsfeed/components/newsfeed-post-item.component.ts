@@ -1,0 +1,101 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { mediaAddress, outsideAddress } from '@app/platform/data/addresses';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { ClubMediaService } from '@app/shared/data/media/club-media.service';
+import { ModalService } from '@app/shared/modal.service';
+import { imagePreview, videoPlayer } from '@app/shared/shared.screens';
+import { Environment } from '@common/environment';
+import type { NewsfeedPost, PostItem } from '@common/wire/newsfeed';
+import { IonIcon, IonSpinner } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { logoInstagram, openOutline, playCircle } from 'ionicons/icons';
+import { isSocial } from '../data/newsfeed-posts';
+import { ExpiryStoreDirective } from './expiry-store.directive';
+
+/** The picture, video or album of one item of a post. */
+@Component({
+  selector: 'app-newsfeed-post-item',
+  imports: [ExpiryStoreDirective, IonIcon, IonSpinner, TranslatePipe],
+  templateUrl: './newsfeed-post-item.component.html',
+  styleUrl: './newsfeed-post-item.component.css',
+})
+export class NewsfeedPostItemComponent {
+  private readonly media = inject(ClubMediaService);
+  private readonly modals = inject(ModalService);
+  protected readonly ios = inject(PlatformService).name === 'ios';
+
+  readonly postItem = input.required<PostItem>();
+  readonly cardData = input.required<NewsfeedPost>();
+
+  protected readonly link = computed(
+    () => outsideAddress(this.postItem().link || ' ') && this.postItem().link,
+  );
+  /** Of the club's library. */
+  protected readonly library = computed(() => {
+    const { clubMedia } = this.postItem();
+    if (!clubMedia) return undefined;
+    const mediaStub = `${Environment.mediaStorage}/`;
+    const isVideo = clubMedia.mimeType.startsWith('video/');
+    return {
+      picture: `${mediaStub}${clubMedia.thumbsDirectory}/original.png`,
+      video: isVideo ? mediaStub + this.media.isSafariSwapper(true, clubMedia) : '',
+    };
+  });
+  protected readonly remote = computed(() => {
+    const { remoteImage, sketchData } = this.postItem();
+    return remoteImage && !sketchData && isSocial(this.cardData()) ? mediaAddress(remoteImage) : '';
+  });
+  protected readonly sketch = computed(() => {
+    const { sketchData } = this.postItem();
+    if (!sketchData) return undefined;
+    const { videoThumbnail, imageSource = '', mimeType } = sketchData;
+    const picture = videoThumbnail ? `${Environment.mediaHost}/${videoThumbnail}` : mediaAddress(imageSource);
+    return { picture, isVideo: mimeType.includes('video') };
+  });
+  protected readonly kind = computed(() => {
+    const { mediaType, children } = this.postItem();
+    if (!this.remote()) return this.isReel() ? 'reel' : '';
+    if (this.link()) return 'linked';
+    if (mediaType === 'VIDEO') return this.ios ? 'picture' : 'video';
+    return children?.data.length && (!mediaType || mediaType === 'CAROUSEL_ALBUM') ? 'album' : 'picture';
+  });
+  protected readonly album = computed(
+    () =>
+      this.postItem().children?.data.map((member) => ({
+        ...member,
+        media_url: mediaAddress(member.media_url),
+      })) ?? [],
+  );
+  protected readonly reels = computed(() => {
+    const { screenName = '' } = this.cardData().socialUser ?? {};
+    return `https://www.instagram.com/${encodeURIComponent(screenName)}/reels`;
+  });
+
+  constructor() {
+    addIcons({ logoInstagram, openOutline, playCircle });
+  }
+
+  protected async openSketch(event: Event): Promise<void> {
+    event.stopPropagation();
+    const { sketchData, caption: title } = this.postItem();
+    const sketch = this.sketch();
+    if (!sketch || !sketchData || this.postItem().working) return;
+    const { picture } = sketch;
+    if (sketch.isVideo) {
+      await this.modals.open(videoPlayer, {
+        source: mediaAddress(sketchData.externalFilePath),
+        poster: picture,
+        title,
+      });
+    } else await this.modals.open(imagePreview, { imageSource: picture, description: title });
+  }
+
+  private isReel(): boolean {
+    const { mediaType, remoteImage, link } = this.postItem();
+    const { isInstaFeed, socialUser } = this.cardData();
+    return (
+      !this.ios && !!isInstaFeed && mediaType === 'VIDEO' && !remoteImage && !link && !!socialUser?.screenName
+    );
+  }
+}

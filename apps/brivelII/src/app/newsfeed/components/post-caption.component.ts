@@ -1,0 +1,52 @@
+import { Component, computed, input, linkedSignal } from '@angular/core';
+import { LinkTextPipe } from '@app/shared/pipes/link-text.pipe';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { TranslatePipe } from '@ngx-translate/core';
+
+const LONG = 280;
+
+/** What somebody wrote. A long text opens with a tap. */
+@Component({
+  selector: 'app-post-caption',
+  imports: [LinkTextPipe, SafePipe, TranslatePipe],
+  template: `
+    <p [class.short]="isLong() && !expand()" [innerHTML]="text() | linkText: 'b4r' | safe: 'html'"></p>
+    @if (isLong() && !expand()) {
+      <button type="button" (click)="showAll($event)">{{ 'home.newsfeed.more' | translate }}</button>
+    }
+  `,
+  styles: `
+    p {
+      white-space: pre-line;
+      overflow-wrap: anywhere;
+    }
+    .short {
+      display: -webkit-box;
+      -webkit-box-orient: vertical;
+      -webkit-line-clamp: 5;
+      overflow: hidden;
+    }
+    button {
+      min-block-size: var(--touch);
+      color: var(--first-text);
+      font: var(--text-small);
+      font-weight: 650;
+    }
+    p ::ng-deep a {
+      color: var(--first-text);
+      text-decoration: underline;
+    }
+  `,
+})
+export class PostCaptionComponent {
+  readonly text = input.required<string>();
+  readonly showFull = input(false);
+
+  protected readonly expand = linkedSignal(() => this.showFull());
+  protected readonly isLong = computed(() => this.text().length > LONG);
+
+  protected showAll(event: Event): void {
+    event.stopPropagation();
+    this.expand.set(true);
+  }
+}

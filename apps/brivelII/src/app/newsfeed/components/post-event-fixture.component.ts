@@ -1,0 +1,94 @@
+import { Component, computed, inject, input, output } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import { StoreImageDirective } from '@app/shared/directives/store-image.directive';
+import { TruncatePipe } from '@app/shared/pipes/truncate.pipe';
+import { CRICKET, cricketScore, outcomeOf, scoreText } from '@common/scores';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { IonButton, IonIcon } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { cameraOutline } from 'ionicons/icons';
+import { switchMap } from 'rxjs';
+
+/** The match that a post is about: when, where, who, and the score. */
+@Component({
+  selector: 'app-post-event-fixture',
+  imports: [
+    ClubCrestComponent,
+    DateTimePipe,
+    IonButton,
+    IonIcon,
+    StoreImageDirective,
+    TranslatePipe,
+    TruncatePipe,
+  ],
+  templateUrl: './post-event-fixture.component.html',
+  styleUrl: './post-event-fixture.component.css',
+})
+export class PostEventFixtureComponent {
+  private readonly events = inject(EventFixtureService);
+  private readonly utils = inject(EventFixtureUtilsService);
+
+  readonly eventFixtureId = input.required<number>();
+  readonly currentUser = input<CurrentUser>();
+  readonly currentClub = input.required<ClubRecord>();
+  readonly clickedEditCoverImage = output<void>();
+
+  private readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
+  protected readonly event = toSignal(
+    toObservable(this.eventFixtureId).pipe(switchMap((id) => this.events.getEvent(id))),
+  );
+  private readonly contactLabel = computed(() => {
+    const event = this.event();
+    return event ? this.utils.calcEvContactLabels(event, this.labels() ?? [])[0] : undefined;
+  });
+  protected readonly eventBackgroundUrl = computed(() => {
+    const event = this.event();
+    return event ? this.utils.calcBackgroundImage(event, this.contactLabel(), this.currentClub()) : undefined;
+  });
+  protected readonly resultCss = computed(() => {
+    const event = this.event();
+    return event ? outcomeOf(event, this.currentClub().sportCodeId) : undefined;
+  });
+
+  /** The home side first; a match without a side of the club shows none. */
+  protected readonly sides = computed(() => {
+    const [event, label] = [this.event(), this.contactLabel()];
+    if (!event || !label) return undefined;
+    const ours = { name: label.name, isOurs: true };
+    const theirs = { name: event.opponent, isOurs: false };
+    const [left, right] = event.homeFixture === 'Home' ? [ours, theirs] : [theirs, ours];
+    const isCricket = this.currentClub().sportCodeId === CRICKET;
+    const runs = (score: typeof event.homeScore) => {
+      const { runs = 0, wickets = 0 } = cricketScore(score) ?? {};
+      return `${runs} - ${wickets}`;
+    };
+    return isCricket
+      ? { left, right, innings: [runs(event.homeScore), runs(event.awayScore)] }
+      : { left, right, score: `${scoreText(event.homeScore)} – ${scoreText(event.awayScore)}` };
+  });
+  protected readonly isPlayed = computed(() => !!this.resultCss());
+
+  protected readonly canEditCover = computed(() => {
+    const { branding, bannerImage } = this.currentClub();
+    const bannerNeverChanged = !bannerImage || bannerImage.includes('Actual.png');
+    return (
+      !!this.currentUser()?.voucherAdministrator &&
+      (branding.bannerImageVisible === undefined || bannerNeverChanged)
+    );
+  });
+
+  constructor() {
+    addIcons({ cameraOutline });
+  }
+
+  protected editImages(event: Event): void {
+    event.stopPropagation();
+    this.clickedEditCoverImage.emit();
+  }
+}

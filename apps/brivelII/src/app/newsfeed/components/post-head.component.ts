@@ -1,0 +1,80 @@
+import { Component, computed, input } from '@angular/core';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { mediaAddress } from '@app/platform/data/addresses';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import type { NewsfeedPost } from '@common/wire/newsfeed';
+import { IonIcon } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { logoFacebook, logoInstagram, logoTwitter, sparklesOutline } from 'ionicons/icons';
+import type { Author } from '../data/newsfeed.service';
+
+/** Who posted, and when. The options of the post stand inside. */
+@Component({
+  selector: 'app-post-head',
+  imports: [DateTimePipe, IonIcon, TranslatePipe, UserImageComponent],
+  template: `
+    @if (cardData().brivelPost) {
+      <span class="avatar"><ion-icon name="sparkles-outline" /></span>
+    } @else if (cardData().socialUser; as account) {
+      <span class="avatar">
+        <img [src]="picture()" alt="" />
+        <span class="mark"><ion-icon [name]="platform()" /></span>
+      </span>
+    } @else {
+      <app-user-image [contact]="userFromMap()" aria-hidden="true" />
+    }
+    <div>
+      <b class="clip">{{ name() || ('home.newsfeed.intro' | translate) }}</b>
+      @if (cardData().posted > 0 && !cardData().brivelPost) {
+        <time
+          >{{ cardData().posted | dateTime: 'dayDivider' }},
+          {{ cardData().posted | dateTime: 'toFormat' : 'H:mm' }}</time
+        >
+      }
+    </div>
+    <ng-content />
+  `,
+  styles: `
+    :host {
+      display: grid;
+      grid-template-columns: auto 1fr auto;
+      align-items: center;
+      gap: var(--space-3);
+    }
+    div {
+      min-inline-size: 0;
+    }
+    b {
+      font: var(--text-name);
+    }
+    time {
+      color: var(--ink-soft);
+      font: var(--text-small);
+    }
+    .mark {
+      --answer: var(--ink-soft);
+    }
+  `,
+})
+export class PostHeadComponent {
+  readonly cardData = input.required<NewsfeedPost>();
+  readonly userFromMap = input<Author>();
+
+  protected readonly picture = computed(() =>
+    mediaAddress(this.cardData().socialUser?.profileImageURL ?? ''),
+  );
+  protected readonly platform = computed(() => {
+    const { isFBFeed, isTweet } = this.cardData();
+    return isFBFeed ? 'logo-facebook' : isTweet ? 'logo-twitter' : 'logo-instagram';
+  });
+  protected readonly name = computed(() => {
+    const { socialUser } = this.cardData();
+    const { firstName = '', lastName = '' } = this.userFromMap() ?? {};
+    return socialUser?.name ?? `${firstName} ${lastName}`.trim();
+  });
+
+  constructor() {
+    addIcons({ logoFacebook, logoInstagram, logoTwitter, sparklesOutline });
+  }
+}

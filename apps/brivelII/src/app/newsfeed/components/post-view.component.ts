@@ -1,0 +1,111 @@
+import { Component, computed, inject, input, output } from '@angular/core';
+import { ClubMediaService } from '@app/shared/data/media/club-media.service';
+import { PlayPauseService } from '@app/shared/data/media/play-pause.service';
+import { ModalService } from '@app/shared/modal.service';
+import { imagePreview } from '@app/shared/shared.screens';
+import { Environment } from '@common/environment';
+import type { NewsfeedComment, NewsfeedPost, PostItem } from '@common/wire/newsfeed';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { IonButton, IonIcon } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { ellipsisHorizontal, happyOutline } from 'ionicons/icons';
+import { exists } from '../data/newsfeed-posts';
+import { type Author, NewsfeedService } from '../data/newsfeed.service';
+import { countReactions, type ReactionType } from '../data/reactions';
+import { LinkPreviewComponent } from './link-preview.component';
+import { MasonaryDirective } from './masonary.directive';
+import { NewsfeedPostItemComponent } from './newsfeed-post-item.component';
+import { PostCaptionComponent } from './post-caption.component';
+import { PostEventFixtureComponent } from './post-event-fixture.component';
+import { PostHeadComponent } from './post-head.component';
+import { ReactionDirective } from './reaction.directive';
+
+/** What a member posted, as a card of the feed. */
+@Component({
+  selector: 'app-newsfeed-card-new',
+  imports: [
+    IonButton,
+    IonIcon,
+    LinkPreviewComponent,
+    MasonaryDirective,
+    NewsfeedPostItemComponent,
+    PostCaptionComponent,
+    PostEventFixtureComponent,
+    PostHeadComponent,
+    ReactionDirective,
+    TranslatePipe,
+  ],
+  templateUrl: './post-view.component.html',
+  styleUrls: ['./newsfeed-card.component.css', './post-view.component.css'],
+  host: { class: 'card' },
+})
+export class PostViewComponent {
+  private readonly media = inject(ClubMediaService);
+  private readonly modals = inject(ModalService);
+  private readonly newsfeedService = inject(NewsfeedService);
+  private readonly playing = inject(PlayPauseService);
+
+  readonly post = input.required<NewsfeedPost>();
+  readonly postItems = input.required<PostItem[]>();
+  readonly userFromMap = input<Author>();
+  readonly currentUser = input.required<CurrentUser>();
+  readonly currentClub = input.required<ClubRecord>();
+  readonly recordReaction = output<{ newsfeedPostId: number; reactionTypeId: number }>();
+  readonly openCard = output<void>();
+  readonly clickedEditCoverImage = output<void>();
+
+  protected readonly hasFixture = computed(
+    () => exists(this.post().eventFixtureId) && !!this.currentClub().club,
+  );
+  protected readonly reactions = computed(() => countReactions(this.post().userReactions));
+  protected readonly comments = computed(() => this.countComments(this.post().comments));
+  protected readonly sketches = computed(() => this.postItems().filter(({ sketchData }) => sketchData));
+  /** Pictures and videos of the club's library. */
+  protected readonly tiles = computed(() => {
+    const items = this.postItems().flatMap(({ clubMedia, caption }) =>
+      clubMedia ? [{ clubMedia, caption }] : [],
+    );
+    return items.map(({ clubMedia, caption }) => {
+      const mediaStub = `${Environment.mediaStorage}/`;
+      const folder = `${mediaStub}${clubMedia.thumbsDirectory}`;
+      const isVideo = clubMedia.mimeType.startsWith('video/');
+      return {
+        picture: `${folder}/${items.length > 1 ? 'b' : 'c'}.png`,
+        whole: `${folder}/original.png`,
+        caption: caption || clubMedia.caption,
+        video: isVideo ? mediaStub + this.media.isSafariSwapper(true, clubMedia) : '',
+      };
+    });
+  });
+
+  constructor() {
+    addIcons({ ellipsisHorizontal, happyOutline });
+  }
+
+  protected async options(): Promise<void> {
+    const { userAccountId, voucherAdministrator } = this.currentUser();
+    await this.newsfeedService.cardOptions(this.post(), userAccountId, !!voucherAdministrator);
+  }
+
+  protected react(reaction: ReactionType | ''): void {
+    const { newsfeedPostId } = this.post();
+    if (reaction) this.recordReaction.emit({ newsfeedPostId, reactionTypeId: reaction.reactionTypeId });
+  }
+
+  protected async zoom({ whole, caption }: { whole: string; caption: string }): Promise<void> {
+    await this.modals.open(imagePreview, { imageSource: whole, description: caption });
+  }
+
+  protected started(event: Event): void {
+    this.playing.setLastPlaying(event.target as HTMLVideoElement);
+  }
+
+  /** Flagged ones are only for administrators. */
+  private countComments(comments: readonly NewsfeedComment[] = []): number {
+    const sees = ({ deletorDate, flaggedAdvertisement, flaggedInappropriate }: NewsfeedComment) =>
+      !deletorDate &&
+      (this.currentUser().voucherAdministrator || (!flaggedAdvertisement && !flaggedInappropriate));
+    return comments.filter(sees).reduce((sum, { replies = [] }) => sum + 1 + replies.filter(sees).length, 0);
+  }
+}

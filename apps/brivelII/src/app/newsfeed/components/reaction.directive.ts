@@ -1,0 +1,69 @@
+import {
+  type ComponentRef,
+  DestroyRef,
+  Directive,
+  ElementRef,
+  inject,
+  type OnDestroy,
+  type OnInit,
+  output,
+  ViewContainerRef,
+} from '@angular/core';
+import { outputToObservable, takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import type { ReactionType } from '../data/reactions';
+import { EmojiReactionComponent } from './emoji-reaction.component';
+
+const PATIENCE = 5000;
+
+/** Opens the bar of reactions beside a button, and closes it again. A tap outside it gives an empty text. */
+@Directive({
+  selector: '[appReaction]',
+  host: { '(click)': 'toggle($event)', 'aria-haspopup': 'true' },
+})
+export class ReactionDirective implements OnInit, OnDestroy {
+  private readonly destroyed = inject(DestroyRef);
+  private readonly place = inject(ViewContainerRef);
+  private readonly parent = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement.parentElement;
+  private picker?: ComponentRef<EmojiReactionComponent>;
+  private timer?: ReturnType<typeof setTimeout>;
+
+  readonly selectedEmoji = output<ReactionType | ''>();
+
+  ngOnInit(): void {
+    this.mark(false);
+  }
+
+  ngOnDestroy(): void {
+    this.close();
+  }
+
+  protected toggle(event: Event): void {
+    event.stopPropagation();
+    if (this.picker) this.close();
+    else this.open();
+  }
+
+  private open(): void {
+    this.mark(true);
+    this.picker = this.place.createComponent(EmojiReactionComponent);
+    outputToObservable(this.picker.instance.selectedEmoji)
+      .pipe(takeUntilDestroyed(this.destroyed))
+      .subscribe((choice) => {
+        this.close();
+        this.selectedEmoji.emit(choice);
+      });
+    this.timer = setTimeout(() => this.close(), PATIENCE);
+  }
+
+  private close(): void {
+    clearTimeout(this.timer);
+    this.picker?.destroy();
+    this.picker = undefined;
+    this.mark(false);
+  }
+
+  private mark(isOpen: boolean): void {
+    this.parent?.classList.toggle('add-react', isOpen);
+    this.parent?.classList.toggle('remove-react', !isOpen);
+  }
+}

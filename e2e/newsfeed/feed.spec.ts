@@ -1,0 +1,43 @@
+import { expect, test } from '../journey';
+
+test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
+
+test('a member reacts to a post and changes their mind', async ({ page, server }) => {
+  await page.goto('/app/dashboard');
+  const post = page.locator('app-newsfeed-card-new', { hasText: 'The floodlights are back' });
+  const react = async (name: string) => {
+    await post.getByRole('button', { name: 'React', exact: true }).click();
+    await post.getByRole('button', { name, exact: true }).click();
+  };
+  const count = (name: string) => post.locator('.chip', { has: page.getByAltText(name, { exact: true }) });
+  // The members come first, who are named in it.
+  await expect(count('Like')).toHaveText('21', { timeout: 20_000 });
+  await react('Win');
+  await expect(count('Win')).toHaveText('1');
+  await react('Like');
+  await expect(count('Like')).toHaveText('22');
+  await expect(count('Win')).toHaveCount(0);
+  expect(server.received('reactToPost')).toHaveLength(2);
+});
+
+test('an administrator deletes a post for everybody, and a member only hides whose posts they dislike', async ({
+  page,
+  pageOf,
+}) => {
+  const admin = await pageOf('Gwenllian Prys-Abercrombie', 'saltmarsh');
+  await admin.goto('/app/dashboard');
+  const walkOns = admin.locator('app-newsfeed-card-new', { hasText: 'Walk-on films' });
+  await walkOns.getByRole('button', { name: 'Options for this post' }).click();
+  await admin.getByRole('button', { name: 'Delete post' }).click();
+  await admin.locator('ion-alert').getByRole('button', { name: 'Delete' }).click();
+  await expect(walkOns).toHaveCount(0);
+
+  await page.goto('/app/dashboard');
+  const floodlights = page.locator('app-newsfeed-card-new', { hasText: 'The floodlights are back' });
+  await expect(floodlights).toBeVisible({ timeout: 20_000 });
+  await expect(page.getByText('Walk-on films')).toHaveCount(0);
+  await floodlights.getByRole('button', { name: 'Options for this post' }).click();
+  await expect(page.getByRole('button', { name: 'Delete post' })).toHaveCount(0);
+  await page.getByRole('button', { name: 'Hide all posts of this member' }).click();
+  await expect(floodlights).toHaveCount(0);
+});
