@@ -17,8 +17,8 @@ test('a finger that rests on a message opens its options, which stay when it lea
     type: 'touchStart',
     touchPoints: [{ x: x + 9, y: y + 9 }],
   });
-  await expect(page.getByText('Reply', { exact: true })).toBeVisible();
+  await expect(page.getByText('Quote', { exact: true })).toBeVisible();
   await fingers.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
-  await page.getByText('Reply', { exact: true }).click();
+  await page.getByText('Quote', { exact: true }).click();
   await expect(page.getByRole('contentinfo').getByText('cycle and regret')).toBeVisible();
 });

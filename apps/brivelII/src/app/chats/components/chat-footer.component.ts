@@ -18,6 +18,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { arrowUp } from 'ionicons/icons';
 import { ChatService } from '../data/chat.service';
+import { typedText } from '../data/message-text';
 import { ChatMessageComponent } from './chat-message.component';
 
 /** Where people write: at the foot of an open chat. */
@@ -80,7 +81,7 @@ export class ChatFooterComponent {
     const text = this.text().trim();
     if (!text || this.disableSend()) return;
     const chat = this.chat();
-    const message = this.chats.newMessage(text, chat);
+    const message = this.chats.newMessage(typedText(text), chat);
     this.text.set('');
     this.field().nativeElement.focus();
     this.chats.keepDraft(chat.conversationId, '');

@@ -92,7 +92,7 @@ it('counts what the person has not seen, in each club, and tells of it', async (
   };
   const { conversationMessageId } = await write(bo.conversationId, 'saltmarsh');
   expect(count('saltmarsh')).toBe(before.saltmarsh + 1);
-  expect(toasts).toHaveBeenLastCalledWith('Bo: Ball found');
+  expect(toasts).toHaveBeenLastCalledWith('Bo: Ball found', undefined, expect.anything());
 
   const support = list().find(({ title }) => title === 'Brivel Support') as Conversation;
   await write(support.conversationId, 'support');

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { plainText, replaceItalicsIfNotUrlOrEmail } from './message-text';
+import { plainText, replaceItalicsIfNotUrlOrEmail, typedText } from './message-text';
 
 it.each([
   ['the *Match* is on _Sunday_', 'the <b>Match</b> is on <i>Sunday</i>'],
@@ -15,4 +15,8 @@ it.each([
 
 it('gives the text of a message without its markup', () => {
   expect(plainText('<b>Rain</b><br/>&lt;John&gt; &amp; I')).toBe('Rain\n<John> & I');
+});
+
+it.each(['<b>5 < 7</b>', 'Tom & Jerry', '&amp; &#39;'])('keeps %j as it was typed', (typed) => {
+  expect(plainText(replaceItalicsIfNotUrlOrEmail(typedText(typed)))).toBe(typed);
 });

@@ -7,6 +7,11 @@ const addresses =
 /** Markup that messages carry. Any other "<" was typed, and means itself. */
 const known = /<(?!\/?(?:b|i|strong|em|br|p|ul|ol|li|span|a|img)(?:\s[^<>]*)?\/?>)/gi;
 
+/** What a person typed, as the markup that messages are: it reads as it was written. */
+export function typedText(text: string): string {
+  return text.replace(/&(?=#?\w+;)/g, '&amp;').replaceAll('<', '&lt;');
+}
+
 /** Turns `_text_` into italics and `*text*` into bold, except in addresses and links. */
 export function replaceItalicsIfNotUrlOrEmail(text: string): string {
   return text

@@ -54,6 +54,8 @@ export abstract class Sending extends Messages {
     this.messageStatusSubscribes();
   }
 
+  abstract openConversation(conversationId: number): Promise<void>;
+
   /** A message of the signed-in person, ready to be sent. */
   newMessage(message: string, chat?: Conversation): ConversationMessage {
     const last = chat?.messages.at(-1)?.sentTimestamp ?? 0;
@@ -460,9 +462,13 @@ export abstract class Sending extends Messages {
         newMessages: (held.newMessages ?? 0) + 1,
       }));
     }
-    if (message.statusMessage) await this.processStatusMessage(chat);
-    else if (!isOpen)
-      void this.toasts.presentToast(`${sender.firstName}: ${this.preview(message, sender) || '✨'}`);
+    // Who has sent it types no more.
+    this.stored.show(conversationId, ({ info, ...held }) => (info ? held : undefined));
+    if (message.statusMessage) return this.processStatusMessage(chat);
+    if (isOpen) return;
+    const text = `${sender.firstName}: ${this.preview(message, sender) || '✨'}`;
+    const go = () => this.openConversation(conversationId);
+    void this.toasts.presentToast(text, undefined, { text: 'chatView.openRename', go });
   }
 
   /** What was deleted before the person saw it needs no looking at. */
@@ -488,8 +494,11 @@ export abstract class Sending extends Messages {
       if (!member || userAccountId === this.user.getCurrentUser().userAccountId) return;
       const statusJSON = { firstName: member.firstName, text: this.language.text(key) };
       this.stored.show(conversationId, (held) => ({ ...held, statusJSON }));
+      // Who goes on typing is shown anew.
       const shown = this.utils.timeOutStatus(conversationId, this.stored.list, ({ info }) =>
-        this.stored.show(conversationId, (held) => ({ ...held, info })),
+        this.stored.show(conversationId, (held) =>
+          held.info === shown?.info ? { ...held, info } : undefined,
+        ),
       );
       this.stored.show(conversationId, (held) => ({ ...held, info: shown?.info }));
     };

@@ -6,6 +6,11 @@ import { ResolutionService } from './resolution.service';
 
 type Position = 'top' | 'bottom' | 'middle';
 
+interface Way {
+  text: string;
+  go: () => unknown;
+}
+
 /** Short messages over the screen. Texts may be keys of the dictionary. */
 @Injectable({ providedIn: 'root' })
 export class ToastService {
@@ -13,17 +18,23 @@ export class ToastService {
   private readonly language = inject(LanguageService);
   private readonly resolution = inject(ResolutionService);
 
-  /** Says something for two seconds. */
-  presentToast(message: string, header?: string): Promise<void> {
-    return this.present(message, header, 'top');
+  /** Says something for two seconds, or longer when it offers a way on. */
+  presentToast(message: string, header?: string, way?: Way): Promise<void> {
+    return this.present(message, header, 'top', way);
   }
 
-  protected async present(message: string, header: string | undefined, position: Position): Promise<void> {
+  protected async present(
+    message: string,
+    header: string | undefined,
+    position: Position,
+    way?: Way,
+  ): Promise<void> {
     const toast = await this.controller.create({
       header: header && this.language.text(header),
       message: escapeMarkup(this.language.text(message)),
-      duration: 2000,
+      duration: way ? 5000 : 2000,
       position,
+      ...(way && { buttons: [{ text: this.language.text(way.text), handler: () => void way.go() }] }),
     });
     await toast.present();
   }

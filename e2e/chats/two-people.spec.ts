@@ -1,0 +1,81 @@
+import type { Page } from '@playwright/test';
+import { expect, test } from '../journey';
+
+test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
+
+/** "Women’s 2nds", in which both take part. */
+const chat = '/app/chats/open/1';
+
+const open = async (...pages: Page[]) => {
+  await Promise.all(pages.map((page) => page.goto(chat)));
+  for (const page of pages) await expect(page.getByText('I’ll cycle and regret it')).toBeVisible();
+};
+
+const write = async (page: Page, text: string) => {
+  await page.getByPlaceholder('Message').fill(text);
+  await page.getByRole('button', { name: 'Send', exact: true }).click();
+};
+
+const message = (page: Page, text: string) => page.locator('app-chat-message', { hasText: text });
+
+/** What both wrote here, from the top down. */
+const written = (page: Page) =>
+  page.locator('app-chat-message .text').filter({ hasText: /^\d / }).allTextContents();
+
+test('two people have the same chat, though one was cut off while both wrote', async ({
+  page,
+  colleague,
+  announced,
+}) => {
+  announced.push(/ERR_INTERNET_DISCONNECTED|WebSocket/);
+  await open(page, colleague);
+  await write(page, '1 who has the keys?');
+  await expect(message(colleague, '1 who has')).toBeVisible();
+
+  await colleague.context().setOffline(true);
+  await write(page, '2 anybody?');
+  await write(colleague, '3 they are with me');
+  await write(colleague, '4 I am on the ferry');
+  await expect(message(colleague, '4 I am').getByRole('img', { name: 'Waiting to be sent' })).toBeVisible();
+  await write(page, '5 hello?');
+  await colleague.context().setOffline(false);
+
+  await expect(message(colleague, '5 hello')).toBeVisible({ timeout: 20_000 });
+  await expect(message(page, '4 I am')).toBeVisible({ timeout: 20_000 });
+  const order = await written(page);
+  expect(order).toHaveLength(5);
+  await expect.poll(() => written(colleague)).toEqual(order);
+  await expect(message(page, '5 hello').getByRole('img', { name: 'Read', exact: true })).toBeVisible();
+});
+
+test('a refused message stays, and goes out on a tap', async ({ page, colleague, server }) => {
+  await open(page, colleague);
+  server.trouble('sendMessageMkII', { refuse: 'Not now' });
+  await write(page, 'Bring oranges');
+  await page.getByRole('button', { name: 'Failed to send. Tap to try again' }).click();
+  await expect(message(colleague, 'Bring oranges')).toBeVisible();
+  await expect(message(page, 'Bring oranges')).toHaveCount(1);
+  await expect(page.getByText('Failed to send')).toBeHidden();
+});
+
+test('markup that people type reads as text, and addresses can be followed', async ({ page, colleague }) => {
+  await open(page, colleague);
+  const typed = '<img src="x" onerror="alert(1)"> <b>5 < 7</b> &amp; https://example.org/map';
+  await write(page, typed);
+  for (const reader of [page, colleague]) {
+    const shown = message(reader, 'onerror').locator('.text');
+    await expect(shown).toHaveText(typed);
+    await expect(shown.getByRole('link')).toHaveText('https://example.org/map');
+    await expect(shown.locator('img, b')).toHaveCount(0);
+  }
+});
+
+test('an answer to a poll counts for everybody at once', async ({ page, colleague }) => {
+  await open(page, colleague);
+  const soup = (reader: Page) => reader.getByRole('listitem').filter({ hasText: 'Soup in the clubhouse' });
+  const count = Number(await soup(colleague).getByRole('button').textContent());
+  await soup(page).getByText('Soup').click();
+  await expect(soup(page).getByRole('checkbox')).toBeChecked();
+  await expect(soup(colleague).getByRole('button')).toHaveText(String(count + 1));
+  await expect(soup(colleague).getByRole('checkbox')).not.toBeChecked();
+});
