@@ -1,9 +1,12 @@
 import { expect, test } from '../journey';
 
+/** What the browser and the app note down when files and answers don't come. */
+const lost = /WebSocket|ERR_INTERNET_DISCONNECTED|Failed to load resource|imported module|worker/;
+
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
 test('a member without a network is told so, until it is back', async ({ page, context, announced }) => {
-  announced.push(/WebSocket|ERR_INTERNET_DISCONNECTED|Failed to load resource/);
+  announced.push(lost);
   await page.goto('/app/dashboard');
   await expect(page.locator('.band').getByText('Saltmarsh Athletic')).toBeVisible();
   await page.waitForLoadState('networkidle');
@@ -20,16 +23,16 @@ test('who opens something for the first time without a network is told, and can 
   context,
   announced,
 }) => {
-  announced.push(/WebSocket|ERR_INTERNET_DISCONNECTED|Failed to load resource/);
+  announced.push(lost);
   await page.goto('/app/dashboard');
   await expect(page.getByRole('button', { name: 'Change club' })).toBeVisible();
   await page.waitForLoadState('networkidle');
 
   await context.setOffline(true);
   await page.getByRole('button', { name: 'Change club' }).click();
-  await expect(page.getByText('This needs a connection')).toBeVisible();
+  await expect(page.getByText('This needs a connection').first()).toBeVisible();
   await context.setOffline(false);
-  await expect(page.getByText('This needs a connection')).toBeHidden();
+  await expect(page.getByText('This needs a connection').first()).toBeHidden();
   await page.getByRole('button', { name: 'Change club' }).click();
   await expect(page.getByRole('heading', { name: 'Switch club' })).toBeVisible();
 });

@@ -8,10 +8,14 @@ import { AppNameService } from './platform/data/app-name.service';
 import { LanguageService } from './platform/data/language.service';
 import { PlatformService } from './platform/data/platform.service';
 import { SeoService } from './platform/data/seo.service';
+import { isMissingFile } from './session/data/app-error-handler';
 import { SUPPORT_CLUB } from './session/data/club.service';
 import { pendingPath } from './session/data/pending-path';
 import { UserAccountService } from './session/data/user-account.service';
 import { RequestError } from './session/data/websocket.service';
+
+/** What a lost connection kept from starting is tried again after so long. */
+const AGAIN = 10_000;
 
 /** What happens when the app starts and when somebody signs in, outside any page. */
 @Injectable({ providedIn: 'root' })
@@ -103,7 +107,10 @@ export class StartService {
     } catch (error) {
       // Without a connection it has to wait for the next time.
       if (error instanceof RequestError) console.warn(error.message);
-      else console.error(error);
+      else if (isMissingFile(error)) {
+        console.warn(error.message);
+        setTimeout(() => void this.run(job), AGAIN);
+      } else console.error(error);
     }
   }
 

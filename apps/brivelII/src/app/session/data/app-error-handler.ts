@@ -2,8 +2,16 @@ import { ErrorHandler, inject, Injectable, Injector } from '@angular/core';
 import { LibToastService } from '@app/platform/data/lib-toast.service';
 import { RequestError } from './request-error';
 
-/** How browsers say that a file of the app did not come. */
-const missingFile = /dynamically imported module|Importing a module script failed/;
+/** So long the same trouble is told once. */
+const TOLD = 3000;
+
+/** Whether a file of the app did not come. Each browser says so in its own words. */
+export function isMissingFile(error: unknown): error is TypeError {
+  return (
+    error instanceof TypeError &&
+    /dynamically imported module|Importing a module script failed/.test(error.message)
+  );
+}
 
 /** Takes the errors that nothing caught. */
 @Injectable()
@@ -14,7 +22,7 @@ export class AppErrorHandler extends ErrorHandler {
   override handleError(error: unknown): void {
     // Without a connection, or after a change of the club, much ends that nobody waits for any more.
     if (error instanceof RequestError && error.reason !== 'refused') console.info(error.message);
-    else if (error instanceof TypeError && missingFile.test(error.message)) void this.tellMissing(error);
+    else if (isMissingFile(error)) void this.tellMissing(error);
     else super.handleError(error);
   }
 
@@ -24,8 +32,8 @@ export class AppErrorHandler extends ErrorHandler {
     if (this.telling) return;
     this.telling = true;
     const toasts = this.injector.get(LibToastService);
-    const server = await fetch('index.html', { method: 'HEAD', cache: 'no-store' }).catch(() => undefined);
-    if (server?.ok) {
+    setTimeout(() => (this.telling = false), TOLD);
+    if (await isUpdated(message).catch(() => false)) {
       const { role } = await toasts.presentToastWithOptions('session.updated.help', 'session.updated.title');
       if (role === 'cancel') location.reload();
     } else {
@@ -34,6 +42,14 @@ export class AppErrorHandler extends ErrorHandler {
         'socketErrors.defaultOfflineToastHeader',
       );
     }
-    this.telling = false;
   }
+}
+
+/** The server no longer has the file, or begins with another one. A short loss of the network is neither. */
+async function isUpdated(message: string): Promise<boolean> {
+  const [file] = /https?:\S+/.exec(message) ?? [];
+  if (file) return (await fetch(file, { method: 'HEAD', cache: 'no-store' })).status === 404;
+  const page = await (await fetch('index.html', { cache: 'no-store' })).text();
+  const first = document.querySelector('script[type=module][src]')?.getAttribute('src');
+  return !!first && !page.includes(first);
 }
