@@ -102,6 +102,10 @@ export function ageOf(dob: string | null | undefined, cutOffDate = 0): Age {
   return age < 0 ? 'Unknown' : age;
 }
 
+/** Turns a birthday as it is kept, "14/02/1998", into the day that a date field holds, "1998-02-14". */
+export const birthdayToDay = (dob: string | null | undefined) => dob?.split('/').reverse().join('-') ?? '';
+export const dayToBirthday = (day: string) => day.split('-').reverse().join('/');
+
 /** In lists, filters and groups by age, who has no known age is an adult. */
 export function isAdult(age: Age): boolean {
   return age === 'Unknown' || age >= 18;

@@ -1,3 +1,4 @@
+import { countries } from '@common/countries';
 import { isWaiting } from '@common/members';
 import type {
   Contact,
@@ -250,10 +251,12 @@ function updateWhole(update: ProfileUpdate, session: Session) {
   const { world, club, userId } = session;
   const { member, contact, view } = target(session, update.targetUserAccountId ?? userId);
   insist(mayEdit(session, view, contact), 'You may not change this profile');
-  insist(update.firstName.trim() && update.lastName.trim(), 'A member needs a first and a last name');
+  insist(update.firstName.trim(), 'A member needs a name');
+  const own = contact.userAccountId === userId;
   const email = update.email.trim().toLowerCase();
   const other =
     email &&
+    email !== contact.email.toLowerCase() &&
     [...world.accounts.values()].find(
       (known) => known.email.toLowerCase() === email && known.userAccountId !== contact.userAccountId,
     );
@@ -263,8 +266,11 @@ function updateWhole(update: ProfileUpdate, session: Session) {
   for (const field of profileFields)
     Object.assign(account, update[field] != null && { [field]: update[field] });
   account.edited = edited;
+  const country = countries.find(({ id }) => id === update.countryId);
+  if (country) Object.assign(account, { countryId: country.id, countryName: country.name });
   if (update.address) changeAddress(session, member, view, contact, update.address);
-  const own = contact.userAccountId === userId;
+  // Who fills in their own profile isn't just a name in the club's list any more.
+  if (own) change(session, member, { contactAccount: false });
   return {
     userAccountId: contact.userAccountId,
     ...(own ? { lastEdited: edited } : { targetUserAccountId: contact.userAccountId }),

@@ -2,9 +2,16 @@ import type { SignUpMethods, UserAction, UserAttribute } from '@common/wire/sign
 import { type Handlers, insist } from '../handlers';
 import { areaState } from '../world';
 
+const completed: UserAction = { name: 'hasCompletedProfile', latestDate: 1 };
+
 /** Other areas read here what a person did and chose. */
-export const marksOf = areaState(() => ({
-  actions: new Map<number, Map<string, UserAction>>(),
+export const marksOf = areaState((world) => ({
+  // Who has told the club about themselves isn't asked for it again.
+  actions: new Map<number, Map<string, UserAction>>(
+    [...world.accounts.values()]
+      .filter(({ dob, gender }) => dob && gender)
+      .map(({ userAccountId }) => [userAccountId, new Map([[completed.name, completed]])]),
+  ),
   attributes: new Map<number, UserAttribute>(),
 }));
 

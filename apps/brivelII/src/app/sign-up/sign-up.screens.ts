@@ -1,12 +1,12 @@
 import type { PhoneValue } from '@app/shared/data/phone-value';
 import type { Look, Modal } from '@app/shared/modal.service';
-import type { CurrentUser } from '@common/wire/session';
 import type { CodeProof } from '@common/wire/sign-up';
 
 // What other areas may open here.
 
 /** Asks for what a new member's profile lacks. */
-export const completeProfile = undefined as Modal<{ currentUser: CurrentUser }, void> | undefined;
+export const completeProfile: Modal<object, void> = () =>
+  import('./pages/complete-profile.page').then((m) => m.CompleteProfileComponent);
 
 /** What a check answers that failed or was given up. */
 export type NotValid = { result: 'notValid'; userAccountId: -1 };
@@ -34,11 +34,12 @@ export const explainUnknown: Modal<{ theNumberObj: PhoneValue }, 'createNew' | '
 export const emailCode: Modal<{ email: string }, CodeProof> = () =>
   import('./pages/email-code.page').then((m) => m.EmailCodePage);
 
-/** Asks for the password of an account, and answers with it for a request that needs it. */
-export const emailPassword: Modal<
-  { email: string; userAccountId: number },
-  CodeProof & { password: string }
-> = () => import('./pages/email-password.page').then((m) => m.EmailPasswordPage);
+/** The password goes with it, for requests that want it once more. */
+export type PasswordProof = CodeProof & { password: string };
+
+/** Asks for the password of an account. */
+export const emailPassword: Modal<{ email: string; userAccountId: number }, PasswordProof> = () =>
+  import('./pages/email-password.page').then((m) => m.EmailPasswordPage);
 
 export type UserCheckResult = ({ result: 'existingUser' } & CodeProof) | { result: 'newUser' } | NotValid;
 

@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
-import { Router } from '@angular/router';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { LogOutService } from '@app/session/data/log-out.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { FeedbackService } from '@app/shared/data/feedback.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
@@ -39,9 +39,9 @@ export type ProfileResult =
 export class AddressBookService extends AddressBook {
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
+  private readonly leaving = inject(LogOutService);
   private readonly actions = inject(UserActionService);
   private readonly feedback = inject(FeedbackService);
-  private readonly router = inject(Router);
   private readonly emails = inject(EmailService);
   private readonly activity = this.clubs.hold<Map<number, { at: number; answer: Promise<UserActivity[]> }>>();
 
@@ -266,8 +266,7 @@ export class AddressBookService extends AddressBook {
     });
     await alert.present();
     await alert.onDidDismiss();
-    await this.user.logout(true);
-    await this.router.navigateByUrl('/');
+    await this.leaving.logout();
   }
 
   private async askActivity(userAccountIds: number[]): Promise<UserActivity[]> {

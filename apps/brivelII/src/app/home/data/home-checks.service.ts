@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
 import type { RegistrationDesk } from '@app/area-slots';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -24,6 +25,7 @@ import { membersToAsk, withoutAnswer } from './season-opt-in';
 export class HomeChecksService {
   private readonly account = inject(UserAccountService);
   private readonly actions = inject(UserActionService);
+  private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
   private readonly family = inject(FamilyService);
   private readonly isNative = inject(PlatformService).isNative;
@@ -65,13 +67,14 @@ export class HomeChecksService {
     if (this.isNative) this.actions.record('phoneVerified');
     const desk = await this.registration.desk();
     if (desk && !(await desk.checkForPrivacy(club))) return;
+    const completed = await firstKnown(this.actions.hasAction('hasCompletedProfile'));
+    if (!completed || isContactAccount) await this.afterOtherQuestions();
     if (this.onWelcome()) {
       this.haveCalledCheckedProfile = false;
       return;
     }
-    const completed = await firstKnown(this.actions.hasAction('hasCompletedProfile'));
-    if (completeProfile && (!completed || isContactAccount)) {
-      await this.modals.open(completeProfile, { currentUser: user }, { backdropDismiss: false });
+    if (!completed || isContactAccount) {
+      await this.modals.open(completeProfile, {}, { cssClass: 'new-check-profile', backdropDismiss: false });
     }
     await this.profileContinue(user, club, desk);
   }
@@ -116,7 +119,18 @@ export class HomeChecksService {
     );
   }
 
+  /** They may lead away from here. */
+  private async afterOtherQuestions(): Promise<void> {
+    let question: HTMLIonAlertElement | undefined;
+    do {
+      await new Promise((over) => setTimeout(over, 500));
+      question = await this.alerts.getTop();
+      await question?.onDidDismiss();
+    } while (question);
+  }
+
   private onWelcome(): boolean {
-    return this.router.url.includes('/welcome');
+    const next = this.router.currentNavigation()?.extractedUrl.toString() ?? '';
+    return `${this.router.url} ${next}`.includes('/welcome');
   }
 }

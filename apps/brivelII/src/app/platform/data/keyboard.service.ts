@@ -9,8 +9,17 @@ export type KeyboardState = '' | 'keyboardOpen' | 'keyboardDidShow' | 'keyboardC
 export class KeyboardService {
   readonly keyboardState = new BehaviorSubject<KeyboardState>('');
 
+  private readonly platform = inject(PlatformService);
+
   constructor() {
-    if (inject(PlatformService).isNative) void this.listen();
+    if (this.platform.isNative) void this.listen();
+  }
+
+  /** The bar above an iPhone's keyboard that leads from field to field: for long forms. */
+  async showAccessoryBar(isVisible: boolean): Promise<void> {
+    if (!this.platform.isNative || this.platform.name !== 'ios') return;
+    const { Keyboard } = await import('@capacitor/keyboard');
+    await Keyboard.setAccessoryBarVisible({ isVisible });
   }
 
   /** Once the keyboard was there. A browser never answers, so nobody may wait for it there. */

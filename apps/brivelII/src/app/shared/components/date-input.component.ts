@@ -1,20 +1,32 @@
 import { Component, computed, forwardRef, inject, input, output, signal } from '@angular/core';
-import { type ControlValueAccessor, NG_VALUE_ACCESSOR } from '@angular/forms';
+import {
+  type ControlValueAccessor,
+  NG_VALIDATORS,
+  NG_VALUE_ACCESSOR,
+  type ValidationErrors,
+  type Validator,
+} from '@angular/forms';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
 type Part = 'day' | 'month' | 'year';
 
-/** A form control for a day that is known rather than looked up, such as a birthday. Its value is "1990-06-12". */
+/**
+ * A form control for a day that is known rather than looked up, such as a birthday. Its value is "1990-06-12";
+ * half a date, or one that doesn't exist, makes the control invalid.
+ */
 @Component({
   selector: 'app-date-input',
   imports: [TranslatePipe],
   templateUrl: './date-input.component.html',
   styleUrl: './date-input.component.css',
-  host: { '(click)': '$event.stopPropagation()' },
-  providers: [{ provide: NG_VALUE_ACCESSOR, useExisting: forwardRef(() => DateInputComponent), multi: true }],
+  host: { '(click)': '$event.stopPropagation()', '(focusout)': 'leave($event)' },
+  providers: [
+    { provide: NG_VALUE_ACCESSOR, useExisting: forwardRef(() => DateInputComponent), multi: true },
+    { provide: NG_VALIDATORS, useExisting: forwardRef(() => DateInputComponent), multi: true },
+  ],
 })
-export class DateInputComponent implements ControlValueAccessor {
+export class DateInputComponent implements ControlValueAccessor, Validator {
   private readonly dates = inject(DateTimeService);
 
   readonly label = input.required<string>();
@@ -66,12 +78,17 @@ export class DateInputComponent implements ControlValueAccessor {
     this.disabled.set(disabled);
   }
 
+  validate(): ValidationErrors | null {
+    return this.hasValue() && !(this.isComplete() && this.isValid()) ? { date: true } : null;
+  }
+
   protected choose(part: Part, { target }: Event): void {
     this.chosen.update((chosen) => ({ ...chosen, [part]: (target as HTMLSelectElement).value }));
     this.changed(this.isComplete() && this.isValid() ? (this.read().toISODate() ?? '') : '');
   }
 
-  protected leave(): void {
+  protected leave({ currentTarget, relatedTarget }: FocusEvent): void {
+    if ((currentTarget as HTMLElement).contains(relatedTarget as Node | null)) return;
     this.focused.set(undefined);
     this.touched();
   }

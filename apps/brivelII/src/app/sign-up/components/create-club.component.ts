@@ -5,11 +5,9 @@ import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { ShareService } from '@app/platform/data/share.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import { CountryInputComponent } from '@app/shared/components/country-input.component';
 import { PhoneInputComponent } from '@app/shared/components/phone-input.component';
 import type { PhoneValue } from '@app/shared/data/phone-value';
-import { ModalService } from '@app/shared/modal.service';
-import { chooseCountry } from '@app/shared/shared.screens';
-import { countries } from '@common/countries';
 import { Environment } from '@common/environment';
 import {
   IonButton,
@@ -44,6 +42,7 @@ import { NewClubStepComponent } from './new-club-step.component';
   selector: 'app-create-club',
   imports: [
     ClubCrestComponent,
+    CountryInputComponent,
     CustomiseClubComponent,
     FormsModule,
     IonButton,
@@ -66,7 +65,6 @@ export class CreateClubComponent {
   protected readonly creation = inject(ClubCreation);
   private readonly clipboard = inject(ClipboardService);
   private readonly joining = inject(JoinClubService);
-  private readonly modals = inject(ModalService);
   private readonly sharing = inject(ShareService);
   private readonly toast = inject(ToastService);
 
@@ -81,9 +79,6 @@ export class CreateClubComponent {
     const hasEmail = /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email().trim());
     return !firstName().trim() || !lastName().trim() || !hasEmail || !mobile() || !countryId();
   });
-  protected readonly country = computed(
-    () => countries.find(({ id }) => id === this.creation.countryId())?.name ?? '',
-  );
 
   // Step 2
   protected readonly groupTypes: { type: GroupType; icon: string }[] = [
@@ -131,11 +126,6 @@ export class CreateClubComponent {
   protected phoneChanged(value: PhoneValue | null): void {
     this.creation.refusedField.set(undefined);
     this.creation.onPhoneChange(value);
-  }
-
-  protected async chooseCountry(): Promise<void> {
-    const country = await this.modals.open(chooseCountry, { first: [1000, 1015, 1002] });
-    if (country) this.creation.countryId.set(country.id);
   }
 
   protected selectSport(sportCodeId: number): void {

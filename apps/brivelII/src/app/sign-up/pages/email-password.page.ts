@@ -3,10 +3,10 @@ import { FormsModule } from '@angular/forms';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import type { CodeProof } from '@common/wire/sign-up';
 import { IonButton, IonContent, IonInput, IonInputPasswordToggle } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { UserCheckService } from '../data/user-check.service';
+import type { PasswordProof } from '../sign-up.screens';
 
 /** Asks for the password of an account that has one. */
 @Component({
@@ -23,7 +23,7 @@ import { UserCheckService } from '../data/user-check.service';
   templateUrl: './email-password.page.html',
   styleUrl: './team-code.page.css',
 })
-export class EmailPasswordPage extends ModalScreen<CodeProof & { password: string }> {
+export class EmailPasswordPage extends ModalScreen<PasswordProof> {
   private readonly users = inject(UserCheckService);
 
   readonly email = input.required<string>();

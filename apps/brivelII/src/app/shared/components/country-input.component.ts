@@ -1,0 +1,60 @@
+import { Component, computed, forwardRef, inject, input, signal } from '@angular/core';
+import { type ControlValueAccessor, NG_VALUE_ACCESSOR } from '@angular/forms';
+import { countries } from '@common/countries';
+import { TranslatePipe } from '@ngx-translate/core';
+import { ModalService } from '../modal.service';
+import { chooseCountry } from '../shared.screens';
+
+/** A form control for a country, found in a list over the form. Its value is the country's id. */
+@Component({
+  selector: 'app-country-input',
+  imports: [TranslatePipe],
+  template: `
+    <button type="button" [disabled]="disabled()" (click)="choose()">
+      <span>{{ label() }}</span>
+      {{ name() || ('chooseCountry.choose' | translate) }}
+    </button>
+  `,
+  styleUrl: './country-input.component.css',
+  providers: [
+    { provide: NG_VALUE_ACCESSOR, useExisting: forwardRef(() => CountryInputComponent), multi: true },
+  ],
+})
+export class CountryInputComponent implements ControlValueAccessor {
+  private readonly modals = inject(ModalService);
+
+  readonly label = input.required<string>();
+  /** Ids of those that lead the list. */
+  readonly first = input([1000, 1015, 1002]);
+
+  protected readonly disabled = signal(false);
+  private readonly chosen = signal<number | undefined>(undefined);
+  protected readonly name = computed(() => countries.find(({ id }) => id === this.chosen())?.name);
+
+  private changed: (id: number) => void = () => {};
+  private touched: () => void = () => {};
+
+  writeValue(id: number | null | undefined): void {
+    this.chosen.set(id ?? undefined);
+  }
+
+  registerOnChange(changed: (id: number) => void): void {
+    this.changed = changed;
+  }
+
+  registerOnTouched(touched: () => void): void {
+    this.touched = touched;
+  }
+
+  setDisabledState(disabled: boolean): void {
+    this.disabled.set(disabled);
+  }
+
+  protected async choose(): Promise<void> {
+    const country = await this.modals.open(chooseCountry, { first: this.first() });
+    this.touched();
+    if (!country) return;
+    this.chosen.set(country.id);
+    this.changed(country.id);
+  }
+}

@@ -1,0 +1,218 @@
+import { NgTemplateOutlet } from '@angular/common';
+import { Component, computed, effect, inject, signal, untracked } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { FormControl, FormGroup, ReactiveFormsModule, Validators } from '@angular/forms';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { KeyboardService } from '@app/platform/data/keyboard.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { markup } from '@app/platform/data/markup';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { CountryInputComponent } from '@app/shared/components/country-input.component';
+import { DateInputComponent } from '@app/shared/components/date-input.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { CropperService } from '@app/shared/data/images/cropper.service';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import { dateOfBirthValidator } from '@app/shared/data/validators';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { birthdayToDay, dayToBirthday } from '@common/members';
+import type { CurrentUser } from '@common/wire/session';
+import {
+  IonButton,
+  IonContent,
+  IonFooter,
+  IonHeader,
+  IonIcon,
+  IonInput,
+  IonSelect,
+  IonSelectOption,
+  IonSkeletonText,
+  IonSpinner,
+  IonTitle,
+  IonToolbar,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { camera, helpCircleOutline } from 'ionicons/icons';
+import { emailPassword, stays } from '../sign-up.screens';
+
+const england = 1000;
+/** Narrower windows belong to phones, where a list that opens by itself gets in the way. */
+const pickerWidth = 568;
+
+/** Asks a new member once for what the club needs to know, and says why, and who will see it. */
+@Component({
+  selector: 'app-complete-profile',
+  imports: [
+    CountryInputComponent,
+    DateInputComponent,
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonInput,
+    IonSelect,
+    IonSelectOption,
+    IonSkeletonText,
+    IonSpinner,
+    IonTitle,
+    IonToolbar,
+    NgTemplateOutlet,
+    ReactiveFormsModule,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './complete-profile.page.html',
+  styleUrl: './complete-profile.page.css',
+})
+export class CompleteProfileComponent extends ModalScreen<void> {
+  private readonly account = inject(UserAccountService);
+  private readonly actions = inject(UserActionService);
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly cropper = inject(CropperService);
+  private readonly keyboard = inject(KeyboardService);
+  private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
+
+  private readonly latest = toSignal(this.book.getCurrentUserAddressLabels());
+  private readonly club = toSignal(this.account.clubService.currentClub);
+  protected readonly user = computed(() => {
+    const user = this.latest();
+    return user?.userAccountId && user.addressBookId && this.club()?.dravoVoucherId ? user : undefined;
+  });
+  protected readonly genderOrSex = computed(() => this.club()?.registrationSettings?.genderOrSex ?? 'gender');
+  protected readonly genders = computed(() =>
+    this.genderOrSex() === 'sex' ? ['Female', 'Male'] : ['Female', 'Male', 'Other'],
+  );
+  protected readonly lastYear = new Date().getFullYear() - 2;
+  protected readonly unableToSave = signal(false);
+
+  protected readonly form = new FormGroup({
+    fullName: new FormControl('', {
+      nonNullable: true,
+      validators: [Validators.required, Validators.pattern(/\S/)],
+    }),
+    email: new FormControl('', { nonNullable: true, validators: Validators.email }),
+    gender: new FormControl('', { nonNullable: true, validators: Validators.required }),
+    dob: new FormControl('', { nonNullable: true, validators: dateOfBirthValidator }),
+    // Only for who isn't a member yet.
+    countryId: new FormControl<number | null>({ value: null, disabled: true }, Validators.required),
+  });
+
+  protected readonly save = new Task((password?: string) => this.continue(password));
+
+  constructor() {
+    super();
+    addIcons({ camera, helpCircleOutline });
+    effect(() => {
+      const user = this.user();
+      if (user) untracked(() => this.takeOver(user));
+    });
+  }
+
+  protected ionViewDidEnter(): void {
+    void this.keyboard.showAccessoryBar(true);
+  }
+
+  protected ionViewWillLeave(): void {
+    void this.keyboard.showAccessoryBar(false);
+  }
+
+  /** What the person has changed stays, whatever comes in meanwhile. */
+  private takeOver({ firstName, lastName, email, gender, dob, address }: CurrentUser): void {
+    const { controls } = this.form;
+    const known = { email, gender, fullName: `${firstName} ${lastName}`.trim(), dob: birthdayToDay(dob) };
+    for (const [name, value] of Object.entries(known)) {
+      const control = controls[name as keyof typeof known];
+      if (control.pristine) control.setValue(value);
+    }
+    if (address && !address.contactAccount) return controls.countryId.disable();
+    controls.countryId.enable();
+    const isBritish = this.club()?.countryCode?.toLowerCase() === 'gb';
+    if (isBritish && controls.countryId.pristine) controls.countryId.setValue(england);
+  }
+
+  protected async getImage(fileInput: HTMLInputElement): Promise<void> {
+    const { userAccountId } = this.account.getCurrentUser();
+    const title = this.language.text('completeProfile.newPhoto');
+    const cut = await this.cropper.getImage(fileInput, userAccountId, title, 300, 300, 'profile', true);
+    if (!cut || cut === 'removeImage' || !cut.data) return;
+    const portrait = { portraitSource: cut.data, hasProfileImage: true, localPortraitSource: undefined };
+    this.account.updateContactIsMe({ ...this.account.getCurrentUser(), ...portrait }, true);
+    const contact = this.book.getContactSync(userAccountId, true);
+    if (contact) await this.book.profilePictureUpdate({ ...contact, ...portrait });
+  }
+
+  protected async explainWhy(field: string, audience = ''): Promise<void> {
+    const text = (key: string) => this.language.text(key);
+    const why = markup`<b>${text('completeProfile.explainWhy.heading')}</b><br />${text(`clubRegPage3.explainWhy.${field}`)}`;
+    const who = markup`<br /><br /><b>${text('completeProfile.explainWho.heading')}</b><br />${text(`completeProfile.explainWho.${audience}`)}`;
+    const alert = await this.alerts.create({
+      message: audience ? markup`${why}${who}` : why,
+      buttons: [{ text: 'validate.okButton', role: 'cancel' }],
+    });
+    await alert.present();
+  }
+
+  protected openIfNotValid(event: Event, picker: IonSelect, control: 'gender'): void {
+    const { untouched, pristine } = this.form.controls[control];
+    if (window.innerWidth < pickerWidth || !untouched || !pristine) return;
+    // Closing the list brings the focus back, which must not open it again.
+    this.form.controls[control].markAsTouched();
+    void picker.open(event as UIEvent);
+  }
+
+  protected scrollDown(content: IonContent): void {
+    setTimeout(() => void content.scrollToBottom(300), 400);
+  }
+
+  /** Another account may own the e-mail address: then its password brings both together. */
+  private async requirePassword(
+    email: string,
+    userAccountId = this.user()?.userAccountId ?? 0,
+  ): Promise<void> {
+    const proof = await this.modals.open(emailPassword, { email, userAccountId }, stays);
+    if (proof) await this.continue(proof.password);
+  }
+
+  private async continue(password?: string): Promise<void> {
+    const user = this.user();
+    if (!user || this.form.invalid) return;
+    const { fullName, email, gender, dob, countryId } = this.form.getRawValue();
+    const result = await this.book.updateProfile({
+      ...split(fullName, user.firstName),
+      email: email.trim(),
+      gender,
+      dob: dayToBirthday(dob) || null,
+      occupation: user.occupation,
+      ...(user.address && { address: { ...user.address, contactAccount: false } }),
+      ...(countryId && this.form.controls.countryId.enabled && { countryId }),
+      ...(password && { password }),
+      sendConfirmationEmail: false,
+      targetUserAccountId: user.userAccountId,
+    });
+    if (typeof result === 'object') return this.requirePassword(email.trim(), result.existingUserId);
+    if (result === 'unknownError') return this.unableToSave.set(true);
+    this.actions.record('hasCompletedProfile');
+    await this.close();
+  }
+
+  protected again(): void {
+    this.unableToSave.set(false);
+    void this.save.run();
+  }
+
+  protected later(): void {
+    void this.close();
+  }
+}
+
+/** A first name of several words stays one. */
+function split(fullName: string, before: string) {
+  const name = fullName.trim().replace(/\s+/g, ' ');
+  const firstName = before && name.startsWith(`${before} `) ? before : (name.split(' ')[0] ?? '');
+  return { firstName, lastName: name.slice(firstName.length).trim() };
+}
