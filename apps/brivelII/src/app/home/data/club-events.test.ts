@@ -10,6 +10,7 @@ const person = (userAccountId: number, addressBookId: number, isPlayer: boolean,
     addressBookId,
     addressLabels: [{ deletedTimestamp, clubRole: { isPlayer, isManager: false } }],
   }) as MiniUser;
+const draft = { contactLabelIds: [4], publishOptions: { draftEvent: true } };
 const event = (eventFixtureId: number, of: MiniUser, startDate: number, more = {}) =>
   ({
     ...{ eventFixtureId, startDate, matchTime: 0, deletedDate: -1, addressBookId: of.addressBookId },
@@ -41,4 +42,17 @@ it('sorts the next events of a family by club, person and time', () => {
   ]);
   // Where the person neither plays nor manages, only their dependants count.
   expect(ids(2)).toEqual([]);
+});
+
+it('keeps drafts for those who manage the team or the club', () => {
+  const player = person(7, 1, true);
+  const place = { contactLabel: { contactLabelId: 4 }, clubRole: { isPlayer: false, isManager: true } };
+  const coach = { ...player, addressLabels: [{ ...place, deletedTimestamp: -1 }] };
+  const count = (who: MiniUser, voucherAdmin = false) =>
+    eventsByClub(
+      [{ addressBookId: 1, voucherAdmin } as ClubRecord],
+      { miniUsers: [who], events: [event(1, who, 100, draft)] },
+      who,
+    ).get(1)?.[0]?.events.length;
+  expect([count(player), count(coach), count(player, true)]).toEqual([0, 1, 1]);
 });

@@ -22,7 +22,7 @@ export function eventsByClub(
     .sort((one, other) => startOf(one) - startOf(other));
   const people = miniUsers.filter((person) => person.userAccountId !== userAccountId || takesPart(person));
   return new Map(
-    clubs.map(({ addressBookId }) => [
+    clubs.map(({ addressBookId, voucherAdmin }) => [
       addressBookId,
       people
         .filter((person) => person.addressBookId === addressBookId)
@@ -30,10 +30,22 @@ export function eventsByClub(
           person,
           events: inOrder.filter(
             (event) =>
-              event.addressBookId === addressBookId && event.eventUser.userAccountId === person.userAccountId,
+              event.addressBookId === addressBookId &&
+              event.eventUser.userAccountId === person.userAccountId &&
+              (!event.publishOptions?.draftEvent || voucherAdmin || manages(person, event)),
           ),
         })),
     ]),
+  );
+}
+
+/** Drafts are for those who make them. */
+function manages({ addressLabels }: MiniUser, { contactLabelIds }: FamilyEvent): boolean {
+  return addressLabels.some(
+    (place) =>
+      isLive(place) &&
+      place.clubRole.isManager &&
+      contactLabelIds.includes(place.contactLabel.contactLabelId),
   );
 }
 

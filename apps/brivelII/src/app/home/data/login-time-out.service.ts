@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { AnalyticsService } from '@app/platform/data/analytics.service';
 import { LogOutService } from '@app/session/data/log-out.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { filter, type Observable, startWith, switchMap, takeUntil, timer } from 'rxjs';
@@ -7,6 +8,7 @@ import { filter, type Observable, startWith, switchMap, takeUntil, timer } from 
 @Injectable({ providedIn: 'root' })
 export class LoginTimeOutService {
   private readonly account = inject(UserAccountService);
+  private readonly analytics = inject(AnalyticsService);
   private readonly leaving = inject(LogOutService);
 
   /** Fires after 10 seconds, or after 15 from when the device knows who it waits for. */
@@ -19,6 +21,7 @@ export class LoginTimeOutService {
 
   async leave(): Promise<void> {
     console.warn('failed 666 to setup on loggedInTimeout');
+    this.analytics.emitEvent('loginError', 'loggedInTimeout', String(new Date().getUTCDate()));
     await this.leaving.leave(false);
   }
 }

@@ -133,6 +133,12 @@ export class SearchResultsComponent {
     return own.filter((entry) => 'contactLabel' in entry).slice(0, MOST_TEAMS);
   });
 
+  /** The teams of another person than those above. */
+  protected startsFamily(at: number): boolean {
+    const of = (index: number) => this.ownTeams()[index]?.theContact?.userAccountId;
+    return at > 0 && of(at) !== of(at - 1);
+  }
+
   protected showAll(kind: Kind): void {
     const all = this.sections()[kind].length + 1;
     const next = Math.min(all, this.limits()[kind] + PART);

@@ -116,6 +116,11 @@ export class UploadPreviewComponent {
       : `${Environment.mediaStorage}/${externalFilePath}`;
   }
 
+  /** Of other documents there is nothing to see but their name. */
+  protected isPicture(address = ''): boolean {
+    return /\.(png|jpe?g|gif|webp|svg)$/i.test(address);
+  }
+
   private isMeant({ ids }: PendingFile): boolean {
     const chatId = this.broadcast() ? BROADCAST_CHAT_ID : this.chatId();
     if (this.sessionFolderId()) return ids.sessionFolderId === this.sessionFolderId();

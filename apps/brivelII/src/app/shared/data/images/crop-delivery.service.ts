@@ -65,7 +65,7 @@ export class CropDeliveryService {
 
   /** Nothing when an upload failed, which the person was told. */
   async deliver(cut: Cut, purpose: CropPurpose): Promise<CropResult | undefined> {
-    const { whose, width, height, updateId, fileName, roundCrop } = purpose;
+    const { whose, width, height, updateId, fileName, roundCrop, orientation } = purpose;
     const wish = isLoose(whose)
       ? { exact: { width, height }, fill: typeOf(fileName) === 'image/png' ? undefined : '#ffffff' }
       : { most: largest };
@@ -75,20 +75,24 @@ export class CropDeliveryService {
 
     const imageData = await base64(await toFile(canvas, 'image/png'));
     const image = encodeURIComponent(imageData);
+    const upload = async (address: string, fields: Record<string, string | number>) => {
+      const result = await this.upload(address, fields);
+      return result && { ...result, compressedSize: 0, orientation };
+    };
     if (whose === 'profile') {
-      return this.upload('brivel/UserProfile/S3SetProfileImage.do', {
+      return upload('brivel/UserProfile/S3SetProfileImage.do', {
         userAccountId: updateId,
         imageDataString: image,
       });
     }
     if (whose === 'chat') {
-      return this.upload('brivel/Conversation/UpdateConversationImage.do', {
+      return upload('brivel/Conversation/UpdateConversationImage.do', {
         conversationId: updateId,
         imageData: image,
       });
     }
     if (whose === 'event') {
-      return this.upload('brivel/EventFixture/UpdateImage.do', {
+      return upload('brivel/EventFixture/UpdateImage.do', {
         eventFixtureId: updateId,
         imageData: image,
       });
