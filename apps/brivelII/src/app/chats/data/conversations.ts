@@ -26,9 +26,11 @@ import {
   type Observable,
   of,
   pairwise,
+  race,
   shareReplay,
   startWith,
   switchMap,
+  timer,
 } from 'rxjs';
 import { ChatUtilsService } from './chat-utils.service';
 import type { Surroundings } from './conversation-display';
@@ -43,8 +45,6 @@ const START_UP = 60_000;
 const IDLE = 365 * DAY;
 
 type News = (conversations: Conversation[]) => void;
-
-const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, milliseconds));
 
 /** The conversations of all clubs: on the device, in step with the server, and counted. */
 export abstract class Conversations {
@@ -77,6 +77,9 @@ export abstract class Conversations {
   );
   /** How many messages of all clubs the person has not seen. */
   readonly unreadTotal = new BehaviorSubject(0);
+
+  /** True while somebody looks at the chats. */
+  private readonly awaited = new BehaviorSubject(false);
 
   /** When old and idle chats were last tidied up; 0 has it done again. */
   lastCleared = Date.now();
@@ -155,6 +158,7 @@ export abstract class Conversations {
 
   /** Tells from an address which chat it shows. */
   openChatChecker(address: string): void {
+    this.awaited.next(address.startsWith('/app/chats'));
     const [, parameter, path] = /chatId=(.*)$|chats\/open(?:-md)?\/([^?]*)/.exec(address) ?? [];
     const id = (parameter ?? path ?? '').replace(/^(?=.{6})([^/]+)\/.*$/, '$1');
     this.openChatIdSubject.next(id ? Number(id) || undefined : undefined);
@@ -360,7 +364,10 @@ export abstract class Conversations {
 
   private async sync(syncTimestamp: number, noDuplicates: boolean): Promise<Conversation[] | undefined> {
     const { start } = this.book.addressBook;
-    if (syncTimestamp === -1 && Date.now() - start < START_UP) await wait(5000);
+    // Other start-up work goes first, unless somebody waits for the chats.
+    if (syncTimestamp === -1 && Date.now() - start < START_UP) {
+      await firstValueFrom(race(timer(5000), this.awaited.pipe(filter(Boolean))));
+    }
     const codes = this.clubs.getClubs().flatMap(({ club }) => club || []);
     const sent = Date.now();
     const { conversations } = await this.wss.request(
