@@ -51,6 +51,8 @@ test.describe('a coach', () => {
     await find(page, 'Sami Haddad');
     await expect(detail(page).getByText('You look after Sami in Under 12 Otters.')).toBeVisible();
     await expect(detail(page).getByText('Tap to copy')).toBeHidden();
+    await detail(page).getByRole('button', { name: 'Medical information' }).click();
+    await expect(detail(page).getByText('Emergency contact number')).toBeVisible();
     await part(page, 'Answers').click();
     await expect(detail(page).getByText('Restricted - admins only')).toBeVisible();
     await part(page, 'Timeline').click();

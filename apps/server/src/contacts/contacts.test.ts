@@ -90,3 +90,52 @@ it('shows the waiting room to those who decide about it, and lets its people in'
   await accept(coach);
   expect(await waiting(administrator)).toEqual(['Priyanka', 'Íñigo']);
 });
+
+it('tells answers and history only to those whom they concern', async () => {
+  const { ask, id } = setUp();
+  const sami = id('Sami Haddad');
+  const answers = async (name: string, targetUserAccountId = sami) => {
+    const fields = { dravoVoucherId: 1, sensitive: true as const, targetUserAccountId };
+    return (await ask(name, 'clubRegistrationOptions', fields)).registrationOptions;
+  };
+  const sees = async (name: string) =>
+    (await answers(name)).filter(({ value }) => value).map(({ sensitive }) => !!sensitive);
+  await expect(answers('Wren Ito')).rejects.toThrow('may not');
+  expect(await sees(coach)).not.toContain(true);
+  expect((await sees(coach)).length).toBeGreaterThan(2);
+
+  const secret = (await answers('Noor Haddad')).find(({ sensitive }) => sensitive);
+  const value = { userAccountId: sami, textValue: 'Ring me first' };
+  const answer = (name: string) =>
+    ask(name, 'answerRegistrationOption', { registrationOption: { ...secret!, value } });
+  await expect(answer(coach)).rejects.toThrow('may not');
+  await answer('Noor Haddad');
+  expect([await sees(coach), await sees('Noor Haddad')].map((seen) => seen.includes(true))).toEqual([
+    false,
+    true,
+  ]);
+
+  const timeline = (name: string) => ask(name, 'getBrivelEmailEvents', { targetUserAccountId: sami });
+  await expect(timeline('Wren Ito')).rejects.toThrow('may not');
+  expect((await timeline(coach)).brivelEmailEvents.length).toBeGreaterThan(0);
+});
+
+it('gives a profile to another account only with its password, and no phone number twice', async () => {
+  const { ask, id, world } = setUp();
+  const [laila, wren] = [id('Laila Haddad'), world.personNamed('Wren Ito')];
+  const { contacts } = await ask('Noor Haddad', 'getContacts', {
+    addressBookId: 101,
+    userAccountIds: [laila],
+  });
+  const { firstName, lastName, address } = contacts[0]!;
+  const profile = { firstName, lastName, address, targetUserAccountId: laila, email: wren.email };
+  await expect(ask('Noor Haddad', 'updateProfile', profile)).rejects.toThrow('e-mail');
+  await expect(ask('Noor Haddad', 'updateProfile', { ...profile, password: 'guess' })).rejects.toThrow(
+    'e-mail',
+  );
+  const mobiles = wren.mobiles;
+  const { addressId, addressBookId } = address;
+  const update = { addressId, addressBookId, targetUserAccountId: laila, updateFields: { mobiles } };
+  await expect(ask('Noor Haddad', 'updateProfile', update)).rejects.toThrow('phone number');
+  await expect(ask(coach, 'updateProfile', update)).rejects.toThrow('phone number');
+});

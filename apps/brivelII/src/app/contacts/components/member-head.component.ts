@@ -10,6 +10,7 @@ import {
   callOutline,
   chatbubbleOutline,
   checkmark,
+  chevronForward,
   close,
   helpOutline,
   mailOutline,
@@ -50,6 +51,7 @@ export class MemberHeadComponent {
   readonly allocating = input(false);
   readonly startNew = output<Way>();
   readonly resendInvite = output();
+  readonly openMedical = output();
   readonly getImage = output<HTMLInputElement>();
 
   private readonly icons: Record<Way, string> = {
@@ -105,6 +107,7 @@ export class MemberHeadComponent {
       callOutline,
       chatbubbleOutline,
       checkmark,
+      chevronForward,
       close,
       helpOutline,
       mailOutline,

@@ -7,9 +7,11 @@ import { ClubRegisterService } from '@app/registration/data/club-register.servic
 import { Environment } from '@common/environment';
 import { isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
-import { filter, firstValueFrom, map } from 'rxjs';
+import { filter, firstValueFrom, map, race, timer } from 'rxjs';
 import { AddressBookService } from './address-book.service';
 import { ContactLabelService } from './contact-label.service';
+
+const PATIENCE = 3000;
 
 /** The link by which people come into the club, or onto a team. */
 @Injectable({ providedIn: 'root' })
@@ -63,12 +65,12 @@ export class JoinLinkService {
     return this.registration.convertBase(String(contactLabelId), 10, 29);
   }
 
+  /** A new club has none, which is sure only after a while. */
   private known(): Promise<ContactLabel[]> {
-    return firstValueFrom(
-      this.labels.currentContactLabels.pipe(
-        map((labels) => labels?.filter(isLive) ?? []),
-        filter((labels) => labels.length > 0),
-      ),
+    const labels = this.labels.currentContactLabels.pipe(
+      map((known) => known?.filter(isLive) ?? []),
+      filter((known) => known.length > 0),
     );
+    return firstValueFrom(race(labels, timer(PATIENCE).pipe(map(() => []))));
   }
 }

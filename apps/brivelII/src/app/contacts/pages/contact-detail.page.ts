@@ -24,7 +24,7 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
-import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { isLive, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -356,7 +356,7 @@ export class ContactDetailPage extends ModalScreen<void> {
       await this.stack.push(await editContact(), { contactId: userAccountId });
       return;
     }
-    await this.modals.open(editContact, { contactId: userAccountId });
+    await this.modals.open(editContact, { contactId: userAccountId }, panel);
     this.drawAfresh();
   }
 

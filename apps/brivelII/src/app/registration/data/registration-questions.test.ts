@@ -1,0 +1,61 @@
+import { chosenIn } from '@common/registration-options';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
+import { expect, it } from 'vitest';
+import { filterQuestions, isMedical, sectionsOf } from './registration-questions';
+
+const question = (more: object = {}, clubOption: object = {}) =>
+  ({
+    ...{ tag: 'About you', title: 'How?', type: 'TEXT', newRegistrations: false, value: null, ...more },
+    clubOption: { deleted: -1, isLive: true, ageGroup: 'ALL', contactLabelIds: null, ...clubOption },
+  }) as RegistrationOption;
+
+const choices = { options: ['Asthma', 'Diabetes', 'None'] };
+it.each<[string, object, Partial<RegistrationAnswer>, boolean]>([
+  ['TEXT', {}, { textValue: ' none ' }, false],
+  ['TEXT', {}, { textValue: 'N.A' }, false],
+  ['TEXT', {}, { textValue: 'x' }, false],
+  ['LONG_TEXT', {}, { textValue: 'asthma' }, true],
+  ['MULTInMULTIANSWER', choices, { textValue: 'Asthma,None' }, true],
+  ['MULTInMULTIANSWER', choices, { textValue: 'None' }, false],
+  ['MULTInSINGLEANSWER', { optionValues: 'Yes, No' }, { textValue: 'No' }, false],
+  ['MULTInSINGLEANSWER', { optionValues: 'Yes' }, { textValue: 'Yes' }, true],
+  ['DECLARATION', {}, { booleanValue: true, userValue: 7 }, true],
+  ['BOOLEAN', {}, { booleanValue: false }, false],
+])('%s %o answered %o is medical: %s', (type, more, answer, medical) => {
+  expect(isMedical(question({ type, ...more }), answer as RegistrationAnswer)).toBe(medical);
+});
+
+it('finds whole choices only, those with commas too', () => {
+  const offered = ['Yes', 'Yes, sometimes', 'Tea, cake'];
+  expect(chosenIn('Yes, sometimes', offered)).toEqual(['Yes, sometimes']);
+  expect(chosenIn('Tea, cake,Yes', offered)).toEqual(['Yes', 'Tea, cake']);
+});
+
+it('asks whom a question concerns', () => {
+  const limited = question({ title: 'limited' }, { contactLabelIds: [5] });
+  const adults = question({ title: 'adults' }, { ageGroup: 'ADULTS' });
+  const fresh = question({ title: 'new', newRegistrations: undefined });
+  const all = [
+    limited,
+    adults,
+    fresh,
+    question({ tag: 'Privacy notice' }),
+    question({ title: 'off' }, { isLive: false }),
+  ];
+  const titles = (filter: Parameters<typeof filterQuestions>[1]) =>
+    filterQuestions(all, { live: true, ...filter }).map(({ title }) => title);
+  expect(titles({ ageGroup: 'JUNIORS', sections: [] })).toEqual(['new']);
+  expect(titles({ ageGroup: 'ADULTS', sections: [5] })).toEqual(['limited', 'adults', 'new']);
+  const since = (days: number) => ({
+    dob: null,
+    address: { createdTimestamp: Date.now() - days * 86_400_000 } as Contact['address'],
+  });
+  expect(titles({ ageGroup: 'JUNIORS', sections: [], answering: since(89) })).toEqual(['new']);
+  expect(titles({ ageGroup: 'JUNIORS', sections: [], answering: since(91) })).toEqual([]);
+
+  const labels = [{ contactLabelId: 8, deletedDate: -1, parentSectionContactLabelId: 5 }] as ContactLabel[];
+  const addressLabels = [{ contactLabelId: 8, deletedTimestamp: -1 }] as Contact['addressLabels'];
+  expect(sectionsOf({ addressLabels }, all, labels)).toEqual([5]);
+  expect(sectionsOf({ addressLabels }, [adults], labels)).toEqual([]);
+});
