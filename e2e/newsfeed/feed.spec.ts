@@ -41,3 +41,21 @@ test('an administrator deletes a post for everybody, and a member only hides who
   await page.getByRole('button', { name: 'Hide all posts of this member' }).click();
   await expect(floodlights).toHaveCount(0);
 });
+
+test('more posts come with scrolling, and a post with many pictures opens for all of them', async ({
+  page,
+}) => {
+  await page.goto('/app/dashboard');
+  const post = page.locator('app-newsfeed-card-new', { hasText: 'Cup winners' });
+  await expect(page.locator('app-newsfeed-card-new').first()).toBeVisible({ timeout: 20_000 });
+  await expect(async () => {
+    await page.locator('app-newsfeed ion-infinite-scroll').scrollIntoViewIfNeeded();
+    await expect(post).toBeVisible({ timeout: 1000 });
+  }).toPass();
+  await expect(post.locator('.media')).toHaveCount(5);
+  await post.getByRole('button', { name: '1', exact: true }).click();
+  const detail = page.locator('app-feed-post-detail');
+  await expect(detail.locator('app-newsfeed-post-item img')).toHaveCount(6);
+  await detail.getByRole('button', { name: 'Close' }).click();
+  await expect(detail).toHaveCount(0);
+});

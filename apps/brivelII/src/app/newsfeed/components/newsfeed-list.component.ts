@@ -77,9 +77,10 @@ export class NewsfeedListComponent {
   private readonly leaderboard = this.load(this.slots.flatMap(({ leaderboard }) => leaderboard ?? []));
   private readonly sponsors = this.load([newsfeedSponsors as Panel]);
 
-  /** Drawn anew for each club: where the feed makes room for others. */
+  private readonly clubCode = computed(() => this.currentClub().club);
+  /** Drawn once for each club: where the feed makes room for others. */
   private readonly places = computed(() => ({
-    club: this.currentClub().addressBookId,
+    club: this.clubCode(),
     sponsors: between(2, 7),
     leaderboard: between(1, 5),
   }));

@@ -13,7 +13,7 @@ export const isMembersPost = (post: NewsfeedPost) => !post.brivelPost && !isSoci
 export const exists = (id: number | undefined): id is number => (id ?? 0) > 0;
 
 export const newestFirst = (posts: readonly NewsfeedPost[]) =>
-  [...posts].sort((one, other) => other.posted - one.posted || other.newsfeedPostId - one.newsfeedPostId);
+  [...posts].sort((one, other) => other.posted - one.posted || one.newsfeedPostId - other.newsfeedPostId);
 
 /** Puts new posts in the place of those with the same id, and reactions in the place of the same member's. */
 export function mergePosts(
