@@ -12,17 +12,14 @@ test('what a colleague writes comes to the top of the list, and is read beside i
   page,
   colleague,
 }, { project }) => {
-  await page.goto('/app/chats');
-  await expect(row(page, 'Women’s 2nds')).toBeVisible(synced);
-  await row(page, 'Women’s 2nds').click();
+  await Promise.all([page.goto('/app/chats'), colleague.goto('/app/chats')]);
+  await row(page, 'Women’s 2nds').click(synced);
   await expect(page.getByText('I’ll cycle and regret it').last()).toBeVisible();
   if (project.name === 'phone') await page.getByRole('button', { name: 'Back' }).click();
   else await page.getByRole('link', { name: 'Chats' }).click();
   await expect(row(page, 'Women’s 2nds').locator('ion-badge')).toBeHidden();
 
-  await colleague.goto('/app/chats');
-  await expect(row(colleague, 'Women’s 2nds')).toBeVisible(synced);
-  await row(colleague, 'Women’s 2nds').click();
+  await row(colleague, 'Women’s 2nds').click(synced);
   await colleague.getByPlaceholder('Message').fill('Bring the spare bibs');
   await colleague.getByRole('button', { name: 'Send' }).click();
 

@@ -62,6 +62,8 @@ export const Environment = {
   mapsLibrary: 'https://maps.googleapis.com/maps/api/js',
   /** Draws a map of a place that is known by its address only. */
   staticMaps: 'https://maps.googleapis.com/maps/api/staticmap',
+  /** Finds moving pictures for chats, Giphy in production. The key goes nowhere else. */
+  gifs: { host: `${origin}/outside/gifs`, key: '' },
   /** Proves phone numbers, Google's identity service in production. */
   identityHost: `${origin}/outside/identity`,
   /** The only page that may be handed a sign-in for the web shop. */

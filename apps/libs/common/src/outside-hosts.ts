@@ -33,6 +33,10 @@ const services = (): [setting: unknown, hosts: Hosts][] => [
     Environment.oldWebApp && !Environment.webHost.startsWith(Environment.oldWebApp),
     { frames: [Environment.oldWebApp] },
   ],
+  [
+    !Environment.gifs.host.startsWith(Environment.webHost),
+    { requests: [new URL(Environment.gifs.host).origin], images: ['https://*.giphy.com'] },
+  ],
   [Environment.vimeoPlayer, { frames: ['https://player.vimeo.com'] }],
   [Environment.youtubePlayer, { frames: ['https://www.youtube-nocookie.com'] }],
   [Environment.signIn.apple.clientId, { scripts: ['https://appleid.cdn-apple.com'] }],

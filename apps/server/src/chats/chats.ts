@@ -211,6 +211,11 @@ export class Chats {
     return count || Number(markedUnread.has(own.userAccountId));
   }
 
+  /** Whether a file was in some message before. */
+  holds({ contentType, contentId }: Attachment): boolean {
+    return (contentType === 'CustomPractice' ? this.sketches : this.sessions).has(contentId);
+  }
+
   /** Keeps the file apart: who shows a message asks for it. */
   private attach(attachment: Attachment, conversationMessageId: number): Attachment {
     const { contentId, contentType, sketchData, sessionData, attachmentLocalId, localId } = attachment;

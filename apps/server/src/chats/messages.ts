@@ -8,6 +8,7 @@ import {
 import { allow, type Handlers, insist, type Session } from '../handlers';
 import { type Access, reading, takingPart, tell } from './access';
 import { type Chat, type Chats, type NewMessage, takesPart } from './chats';
+import { fileOfMessage } from '../shared/attachments';
 import { chatsOf } from './state';
 
 /** So many messages at most go out at once. */
@@ -122,7 +123,13 @@ const presence = ({ chat, own }: Access) => ({
 
 /** What the sender decides of a message; the rest is the server's. */
 function content(message: OutgoingMessage, session: Session): NewMessage {
-  const { message: text, sentLocal, localId, attachments, quotedMessageId, resourceTags, toBot } = message;
+  const { message: text, sentLocal, localId, quotedMessageId, resourceTags, toBot } = message;
+  const attachments = message.attachments.map((attachment) => {
+    const { contentType, contentId, attachmentLocalId } = attachment;
+    const file = fileOfMessage(attachment, session);
+    insist(file ?? chatsOf(session.world).holds(attachment), 'There is no such file');
+    return { contentType, contentId, attachmentLocalId, localId: attachment.localId, ...file };
+  });
   return {
     userAccountId: session.userId,
     message: text,

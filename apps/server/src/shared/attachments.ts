@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { cleanFileName, largestUpload, type UploadKind, uploadFault, uploadKind } from '@common/uploads';
 import type { AttachmentMethods, FileSetUp, FolderAttachment, SetUpResult } from '@common/wire/attachments';
-import type { CustomPractice, SessionEntity } from '@common/wire/club-folders';
+import type { Attachment } from '@common/wire/chats';
+import type { CustomPractice, FolderFileKey, SessionEntity } from '@common/wire/club-folders';
 import { FolderDesk, foldersOf } from '../club-folders/folders';
 import { type Handlers, insist, type Paths, Refusal, type Session } from '../handlers';
 import { areaState, type World } from '../world';
@@ -24,14 +25,7 @@ export const attachmentHandlers: Handlers<AttachmentMethods> = {
   setUpAwsSketch: (asked, session) => announce(asked, session),
 
   sketchSaveExternalFilePath: ({ customPracticeId, externalFilePath, title, objectData }, session) => {
-    const { sketch, directory, mimeType } = arrived(session, externalFilePath, (file) => {
-      return file.sketch?.customPracticeId === customPracticeId;
-    });
-    insist(sketch, 'There is no such upload');
-    const folder = directory.replace(/\/originals$/, '');
-    const hasPicture = mimeType.startsWith('image') || !!storageOf(session.world).find(posterOf(folder));
-    const imageSource = hasPicture ? `storage/${folder}/thumbnails/b.png` : '';
-    Object.assign(sketch, { externalFilePath, mimeType, imageSource, title: cleanFileName(title) });
+    const sketch = saveMedia({ customPracticeId, externalFilePath, title }, session);
     if (sketch.sessionFolderId) {
       new FolderDesk(session).target(sketch.sessionFolderId);
       foldersOf(session.world).media.set(customPracticeId, sketch);
@@ -95,6 +89,55 @@ function announce(asked: FileSetUp, session: Session): SetUpResult {
         };
   announcedIn(world).add({ userId, mimeType, directory, ...record });
   return { awsDirectoryKey: directory, fullKey: directory, objectData, ...record };
+}
+
+/**
+ * A file as a message carries it: one that its sender has just uploaded, or a document of the club that the sender
+ * may open. Nothing for any other, such as one that is sent on.
+ */
+export function fileOfMessage(
+  { contentType, contentId, sketchData, sessionData }: Attachment,
+  session: Session,
+): Pick<Attachment, 'sketchData' | 'sessionData'> | undefined {
+  const isMedia = contentType === 'CustomPractice';
+  const isUploaded = [...announcedIn(session.world)].some(
+    ({ userId, sketch, session: document }) =>
+      userId === session.userId &&
+      contentId === (isMedia ? sketch?.customPracticeId : document?.sessionEntityId),
+  );
+  if (isUploaded && isMedia) {
+    const { externalFilePath = '', title = '' } = sketchData ?? {};
+    return { sketchData: saveMedia({ customPracticeId: contentId, externalFilePath, title }, session) };
+  }
+  if (isUploaded) {
+    const { resourceLocation = '' } = sessionData ?? {};
+    const key = { sessionEntityId: contentId, resourceLocation, fullKey: resourceLocation };
+    return { sessionData: saveDocument(key, session) };
+  }
+  const all = foldersOf(session.world);
+  if (!(isMedia ? all.media : all.sessions).has(contentId)) return undefined;
+  const file = new FolderDesk(session).file(
+    (isMedia ? { customPracticeId: contentId } : { sessionEntityId: contentId }) as FolderFileKey,
+  );
+  return isMedia ? { sketchData: file as CustomPractice } : { sessionData: file as SessionEntity };
+}
+
+function saveMedia(
+  {
+    customPracticeId,
+    externalFilePath,
+    title,
+  }: Pick<CustomPractice, 'customPracticeId' | 'externalFilePath' | 'title'>,
+  session: Session,
+): CustomPractice {
+  const { sketch, directory, mimeType } = arrived(session, externalFilePath, (file) => {
+    return file.sketch?.customPracticeId === customPracticeId;
+  });
+  insist(sketch, 'There is no such upload');
+  const folder = directory.replace(/\/originals$/, '');
+  const hasPicture = mimeType.startsWith('image') || !!storageOf(session.world).find(posterOf(folder));
+  const imageSource = hasPicture ? `storage/${folder}/thumbnails/b.png` : '';
+  return Object.assign(sketch, { externalFilePath, mimeType, imageSource, title: cleanFileName(title) });
 }
 
 /** The bucket keeps what is ready to be read apart from what was sent. */

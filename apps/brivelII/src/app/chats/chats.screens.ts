@@ -1,23 +1,43 @@
 import type { Modal } from '@app/shared/modal.service';
 import type { Person } from '@app/shared/data/person';
-import type { Conversation, ConversationMessage, PollQuestion } from '@common/wire/chats';
+import type { ChatType, Conversation, ConversationMessage, PollQuestion } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { ConversationInput } from './data/chat.service';
+import type { Gif } from './data/gif-search.service';
+import type { Recipient } from './data/recipients';
 
 // What other areas may open here.
 
-/** Names and pictures a new group. */
-export const newGroupChat = undefined as
-  Modal<{ contactLabel: ContactLabel | undefined }, ConversationInput> | undefined;
+/** Asks which kind of chat to start. */
+export const newChat: Modal<{ showBroadcast: boolean }, ChatType> = () =>
+  import('./pages/new-chat.page').then((m) => m.NewChatComponent);
+
+/** The same for who wants to know more. `priority` may be "Match Day Chat". */
+export const chatOptionsExplainer: Modal<{ showBroadcast: boolean; priority: string }, ChatType> = () =>
+  import('./pages/chat-options-explainer.page').then((m) => m.ChatOptionsExplainerComponent);
+
+/** Writes to many people at once. Closes once that was sent. */
+export const broadcastComposer = undefined as
+  Modal<{ sendType: 'broadcast'; showChoice: boolean; isModal: boolean }, void> | undefined;
+
+/** Names a new group or a team's chat. Follows on the member picker, too. */
+export const newGroupChat: Modal<{ contactLabel: ContactLabel | undefined }, ConversationInput> = () =>
+  import('./pages/new-group-chat.page').then((m) => m.NewGroupChatPage);
+
+/** Asks a chat something, with answers to choose from. */
+export const newPoll: Modal<object, { pollQuestion: PollQuestion }> = () =>
+  import('./pages/create-poll.page').then((m) => m.CreatePollComponent);
+
+/** Finds a moving picture. */
+export const gifSearch: Modal<{ currentUnsent: string }, { giphy: Gif }> = () =>
+  import('./pages/gif-search.page').then((m) => m.GifSearchComponent);
 
 /** Sends a message on to others. Closes with them once it has gone out. */
-export const forwardMessage = undefined as
-  | Modal<
-      { forwardMessage: ConversationMessage; fromShare: boolean },
-      { messageRecipients: { conversationId?: number }[] }
-    >
-  | undefined;
+export const forwardMessage: Modal<
+  { forwardMessage: ConversationMessage; fromShare: boolean },
+  { messageRecipients: Recipient[] }
+> = () => import('./pages/forward-message.page').then((m) => m.ForwardMessagePage);
 
 type OneMessage = { message: ConversationMessage; conversation: Conversation };
 

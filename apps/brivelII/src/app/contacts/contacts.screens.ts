@@ -38,6 +38,12 @@ export interface PickerInputs {
   next?: () => Promise<Type<unknown>>;
 }
 
+/** Picks teams, groups or sections. Open it with `ChooseTeamService`. */
+export const chooseTeams: Modal<
+  { myTeams: ContactLabel[]; selectMultiple: boolean; allSections: boolean; selectedTeams: number[] },
+  ContactLabel[]
+> = () => import('./pages/choose-teams.page').then((m) => m.ChooseTeamsComponent);
+
 /** Picks members, for a chat, a group, an event or a team. */
 export const memberPicker: Modal<PickerInputs, Picked> = () =>
   import('./pages/select-from-address-book.page').then((m) => m.SelectFromAddressBookPage);

@@ -10,26 +10,52 @@ import {
   untracked,
   viewChild,
 } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import type { FolderFile } from '@app/club-folders/data/folder.service';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { UploadPreviewComponent } from '@app/shared/components/upload-progress.component';
+import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
 import type { Person } from '@app/shared/data/person';
-import type { BotOptions, Conversation } from '@common/wire/chats';
+import { ModalService } from '@app/shared/modal.service';
+import { LinkTextPipe } from '@app/shared/pipes/link-text.pipe';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { explainClubDocuments } from '@app/shared/shared.screens';
+import type { Attachment, BotOptions, Conversation } from '@common/wire/chats';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { IonIcon } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { arrowUp } from 'ionicons/icons';
+import { addCircleOutline, arrowUp, closeOutline, happyOutline } from 'ionicons/icons';
+import { switchMap } from 'rxjs';
+import { AttachmentSheetService } from '../data/attachment-sheet.service';
+import { ChatAttachmentsService } from '../data/chat-attachments.service';
 import { ChatService } from '../data/chat.service';
 import { typedText } from '../data/message-text';
+import { attachmentOf } from '../data/club-document';
 import { ChatMessageComponent } from './chat-message.component';
+import { EmojiPanelComponent } from './emoji-panel.component';
 
 /** Where people write: at the foot of an open chat. */
 @Component({
   selector: 'app-chat-footer',
-  imports: [ChatMessageComponent, IonIcon, TranslatePipe],
+  imports: [
+    ChatMessageComponent,
+    EmojiPanelComponent,
+    IonIcon,
+    LinkTextPipe,
+    SafePipe,
+    TranslatePipe,
+    UploadPreviewComponent,
+  ],
   templateUrl: './chat-footer.component.html',
   styleUrl: './chat-footer.component.css',
 })
 export class ChatFooterComponent {
+  private readonly attaching = inject(ChatAttachmentsService);
   private readonly chats = inject(ChatService);
+  private readonly modals = inject(ModalService);
+  private readonly picker = inject(AttachmentPickerService);
+  private readonly sheet = inject(AttachmentSheetService);
 
   readonly chat = input.required<Conversation>();
   readonly currentUaId = input.required<number>();
@@ -42,17 +68,42 @@ export class ChatFooterComponent {
   readonly bot = input<BotOptions>();
 
   readonly messageSent = output<void>();
+  /** It may be higher or lower now. */
+  readonly footerResize = output<void>();
 
   private readonly field = viewChild.required<ElementRef<HTMLTextAreaElement>>('field');
   private readonly conversationId = computed(() => this.chat().conversationId);
   protected readonly text = signal('');
-  protected readonly sendButtonActive = computed(() => !!this.text().trim());
+  /** Markup that goes along with what is typed, such as a moving picture. */
+  protected readonly preText = signal('');
+  /** Documents of the club that go along. */
+  protected readonly pendingAttachments = signal<Attachment[]>([]);
+  protected readonly showUploadDetail = signal(true);
+  protected readonly emojiOpen = signal(false);
+  protected readonly accepted = 'image/*,video/*,application/pdf';
+  /** The keyboard of a device has emojis of its own. */
+  protected readonly onCap = inject(PlatformService).isNative;
+  private readonly files = toSignal(
+    toObservable(this.conversationId).pipe(switchMap((id) => this.picker.getChatFiles(id))),
+    { initialValue: [] },
+  );
+  protected readonly sendButtonActive = computed(
+    () =>
+      !!this.text().trim() ||
+      !!this.preText() ||
+      this.pendingAttachments().length > 0 ||
+      this.files().some(({ sendIdent }) => !sendIdent),
+  );
 
   constructor() {
-    addIcons({ arrowUp });
+    addIcons({ addCircleOutline, arrowUp, closeOutline, happyOutline });
     effect(() => {
       this.conversationId();
-      untracked(() => this.text.set(this.chat().pendingMessageText ?? ''));
+      untracked(() => {
+        this.text.set(this.chat().pendingMessageText ?? '');
+        this.clearPreText();
+        this.pendingAttachments.set([]);
+      });
     });
     // An answer is written at once.
     effect(() => {
@@ -73,21 +124,65 @@ export class ChatFooterComponent {
     void this.sendMessage();
   }
 
+  protected openActionSheet(fileInput: HTMLInputElement): Promise<void> {
+    return this.sheet.openActionSheet({
+      kind: 'Upload to Chat',
+      ids: { currentChatId: this.conversationId() },
+      fileInput,
+      currentClub: this.currentClub(),
+      unsentText: this.text() + this.preText(),
+      textCallback: (markup) => this.preText.update((before) => before + markup),
+      clubDocuments: (document) => this.attachDocument(document),
+    });
+  }
+
+  protected fileSelected(change: Event): void {
+    this.picker.fileSelected({ currentChatId: this.conversationId() }, change);
+    this.field().nativeElement.focus();
+  }
+
+  protected removeAttachment(index: number): void {
+    this.pendingAttachments.update((attachments) => attachments.filter((_, at) => at !== index));
+  }
+
+  protected clearPreText(): void {
+    this.preText.set('');
+  }
+
+  protected emojiClick({ emoji, staysOpen }: { emoji: string; staysOpen: boolean }): void {
+    const field = this.field().nativeElement;
+    field.setRangeText(emoji, field.selectionStart, field.selectionEnd, 'end');
+    this.changeInput(field.value);
+    this.emojiOpen.set(staysOpen);
+    if (!staysOpen) field.focus();
+  }
+
   protected async clearQuoted(): Promise<void> {
     await this.chats.quote(this.conversationId(), undefined);
   }
 
   protected async sendMessage(): Promise<void> {
-    const text = this.text().trim();
-    if (!text || this.disableSend()) return;
+    if (!this.sendButtonActive() || this.disableSend()) return;
+    const text = [typedText(this.text().trim()), this.preText()].filter(Boolean).join(' ');
     const chat = this.chat();
-    const message = this.chats.newMessage(typedText(text), chat);
+    const sent = this.attaching.sendMessage(chat, text, {
+      bot: this.bot(),
+      preUploadedAttachments: this.pendingAttachments(),
+      shown: () => this.messageSent.emit(),
+    });
     this.text.set('');
+    this.clearPreText();
+    this.pendingAttachments.set([]);
     this.field().nativeElement.focus();
     this.chats.keepDraft(chat.conversationId, '');
     if (chat.pendingQuotedMessage) void this.clearQuoted();
-    const sent = this.chats.sendMessageMkII(message, chat, false, false, undefined, this.bot());
-    this.messageSent.emit();
     await sent;
+  }
+
+  private attachDocument(document: FolderFile | 'explain'): void {
+    if (document === 'explain') {
+      const inputs = { currentClub: this.currentClub() };
+      void this.modals.open(explainClubDocuments, inputs, { backdropDismiss: false });
+    } else this.pendingAttachments.update((attachments) => [...attachments, attachmentOf(document)]);
   }
 }

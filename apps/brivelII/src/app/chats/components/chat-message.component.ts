@@ -41,9 +41,11 @@ import {
   refreshOutline,
 } from 'ionicons/icons';
 import { deletedMessageViewer, forwardMessage, messageInfo, pollDetails } from '../chats.screens';
+import { ChatAttachmentsService } from '../data/chat-attachments.service';
 import { ChatService } from '../data/chat.service';
 import { isSameRun, isShortEmoji, personalised, reachedBy, userColour } from '../data/message-view';
 import { plainText } from '../data/message-text';
+import { isChat } from '../data/recipients';
 import { MessageOptionsComponent, type MessageOption } from './message-options.component';
 import { PollMessageComponent } from './poll-message.component';
 import { ReadByComponent } from './read-by.component';
@@ -100,6 +102,7 @@ export class ChatMessageComponent {
   private readonly account = inject(UserAccountService);
   private readonly administrators = inject(IsVoucherAdminService);
   private readonly alerts = inject(AlertsService);
+  private readonly attaching = inject(ChatAttachmentsService);
   private readonly chats = inject(ChatService);
   private readonly clipboard = inject(ClipboardService);
   private readonly modals = inject(ModalService);
@@ -334,7 +337,7 @@ export class ChatMessageComponent {
 
   protected async resend(event: Event): Promise<void> {
     event.stopPropagation();
-    await this.chats.resendMessage(this.message());
+    await this.attaching.resend(this.message(), this.conversation());
   }
 
   /** Who has read it, where the person tapped. */
@@ -373,7 +376,7 @@ export class ChatMessageComponent {
       ['quote', isSent && isIn],
       ['copy', this.hasText()],
       ['markUnread', isSent && !isOwn],
-      ['forward', isSent && !!forwardMessage && !message.poll],
+      ['forward', isSent && !message.poll],
       ['removeUnsent', !isSent && this.sendFailed()],
       ['info', isSent && isOwn],
       ['delete', isSent && isIn && mayDelete],
@@ -408,11 +411,10 @@ export class ChatMessageComponent {
   }
 
   private async forwardMessage(): Promise<void> {
-    if (!forwardMessage) return;
     const inputs = { forwardMessage: this.message(), fromShare: true };
     const sent = await this.modals.open(forwardMessage, inputs, { ...sheet, backdropDismiss: false });
     const [only, ...others] = sent?.messageRecipients ?? [];
-    if (only?.conversationId && !others.length) await this.chats.openConversation(only.conversationId);
+    if (only && isChat(only) && !others.length) await this.chats.openConversation(only.conversationId);
   }
 
   private async follow(link: string): Promise<void> {

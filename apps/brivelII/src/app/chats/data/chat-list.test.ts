@@ -1,6 +1,6 @@
 import type { Conversation, ConversationMessage, ConversationUser } from '@common/wire/chats';
 import { expect, test } from 'vitest';
-import { isOwnBroadcast, listed, searchConversations } from './chat-list';
+import { emptyPane, isOwnBroadcast, listed, searchConversations } from './chat-list';
 
 const chat = (conversationId: number, more: Partial<Conversation> = {}) =>
   ({
@@ -51,4 +51,18 @@ test('news to many make a chat only once somebody answers', () => {
   expect(isOwnBroadcast(chat(1, { messages: [news, said('Thanks')], ...own({}) }))).toBe(false);
   expect(isOwnBroadcast(chat(1, { messages: [news], ...own({ conversationUserId: 8 }) }))).toBe(false);
   expect(isOwnBroadcast(chat(1))).toBe(false);
+});
+
+test.each([
+  [0, 'SUPPORT - - - INDIVIDUAL GROUP TEAM BROADCAST'],
+  [1, 'SUPPORT - - 1 INDIVIDUAL GROUP TEAM BROADCAST'],
+  [4, 'SUPPORT 4 3 2 1 INDIVIDUAL GROUP BROADCAST'],
+  [7, '7 6 5 4 3 2 1 INDIVIDUAL'],
+  [9, '8 7 6 5 4 3 2 1'],
+])('beside a list of %d chats stand %s', (count, places) => {
+  const latest = Array.from({ length: count }, (_, at) => chat(at + 1));
+  const shown = emptyPane(latest).map((tile) =>
+    typeof tile === 'object' ? tile.conversationId : (tile ?? '-'),
+  );
+  expect(shown.join(' ')).toBe(places);
 });

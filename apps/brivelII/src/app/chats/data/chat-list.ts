@@ -1,5 +1,5 @@
 import { isArchived } from '@common/conversations';
-import { type Conversation, POLL_TIME_MESSAGE } from '@common/wire/chats';
+import { ChatType, type Conversation, POLL_TIME_MESSAGE } from '@common/wire/chats';
 
 const lastWord = ({ latestMessage, startDateTimestamp }: Conversation) =>
   latestMessage?.sentTimestamp ?? startDateTimestamp;
@@ -38,4 +38,23 @@ export function isOwnBroadcast({ messages, userConversationData }: Conversation)
 export function isUnknownPoll({ messages }: Conversation): boolean {
   const last = messages.at(-1);
   return last?.message === POLL_TIME_MESSAGE && !last.poll;
+}
+
+/** The eight places beside the list while no chat is open: the latest chats, and the kinds that one may start. */
+export function emptyPane(latest: readonly Conversation[]): (Conversation | ChatType | undefined)[] {
+  const count = latest.length;
+  const kinds: [ChatType, below: number][] = [
+    [ChatType.INDIVIDUAL, 8],
+    [ChatType.GROUP, 6],
+    [ChatType.TEAM, 4],
+    [ChatType.BROADCAST, 5],
+  ];
+  return [
+    ...(count < 7 ? [ChatType.SUPPORT] : []),
+    ...latest.slice(2, 8).reverse(),
+    ...(count < 3 ? [undefined] : []),
+    latest[1],
+    latest[0],
+    ...kinds.flatMap(([kind, below]) => (count < below ? [kind] : [])),
+  ];
 }

@@ -1,23 +1,31 @@
 import { inject, Injectable } from '@angular/core';
 import { outsider } from '@app/contacts/data/address-book';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { memberPicker } from '@app/contacts/contacts.screens';
+import { AddContactService } from '@app/contacts/data/add-contact.service';
+import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { told } from '@app/contacts/data/told';
 import { StoredEventsService } from '@app/events/data/stored-events.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { ModalService, sheet } from '@app/shared/modal.service';
+import { firstKnown } from '@common/first-known';
 import { wasThere } from '@common/conversations';
-import type { ChatType, Conversation, ConversationMessage, LinkPreview } from '@common/wire/chats';
+import { ChatType, type Conversation, type ConversationMessage, type LinkPreview } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { filter } from 'rxjs';
-import { newGroupChat } from '../chats.screens';
+import { broadcastComposer, chatOptionsExplainer, newChat, newGroupChat } from '../chats.screens';
 import type { ConversationInput } from './chat.service';
 import { displayOf, type Surroundings } from './conversation-display';
+import { SupportQuestionService } from './support-question.service';
 
 /** Whom a new chat is with: a member, a team, or the members of a new group. */
 export type ChatTarget = number | ContactLabel | ConversationInput;
@@ -30,12 +38,18 @@ const link = /\b(?:[a-z]{3,9}:(?:\/\/)?|www\.)[a-z\d.-]+/i;
 /** What the chats, their lists and whoever starts one have in common. */
 @Injectable({ providedIn: 'root' })
 export class ChatUtilsService {
+  private readonly adding = inject(AddContactService);
+  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
   private readonly dates = inject(DateTimeService);
   private readonly events = inject(StoredEventsService);
+  private readonly labels = inject(ContactLabelService);
   private readonly modals = inject(ModalService);
   private readonly resolution = inject(ResolutionService);
+  private readonly supportQuestion = inject(SupportQuestionService);
+  private readonly teams = inject(ChooseTeamService);
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
 
@@ -52,17 +66,90 @@ export class ChatUtilsService {
       });
   }
 
+  /** Asks what kind of chat to start, and with whom. Nothing when the person turned back, or goes on elsewhere. */
+  async showNewChatOptions(user: CurrentUser): Promise<ChatTarget | undefined> {
+    const showBroadcast = !!broadcastComposer && (await this.mayBroadcast(user));
+    const kind = await this.modals.open(newChat, { showBroadcast }, sheet);
+    return kind && this.startNew(kind, user);
+  }
+
+  /** The same, with an explanation of each kind. */
+  async explainChatOptions(user: CurrentUser): Promise<ChatTarget | undefined> {
+    const showBroadcast = !!broadcastComposer && this.administrators.isVoucherAdmin(user);
+    const kind = await this.modals.open(chatOptionsExplainer, { showBroadcast, priority: '' });
+    return kind && this.startNew(kind, user);
+  }
+
   /** Asks with whom a new chat of a kind shall be. Nothing when the person turned back, or goes on elsewhere. */
   async startNew(kind: ChatType, user: CurrentUser): Promise<ChatTarget | undefined> {
-    void user;
-    void kind;
-    return undefined;
+    const isManager = this.administrators.isVoucherAdmin(user);
+    switch (kind) {
+      case ChatType.INDIVIDUAL:
+        return this.chooseMember(isManager);
+      case ChatType.GROUP:
+        return this.chooseGroup();
+      case ChatType.TEAM:
+        return (await this.teams.chooseTeam(user, 'chat'))?.[0];
+      case ChatType.BROADCAST:
+        await this.startBroadcast(user);
+        return undefined;
+      case ChatType.EVENT:
+        await this.explainEventChats();
+        return undefined;
+      case ChatType.SUPPORT: {
+        const wantsSupport = isManager || (await this.supportQuestion.ask(this.supportContact));
+        return wantsSupport ? this.clubs.SUPPORT_USER.userAccountId : undefined;
+      }
+      default:
+        return undefined;
+    }
   }
 
   /** Asks for the name and picture of a team's new chat. */
   async newChatForContactLabel(contactLabel: ContactLabel): Promise<ConversationInput | undefined> {
-    if (!newGroupChat) return undefined;
     return this.modals.open(newGroupChat, { contactLabel }, this.resolution.isMobileResolution ? {} : sheet);
+  }
+
+  private async chooseMember(isManager: boolean): Promise<number | undefined> {
+    const picked = await this.modals.open(memberPicker, { action: 'newChat', isManager });
+    if (typeof picked === 'number') return picked;
+    if (picked !== 'selectedNew') return undefined;
+    return new Promise((chosen) => {
+      const asked = this.adding.showOptions(undefined, ({ userAccountId }) => chosen(userAccountId));
+      void asked.then(() => chosen(undefined));
+    });
+  }
+
+  /** The members, then the group's name: it closes with what the second page says. */
+  private async chooseGroup(): Promise<ConversationInput | undefined> {
+    const inputs = { action: 'newGroup', allowMultiple: true, next: newGroupChat } as const;
+    const made: unknown = await this.modals.open(memberPicker, inputs, { stack: true });
+    return typeof made === 'object' && made && 'subject' in made ? (made as ConversationInput) : undefined;
+  }
+
+  private async startBroadcast(user: CurrentUser): Promise<void> {
+    if (!broadcastComposer || !(await this.mayBroadcast(user))) {
+      return this.toasts.presentToast('newChat.noBroadcasts');
+    }
+    const inputs = { sendType: 'broadcast', showChoice: false, isModal: true } as const;
+    void this.modals.open(broadcastComposer, inputs, { id: 'push-notifications' });
+  }
+
+  private async explainEventChats(): Promise<void> {
+    const alert = await this.alerts.create({
+      header: 'chatView.eventChatHeading',
+      message: 'chatView.eventChatMessage',
+      buttons: ['Ok'],
+    });
+    await alert.present();
+  }
+
+  /** Administrators, the support, and whoever manages a team or group. */
+  private async mayBroadcast(user: CurrentUser): Promise<boolean> {
+    if (this.administrators.isVoucherAdmin(user)) return true;
+    if (user.userAccountId === this.clubs.SUPPORT_USER.userAccountId) return true;
+    if (!user.addressLabels) return false;
+    return (await firstKnown(this.labels.getTeamsIManage(user.addressLabels, true))).length > 0;
   }
 
   /** The day above the first message of each: "Today", "Tuesday". Empty for the others. */

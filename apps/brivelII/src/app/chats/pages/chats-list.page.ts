@@ -48,6 +48,7 @@ import {
   bookmarkOutline,
   checkmarkDoneOutline,
   chevronDownOutline,
+  createOutline,
   filter,
   filterOutline,
   headsetOutline,
@@ -57,6 +58,7 @@ import { firstValueFrom } from 'rxjs';
 import { ChatRowComponent } from '../components/chat-row.component';
 import { ChatService } from '../data/chat.service';
 import { ChatUtilsService } from '../data/chat-utils.service';
+import { ChatTargetService } from '../data/chat-target.service';
 import { isUnknownPoll, listed, searchConversations } from '../data/chat-list';
 import { SupportQuestionService } from '../data/support-question.service';
 
@@ -110,6 +112,8 @@ export class ChatsListPage implements ViewDidEnter {
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly navigation = inject(NavController);
+  private readonly targets = inject(ChatTargetService);
+  private readonly utils = inject(ChatUtilsService);
   private readonly supportQuestion = inject(SupportQuestionService);
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
@@ -119,7 +123,7 @@ export class ChatsListPage implements ViewDidEnter {
   /** An administrator looks at the app as a member does: the member's chats stay private. */
   protected readonly showPrivacy = this.chats.adminLogin;
   protected readonly isSupportUser = this.account.isSupportUser();
-  protected readonly supportUser = inject(ChatUtilsService).supportContact;
+  protected readonly supportUser = this.utils.supportContact;
   protected readonly lastMessageUsersMap = this.chats.lastMessageUsersMap;
 
   private readonly user = toSignal(this.book.getCurrentUserAddressLabels());
@@ -198,6 +202,7 @@ export class ChatsListPage implements ViewDidEnter {
   constructor() {
     addIcons({
       ...{ archiveOutline, arrowBack, bookmarkOutline, checkmarkDoneOutline, chevronDownOutline },
+      createOutline,
       ...{ filter, filterOutline, headsetOutline, lockClosedOutline },
     });
     if (this.showPrivacy) return;
@@ -206,7 +211,7 @@ export class ChatsListPage implements ViewDidEnter {
     });
     effect(() => {
       const isAbove = this.archiveMessagesCount() > 0 || this.hasTools();
-      if (this.viewport() && isAbove) untracked(() => this.checkScrollPosition());
+      if (this.viewport() && isAbove && !this.loading()) untracked(() => this.checkScrollPosition());
     });
     effect(() => {
       const polls = (this.conversations() ?? []).filter(isUnknownPoll);
@@ -254,6 +259,10 @@ export class ChatsListPage implements ViewDidEnter {
     const user = this.user();
     if (!user || messageMode === this.messageMode()) return;
     await this.book.saveContactsFilter({ ...this.contactUtils.setFirstContactsFilter(user), messageMode });
+  }
+
+  protected async showNewChatOptions(): Promise<void> {
+    await this.targets.open(await this.utils.showNewChatOptions(this.account.getCurrentUser()));
   }
 
   protected startChatWithSupport(): Promise<void> {

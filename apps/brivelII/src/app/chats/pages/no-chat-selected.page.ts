@@ -1,30 +1,54 @@
 import { Component, computed, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import type { Conversation } from '@common/wire/chats';
-import { IonContent, NavController } from '@ionic/angular';
+import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { ChatType, type Conversation } from '@common/wire/chats';
+import { IonButton, IonContent, IonIcon, NavController } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chatbubbles, headset, megaphone, people, person, shirt } from 'ionicons/icons';
+import { broadcastComposer } from '../chats.screens';
 import { ChatIconComponent } from '../components/chat-icon.component';
-import { isOwnBroadcast, listed } from '../data/chat-list';
 import { ChatService } from '../data/chat.service';
+import { ChatTargetService } from '../data/chat-target.service';
+import { ChatUtilsService } from '../data/chat-utils.service';
+import { emptyPane, isOwnBroadcast, listed } from '../data/chat-list';
 
-const PLACES = 8;
+const icons: Partial<Record<ChatType, string>> = {
+  [ChatType.SUPPORT]: 'headset',
+  [ChatType.INDIVIDUAL]: 'person',
+  [ChatType.GROUP]: 'people',
+  [ChatType.TEAM]: 'shirt',
+  [ChatType.BROADCAST]: 'megaphone',
+};
 
-/** Stands beside the list of chats while none is open, and leads into the latest ones. */
+/** Stands beside the list of chats while none is open, and leads into the latest ones or a new one. */
 @Component({
   selector: 'app-no-chat-selected',
-  imports: [ChatIconComponent, IonContent, TranslatePipe],
+  imports: [ChatIconComponent, IonButton, IonContent, IonIcon, TranslatePipe],
   template: `
     <ion-content>
       <div class="middle">
         <h2>{{ 'chatsPage.noneSelected' | translate }}</h2>
         <div class="tiles">
-          @for (chat of viewConversations(); track chat.conversationId) {
-            <button type="button" (click)="openChat(chat)">
-              <app-chat-icon [conversation]="chat" />
-              <span class="clip">{{ chat.title }}</span>
-            </button>
+          @for (tile of tiles(); track $index) {
+            @if (!tile) {
+              <span class="place"></span>
+            } @else if (isKind(tile)) {
+              <button type="button" (click)="startNew(tile)">
+                <span class="start"><ion-icon [name]="icons[tile]" /></span>
+                <span class="clip">{{ 'newChat.' + tile + '.title' | translate }}</span>
+              </button>
+            } @else {
+              <button type="button" (click)="openChat(tile)">
+                <app-chat-icon [conversation]="tile" />
+                <span class="clip">{{ tile.title }}</span>
+              </button>
+            }
           }
         </div>
+        <ion-button fill="outline" (click)="explainChatOptions()">
+          <ion-icon slot="start" name="chatbubbles" />{{ 'newChat.options' | translate }}
+        </ion-button>
       </div>
     </ion-content>
   `,
@@ -32,6 +56,7 @@ const PLACES = 8;
     .middle {
       display: grid;
       place-content: center;
+      justify-items: center;
       gap: var(--space-5);
       min-block-size: 100%;
       text-align: center;
@@ -44,14 +69,29 @@ const PLACES = 8;
       grid-template-columns: repeat(4, 120px);
       gap: var(--space-3);
     }
-    button {
+    button,
+    .place {
       display: grid;
       justify-items: center;
       gap: var(--space-2);
+      min-block-size: 98px;
       padding: var(--space-3) var(--space-2);
       border-radius: var(--radius-card);
       background: var(--card);
       box-shadow: var(--shadow-card);
+    }
+    .place {
+      background: none;
+      box-shadow: inset 0 0 0 1.5px var(--line);
+    }
+    .start {
+      display: grid;
+      place-items: center;
+      inline-size: 44px;
+      block-size: 44px;
+      border-radius: 50% 50% 50% 6px;
+      background: var(--first-tint);
+      color: var(--first-text);
     }
     .clip {
       max-inline-size: 100%;
@@ -62,16 +102,35 @@ const PLACES = 8;
 })
 export class NoChatSelectedComponent {
   private readonly navigation = inject(NavController);
+  private readonly targets = inject(ChatTargetService);
+  private readonly utils = inject(ChatUtilsService);
   private readonly conversations = toSignal(inject(ChatService).getViewConversations());
+  private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
 
-  protected readonly viewConversations = computed(() =>
-    listed(this.conversations() ?? [])
-      .filter((chat) => !isOwnBroadcast(chat))
-      .slice(0, PLACES)
-      .reverse(),
+  protected readonly icons = icons;
+  protected readonly tiles = computed(() =>
+    emptyPane(listed(this.conversations() ?? []).filter((chat) => !isOwnBroadcast(chat))).map((tile) =>
+      tile === ChatType.BROADCAST && !broadcastComposer ? undefined : tile,
+    ),
   );
+
+  constructor() {
+    addIcons({ chatbubbles, headset, megaphone, people, person, shirt });
+  }
+
+  protected isKind(tile: ChatType | Conversation): tile is ChatType {
+    return typeof tile === 'string';
+  }
 
   protected async openChat({ conversationId }: Conversation): Promise<void> {
     await this.navigation.navigateForward(`/app/chats/open-md/${conversationId}`);
+  }
+
+  protected async explainChatOptions(): Promise<void> {
+    await this.targets.open(await this.utils.explainChatOptions(this.user()));
+  }
+
+  protected async startNew(kind: ChatType): Promise<void> {
+    await this.targets.open(await this.utils.startNew(kind, this.user()));
   }
 }

@@ -82,7 +82,8 @@ export function sanitiseMessage(text: string): string {
     element.className = known.join(' ');
   }
   for (const image of nodes.querySelectorAll('img')) {
-    const isGif = image.className === 'brivelPureImage' && image.src.startsWith('https:');
+    const isSafe = image.src.startsWith('https:') || image.src.startsWith(`${location.origin}/`);
+    const isGif = image.className === 'brivelPureImage' && isSafe;
     if (!isGif) image.remove();
   }
   for (const link of nodes.querySelectorAll('a')) {

@@ -12,7 +12,7 @@ import { VideoService } from '@app/platform/data/video.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
 import { uploadFault, uploadKind } from '@common/uploads';
-import type { PendingAttachment } from '@common/wire/chats';
+import { type Attachment, BROADCAST_CHAT_ID, type PendingAttachment } from '@common/wire/chats';
 import type { CustomPractice } from '@common/wire/club-folders';
 import { BehaviorSubject, distinctUntilChanged, firstValueFrom, map, type Observable, Subject } from 'rxjs';
 import { type PickedFile, UploaderService } from './uploader.service';
@@ -79,10 +79,64 @@ export class AttachmentPickerService {
 
   /** The files that wait for a folder or are on their way there. */
   getClubFolderFiles(sessionFolderId: number): Observable<PendingFile[]> {
-    return this.pendingFiles.pipe(
-      map((files) => files.filter(({ ids }) => ids.sessionFolderId === sessionFolderId)),
-      distinctUntilChanged((one, other) => !one.length && !other.length),
-    );
+    return this.filesFor({ sessionFolderId });
+  }
+
+  getChatFiles(currentChatId: number): Observable<PendingFile[]> {
+    return this.filesFor({ currentChatId });
+  }
+
+  getPostFiles(currentClubName: string): Observable<PendingFile[]> {
+    return this.filesFor({ currentClubName });
+  }
+
+  /** Whoever closes a screen without sending takes its files along. */
+  removeFilesFor(ids: TargetIds): void {
+    for (const file of this.pendingFiles.value) if (isFor(file, ids)) this.removeFile(file.id);
+  }
+
+  /** Puts what waits for a target into one upload. What an earlier one couldn't send stays with that one. */
+  take(ids: TargetIds, sendIdent: number): PendingFile[] {
+    for (const file of this.pendingFiles.value) {
+      if (isFor(file, ids) && !file.sendIdent) this.change(file.id, { sendIdent });
+    }
+    return this.taken(sendIdent);
+  }
+
+  taken(sendIdent: number): PendingFile[] {
+    return this.pendingFiles.value.filter((file) => file.sendIdent === sendIdent);
+  }
+
+  /**
+   * Sends the files of one upload, all or none, and answers with them once they have arrived, without those that the
+   * person took out meanwhile. It fails with an `UploadError` or a `RequestError`; the files stay then, and the same
+   * call tries them again.
+   */
+  async uploadAttachments(
+    sendIdent: number,
+    { folderId, isPost }: { folderId?: number; isPost?: boolean } = {},
+  ): Promise<Attachment[]> {
+    const ids = this.taken(sendIdent).map(({ id }) => id);
+    for (const id of ids) this.change(id, { error: undefined, isPost });
+    await this.each(ids, (id) => this.setUp(id, folderId));
+    await this.each(ids, (id) => this.send(id));
+    // The server makes the files of a chat ready when their message comes.
+    if (isPost || folderId) await this.each(ids, (id) => this.process(id));
+    const arrived = ids.flatMap((id) => this.find(id)?.brivelAttachment ?? []);
+    for (const id of ids) this.removeFile(id);
+    return arrived as Attachment[];
+  }
+
+  /** Uploads the files of a message to many. */
+  broadcastMessageAttachmentChecker(sendIdent = Date.now()): Promise<Attachment[]> {
+    this.take({ currentChatId: BROADCAST_CHAT_ID }, sendIdent);
+    return this.orRelease(sendIdent, { folderId: BROADCAST_CHAT_ID });
+  }
+
+  /** Uploads the files of a club's next post. */
+  newsFeedAttachmentChecker({ club }: { club: string }, sendIdent = Date.now()): Promise<Attachment[]> {
+    this.take({ currentClubName: club }, sendIdent);
+    return this.orRelease(sendIdent, { isPost: true });
   }
 
   /**
@@ -98,6 +152,47 @@ export class AttachmentPickerService {
     if (arrived.some(Boolean)) this.filled.next(sessionFolderId);
   }
 
+  private filesFor(ids: TargetIds): Observable<PendingFile[]> {
+    return this.pendingFiles.pipe(
+      map((files) => files.filter((file) => isFor(file, ids))),
+      distinctUntilChanged((one, other) => !one.length && !other.length),
+    );
+  }
+
+  /** After a failure the next try takes the files anew. */
+  private async orRelease(
+    sendIdent: number,
+    target: { folderId?: number; isPost?: boolean },
+  ): Promise<Attachment[]> {
+    try {
+      return await this.uploadAttachments(sendIdent, target);
+    } catch (error) {
+      for (const { id } of this.taken(sendIdent)) this.change(id, { sendIdent: undefined });
+      throw error;
+    }
+  }
+
+  /** Lets all come to an end before it tells of the first that failed. */
+  private async each(ids: string[], work: (id: string) => Promise<void>): Promise<void> {
+    const attempts = ids.map(async (id) => {
+      try {
+        await work(id);
+      } catch (error) {
+        // The person took it out.
+        if (!this.find(id)) return;
+        if (error instanceof Error) this.showFailure(id, error);
+        throw error;
+      }
+    });
+    const failed = (await Promise.allSettled(attempts)).find(({ status }) => status === 'rejected');
+    if (failed?.status === 'rejected') throw failed.reason;
+  }
+
+  private showFailure(id: string, { message: error }: Error): void {
+    const bytesTotal = this.find(id)?.data.size ?? 0;
+    this.change(id, { error, progress: { bytesUploaded: 0, bytesTotal } });
+  }
+
   private async upload(id: string, folderId?: number): Promise<boolean> {
     try {
       await this.setUp(id, folderId);
@@ -105,8 +200,8 @@ export class AttachmentPickerService {
       await this.process(id);
     } catch (error) {
       if (!(error instanceof UploadError || error instanceof RequestError)) throw error;
-      const progress = { bytesUploaded: 0, bytesTotal: this.find(id)?.data.size ?? 0 };
-      this.change(id, { sendIdent: undefined, error: error.message, progress });
+      this.showFailure(id, error);
+      this.change(id, { sendIdent: undefined });
       return false;
     }
     const arrived = !!this.find(id);
@@ -160,7 +255,8 @@ export class AttachmentPickerService {
   private async process(id: string): Promise<void> {
     const file = this.find(id);
     if (!file?.setUpResult) return;
-    if (file.setUpResult.session) return this.uploader.finalizeSession(file);
+    if (file.setUpResult.session)
+      return file.isFolderUpload ? this.uploader.finalizeSession(file) : undefined;
     const { sketch } = await this.uploader.saveAndProcessSketch(file);
     const result = { ...file.setUpResult, sketch };
     const ready = file.type.includes('video')
@@ -201,6 +297,16 @@ export class AttachmentPickerService {
     const files = this.pendingFiles.value;
     this.pendingFiles.next(files.map((file) => (file.id === id ? { ...file, ...change } : file)));
   }
+}
+
+/** A file of a chat or a folder belongs to no post, even when it names the club. */
+function isFor(
+  { ids }: PendingFile,
+  { currentChatId, sessionFolderId, currentClubName }: TargetIds,
+): boolean {
+  if (currentChatId) return ids.currentChatId === currentChatId;
+  if (sessionFolderId) return ids.sessionFolderId === sessionFolderId;
+  return ids.currentClubName === currentClubName && !ids.currentChatId && !ids.sessionFolderId;
 }
 
 function withPath<Result extends PickedFile['setUpResult'] & object>(

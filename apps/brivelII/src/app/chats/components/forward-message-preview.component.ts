@@ -1,0 +1,60 @@
+import { Component, computed, input } from '@angular/core';
+import { StoreImageDirective } from '@app/shared/directives/store-image.directive';
+import type { ConversationMessage } from '@common/wire/chats';
+import { IonIcon } from '@ionic/angular';
+import { addIcons } from 'ionicons';
+import { documentOutline, imageOutline, videocamOutline } from 'ionicons/icons';
+
+/** The first file of a message that is sent on, and how many more there are. */
+@Component({
+  selector: 'app-forward-message',
+  imports: [IonIcon, StoreImageDirective],
+  template: `
+    @if (first(); as file) {
+      <div [appStoreImage]="file.picture">
+        <ion-icon [name]="file.icon" size="small" />
+        @if (message().attachments.length > 1) {
+          <span>+{{ message().attachments.length - 1 }}</span>
+        }
+      </div>
+    }
+  `,
+  styles: `
+    div {
+      display: flex;
+      align-items: end;
+      gap: 4px;
+      inline-size: 72px;
+      block-size: 54px;
+      padding: 4px;
+      border-radius: var(--radius-control);
+      background: var(--sunk) center / cover;
+      font: var(--text-note);
+      font-weight: 700;
+    }
+    ion-icon,
+    span {
+      padding: 2px;
+      border-radius: 6px;
+      background: var(--card);
+    }
+  `,
+})
+export class ForwardMessagePreviewComponent {
+  readonly message = input.required<ConversationMessage>();
+
+  protected readonly first = computed(() => {
+    const [file] = this.message().attachments;
+    if (!file) return undefined;
+    const { sketchData, sessionData } = file;
+    if (file.contentType === 'SessionEntity') {
+      return { picture: sessionData?.resourceLocation ?? '', icon: 'document-outline' };
+    }
+    const isVideo = sketchData?.mimeType.includes('video');
+    return { picture: sketchData?.imageSource ?? '', icon: isVideo ? 'videocam-outline' : 'image-outline' };
+  });
+
+  constructor() {
+    addIcons({ documentOutline, imageOutline, videocamOutline });
+  }
+}

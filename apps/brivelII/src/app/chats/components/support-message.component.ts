@@ -1,0 +1,46 @@
+import { Component, inject, input } from '@angular/core';
+import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { IonButton } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** When the product's support is there, and where help is at any time. */
+@Component({
+  selector: 'app-support-message',
+  imports: [IonButton, SafePipe, TranslatePipe],
+  template: `
+    @if (supportMessage(); as message) {
+      <p class="card" [innerHTML]="message | safe: 'message'"></p>
+      @if (helpCenter()) {
+        <ion-button fill="outline" size="small" (click)="openHelpCenter()">
+          {{ 'chatView.helpCenter' | translate }}
+        </ion-button>
+      }
+    }
+  `,
+  styles: `
+    :host {
+      display: grid;
+      justify-items: center;
+      gap: var(--space-2);
+      margin-block: var(--space-3);
+    }
+    p {
+      max-inline-size: 420px;
+      padding: var(--space-2) var(--space-4);
+      text-align: center;
+      font: var(--text-small);
+    }
+  `,
+})
+export class SupportMessageComponent {
+  private readonly opener = inject(SafariViewControllerService);
+
+  /** May hold markup. */
+  readonly supportMessage = input('');
+  readonly helpCenter = input('');
+
+  protected async openHelpCenter(): Promise<void> {
+    if (/^https?:\/\//.test(this.helpCenter())) await this.opener.openUrl(this.helpCenter());
+  }
+}

@@ -1,0 +1,170 @@
+import { inject, Injectable } from '@angular/core';
+import { documentsPicker, documentsPickerLook } from '@app/club-folders/club-folders.screens';
+import type { FolderFile } from '@app/club-folders/data/folder.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { CameraService } from '@app/platform/data/camera.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { escapeMarkup } from '@app/platform/data/markup';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import {
+  AttachmentPickerService,
+  type TargetIds,
+} from '@app/shared/data/attachments/attachment-picker.service';
+import { ModalService, sheet } from '@app/shared/modal.service';
+import type { ClubRecord } from '@common/wire/session';
+import { ActionSheetController, type ActionSheetButton } from '@ionic/angular';
+import { addIcons } from 'ionicons';
+import { camera, folder, link, list, people, search } from 'ionicons/icons';
+import { gifSearch, newPoll } from '../chats.screens';
+import { ChatService } from './chat.service';
+import { PollsService } from './polls.service';
+
+/** What somebody attaches to, and what the screen takes. */
+export interface AttachmentWish {
+  kind: 'Upload to Chat' | 'Attach to Email';
+  ids: TargetIds;
+  /** The hidden field of the screen, which it empties with `fileSelected`. */
+  fileInput: HTMLInputElement;
+  currentClub: ClubRecord;
+  /** To many people at once. */
+  broadcast?: boolean;
+  /** What is written so far, and who takes markup that goes along with it. */
+  unsentText?: string;
+  textCallback?: (markup: string) => void;
+  /** Takes a document of the club; "explain" while the club doesn't use them yet. */
+  clubDocuments?: (document: FolderFile | 'explain') => void;
+}
+
+const headings = { 'Upload to Chat': 'attach.toChat', 'Attach to Email': 'attach.toEmail' };
+
+type Choice = ActionSheetButton & { handler: () => void };
+
+/** Offers what can be attached, and how. */
+@Injectable({ providedIn: 'root' })
+export class AttachmentSheetService {
+  private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
+  private readonly camera = inject(CameraService);
+  private readonly chats = inject(ChatService);
+  private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
+  private readonly picker = inject(AttachmentPickerService);
+  private readonly platform = inject(PlatformService);
+  private readonly polls = inject(PollsService);
+  private readonly sheets = inject(ActionSheetController);
+  private readonly toasts = inject(ToastService);
+
+  async openActionSheet(wish: AttachmentWish): Promise<void> {
+    addIcons({ camera, folder, link, list, people, search });
+    const choices = this.choices(wish);
+    const { kind, broadcast, fileInput } = wish;
+    // One way alone needs no question.
+    if (choices.length === 1 && !broadcast) return fileInput.click();
+    const shown = await this.sheets.create({
+      header: this.language.text(broadcast ? 'attach.toBroadcast' : headings[kind]),
+      cssClass: 'chat-attachment-action-sheet',
+      buttons: [...choices, { text: this.language.text('Cancel'), role: 'cancel', cssClass: 'center' }],
+    });
+    await shown.present();
+  }
+
+  async takePicture(ids: TargetIds): Promise<void> {
+    this.picker.fileSelected(ids, await this.camera.takePhoto());
+  }
+
+  async clubDocumentsPicker(taken: (document: FolderFile) => void): Promise<void> {
+    const document = await this.modals.open(documentsPicker, { inModal: true }, documentsPickerLook);
+    if (document) taken(document);
+  }
+
+  async openGiphySearch(currentUnsent: string, textCallback: (markup: string) => void): Promise<void> {
+    const found = await this.modals.open(gifSearch, { currentUnsent });
+    if (!found) return;
+    const { title, images } = found.giphy;
+    const [source, name] = [images.downsized_medium.url, title].map(escapeMarkup);
+    textCallback(`<img class="brivelPureImage" style="max-width: 100%;" src="${source}" alt="${name}">`);
+  }
+
+  /** Asks the question in a message of the chat. */
+  async createPoll(conversationId: number | undefined): Promise<void> {
+    if (!conversationId) return;
+    const made = await this.modals.open(newPoll, {}, { ...sheet, cssClass: 'poll-form' });
+    if (!made) return;
+    const sent = await this.chats.sendPollMessage(conversationId);
+    if (!sent?.conversationMessageId) return void this.toasts.presentToastWithOptions('chat.pollFailed');
+    const { conversationMessageId } = sent;
+    const saved = await this.polls.savePoll(made.pollQuestion, 'CONVERSATION_MESSAGE', conversationMessageId);
+    if (saved) {
+      return this.chats.updateMessagePoll(conversationMessageId, saved.pollQuestion, conversationId);
+    }
+    // Nobody can answer a message without its question.
+    const { chat } = await this.chats.getConversation(conversationId);
+    const message = chat?.messages.find((other) => other.conversationMessageId === conversationMessageId);
+    if (chat && message) await this.chats.markAsDeleted(message, chat);
+  }
+
+  /** For support staff: a link into the app, which goes along with the text. */
+  async sendBrivelLinks(unsentText: string, textCallback: (markup: string) => void): Promise<void> {
+    const alert = await this.alerts.create({
+      header: 'attach.link.title',
+      message: 'attach.link.explain',
+      inputs: [
+        { name: 'text', type: 'text', value: this.language.text('attach.link.text') },
+        { name: 'link', type: 'text', placeholder: '/app' },
+      ],
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'attach.link.send', role: 'send' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: { text: string; link: string } }>();
+    const { text = '', link = '' } = data?.values ?? {};
+    if (role !== 'send' || link.length < 2) return;
+    if (unsentText.includes('internalLink')) return this.toasts.presentToast('attach.link.onlyOne');
+    const [address, name] = [link, text].map(escapeMarkup);
+    textCallback(`<a class="internalLink supportLink" data-href="${address}">${name}</a>`);
+  }
+
+  private choices(wish: AttachmentWish): Choice[] {
+    const { kind, ids, fileInput, broadcast, unsentText = '', textCallback, clubDocuments } = wish;
+    const { isNative, name } = this.platform;
+    const isPhone = matchMedia('(pointer: coarse)').matches;
+    const ofDevice = kind !== 'Attach to Email';
+    const inChat = ofDevice && !broadcast;
+    const isSupport = this.account.isSupportUser();
+    const customise = wish.currentClub.clientSettings?.['customise'] as
+      { clubDocuments?: boolean } | undefined;
+    const choice = (text: string, icon: string, handler: () => unknown): Choice => ({
+      text: this.language.text(text),
+      icon,
+      cssClass: 'center',
+      handler: () => void handler(),
+    });
+    return [
+      ofDevice &&
+        isPhone &&
+        name !== 'ios' &&
+        choice('attach.takePhoto', 'camera', () => this.takePicture(ids)),
+      ofDevice && choice(isNative ? 'attach.device' : 'attach.folders', 'folder', () => fileInput.click()),
+      inChat &&
+        textCallback &&
+        choice('attach.gif', 'search', () => this.openGiphySearch(unsentText, textCallback)),
+      inChat && choice('createPoll.title', 'list', () => this.createPoll(ids.currentChatId)),
+      clubDocuments &&
+        choice('attach.clubDocuments', 'folder', () =>
+          customise?.clubDocuments ? this.clubDocumentsPicker(clubDocuments) : clubDocuments('explain'),
+        ),
+      isSupport &&
+        !!ids.currentChatId &&
+        choice('attach.versions', 'people', () =>
+          this.chats.conversationsUsersAppVersions(ids.currentChatId ?? 0),
+        ),
+      isSupport &&
+        textCallback &&
+        choice('attach.link.title', 'link', () => this.sendBrivelLinks(unsentText, textCallback)),
+    ].filter((one): one is Choice => !!one);
+  }
+}

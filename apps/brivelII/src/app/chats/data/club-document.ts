@@ -1,0 +1,24 @@
+import type { Attachment, SessionData, SketchData } from '@common/wire/chats';
+import type { CustomPractice, SessionEntity } from '@common/wire/club-folders';
+
+const MOST_IDS = 100_000;
+
+/** A document, picture or video of the club as an attachment. */
+export function attachmentOf(document: SessionEntity | CustomPractice): Attachment {
+  const localId = 1 + Math.floor(Math.random() * MOST_IDS);
+  if ('customPracticeId' in document) {
+    const { customPracticeId: contentId } = document;
+    const sketchData: SketchData = document;
+    return { localId, contentId, contentType: 'CustomPractice', contentData: document, sketchData };
+  }
+  const { sessionEntityId, pdfUrl, title, resourceLocation } = document;
+  const sessionData: SessionData = {
+    ...{ sessionEntityId, pdfUrl, title, resourceLocation },
+    fullKey: resourceLocation,
+  };
+  return {
+    ...{ localId, contentId: sessionEntityId, contentType: 'SessionEntity' },
+    contentData: document,
+    sessionData,
+  };
+}

@@ -1,0 +1,73 @@
+import { inject, Injectable } from '@angular/core';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { MembersService } from '@app/contacts/data/members.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import type { ConversationMessage } from '@common/wire/chats';
+import type { Contact } from '@common/wire/contacts';
+import { BehaviorSubject } from 'rxjs';
+import { ChatService } from './chat.service';
+import { isChat, isLabel, isPerson, membersReached, type Recipient } from './recipients';
+
+/** Sends a message on to people, teams and chats. */
+@Injectable({ providedIn: 'root' })
+export class ForwardService {
+  private readonly chats = inject(ChatService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly loader = inject(LoaderService);
+  private readonly members = inject(MembersService);
+  private readonly toasts = inject(ToastService);
+
+  /** Of the current club, once they were needed. */
+  readonly allClubsMembers = new BehaviorSubject<Contact[] | undefined>(undefined);
+
+  constructor() {
+    inject(ClubService).eachClub.subscribe(() => this.allClubsMembers.next(undefined));
+  }
+
+  async loadAllMembers(): Promise<void> {
+    this.allClubsMembers.next(undefined);
+    const members = await this.members.getMembers();
+    if (members) this.allClubsMembers.next(members);
+  }
+
+  /** The members whom the chosen teams reach, and the people who were chosen themselves. */
+  async calcUserAccounts(
+    recipients: readonly Recipient[],
+  ): Promise<{ userAccounts: Contact[]; userAccountsFromPeople: Contact[] }> {
+    const teams = recipients.filter(isLabel);
+    const userAccountsFromPeople = recipients.filter(isPerson).map(({ contact }) => contact);
+    if (teams.length && !this.allClubsMembers.value) {
+      await this.loader.withLoader(() => this.loadAllMembers());
+    }
+    const members = this.allClubsMembers.value ?? [];
+    const userAccounts = teams.length ? membersReached(members, teams, this.labels.flattenLabelTree()) : [];
+    return { userAccounts, userAccountsFromPeople };
+  }
+
+  /** To people one to one, and into each of the chats. False when nobody got it, which the person was told. */
+  async forwardIt(recipients: readonly Recipient[], message: ConversationMessage): Promise<boolean> {
+    const { userAccounts, userAccountsFromPeople } = await this.calcUserAccounts(recipients);
+    const everybody = [...userAccounts, ...userAccountsFromPeople].map(({ userAccountId }) => userAccountId);
+    const people = [...new Set(everybody)].filter((id) => id !== message.userAccountId);
+    const chats = recipients.filter(isChat).filter(({ conversationId }) => conversationId > -1);
+    if (!people.length && !chats.length) {
+      void this.toasts.presentToastWithOptions('recipients.nobody');
+      return false;
+    }
+    try {
+      if (people.length) await this.chats.sendMessageMkII(message, undefined, false, true, people);
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      void this.toasts.presentToastWithOptions(error.message);
+      return false;
+    }
+    for (const chat of chats) {
+      const { conversationId, conversationHash } = chat;
+      await this.chats.sendMessage({ ...message, conversationId, conversationHash }, chat);
+    }
+    return true;
+  }
+}

@@ -1,0 +1,37 @@
+import { inject, Injectable } from '@angular/core';
+import { HttpService } from '@app/platform/data/http.service';
+import { Environment } from '@common/environment';
+import { BehaviorSubject, type Observable } from 'rxjs';
+
+export interface Gif {
+  title: string;
+  images: { downsized_medium: { url: string } };
+}
+
+/** Finds moving pictures with an outside service. */
+@Injectable({ providedIn: 'root' })
+export class GifSearchService {
+  private readonly http = inject(HttpService);
+  private readonly results = new BehaviorSubject<{ data: Gif[] } | undefined>(undefined);
+
+  /** Of one page. */
+  readonly searchLimit = 14;
+  pageOffset = 0;
+  readonly resultsObs: Observable<{ data: Gif[] } | undefined> = this.results;
+
+  getGifs(text: string, offset = 0): Observable<{ data: Gif[] }> {
+    const { host, key } = Environment.gifs;
+    return this.http.get(`${host}/v1/gifs/search`, {
+      q: text,
+      api_key: key,
+      limit: `${this.searchLimit}`,
+      offset: `${offset || this.pageOffset * this.searchLimit}`,
+      rating: 'G',
+      lang: 'en',
+    });
+  }
+
+  setResults(data: Gif[]): void {
+    this.results.next({ data });
+  }
+}

@@ -1,0 +1,79 @@
+import { Component, computed, input } from '@angular/core';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { ChatType } from '@common/wire/chats';
+import { IonButton, IonContent, IonIcon } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { calendar, headset, megaphone, people, person, shield } from 'ionicons/icons';
+
+/** Says what each kind of chat is good for, and starts one. */
+@Component({
+  selector: 'app-chat-options-explainer',
+  imports: [IonButton, IonContent, IonIcon, TranslatePipe, VimblyHeaderComponent],
+  template: `
+    <app-vimbly-header [otherTitle]="'newChat.options' | translate" [swipeClose]="false" />
+    <ion-content>
+      @for (kind of kinds(); track kind.type; let at = $index) {
+        @if (at === 1 && isMatchDay()) {
+          <h2>{{ 'newChat.more' | translate }}</h2>
+        }
+        <section class="card">
+          <h3><ion-icon [name]="kind.icon" />{{ 'newChat.' + kind.type + '.title' | translate }}</h3>
+          <strong>{{ 'newChat.' + kind.type + '.heading' | translate }}</strong>
+          <p class="soft">{{ 'newChat.' + kind.type + '.explained' | translate }}</p>
+          <ion-button
+            fill="outline"
+            size="small"
+            [attr.aria-label]="
+              ('newChat.start' | translate) + ': ' + ('newChat.' + kind.type + '.title' | translate)
+            "
+            (click)="close(kind.type)"
+          >
+            {{ 'newChat.start' | translate }}
+          </ion-button>
+        </section>
+      }
+    </ion-content>
+  `,
+  styles: `
+    h2 {
+      font: var(--kit-title);
+    }
+    h3 {
+      display: flex;
+      align-items: center;
+      gap: var(--space-2);
+      font: var(--text-name);
+    }
+    section {
+      display: grid;
+      gap: var(--space-2);
+      justify-items: start;
+    }
+  `,
+})
+export class ChatOptionsExplainerComponent extends ModalScreen<ChatType> {
+  readonly showBroadcast = input(false);
+  /** "Match Day Chat" puts the chats of events first. */
+  readonly priority = input('');
+
+  protected readonly isMatchDay = computed(() => this.priority() === 'Match Day Chat');
+  protected readonly kinds = computed(() => {
+    const event = { type: ChatType.EVENT, icon: 'calendar' };
+    return [
+      ...(this.isMatchDay() ? [event] : []),
+      { type: ChatType.INDIVIDUAL, icon: 'person' },
+      { type: ChatType.GROUP, icon: 'people' },
+      { type: ChatType.TEAM, icon: 'shield' },
+      ...(this.showBroadcast() ? [{ type: ChatType.BROADCAST, icon: 'megaphone' }] : []),
+      ...(this.isMatchDay() ? [] : [event]),
+      { type: ChatType.SUPPORT, icon: 'headset' },
+    ];
+  });
+
+  constructor() {
+    super();
+    addIcons({ calendar, headset, megaphone, people, person, shield });
+  }
+}

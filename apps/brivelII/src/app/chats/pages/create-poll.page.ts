@@ -1,0 +1,189 @@
+import { Component, computed, inject, signal } from '@angular/core';
+import { ClubService } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { PollQuestion } from '@common/wire/chats';
+import {
+  IonButton,
+  IonButtons,
+  IonContent,
+  IonHeader,
+  IonIcon,
+  IonItem,
+  IonList,
+  IonReorder,
+  IonReorderGroup,
+  IonTextarea,
+  IonTitle,
+  IonToggle,
+  IonToolbar,
+  type ReorderEndCustomEvent,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { addOutline, closeOutline } from 'ionicons/icons';
+
+const SHORTEST_QUESTION = 3;
+
+/** Asks a question with answers to choose from. */
+@Component({
+  selector: 'app-create-poll',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonList,
+    IonReorder,
+    IonReorderGroup,
+    IonTextarea,
+    IonTitle,
+    IonToggle,
+    IonToolbar,
+    TranslatePipe,
+  ],
+  template: `
+    <ion-header>
+      <ion-toolbar>
+        <ion-buttons slot="start">
+          <ion-button fill="clear" (click)="close()">{{ 'Cancel' | translate }}</ion-button>
+        </ion-buttons>
+        <ion-title>
+          <h1>{{ 'createPoll.title' | translate }}</h1>
+        </ion-title>
+        <ion-buttons slot="end">
+          <ion-button fill="clear" class="send" [disabled]="!isReady()" (click)="saveQuestion()">
+            {{ 'Send' | translate }}
+          </ion-button>
+        </ion-buttons>
+      </ion-toolbar>
+    </ion-header>
+    <ion-content>
+      <ion-textarea
+        labelPlacement="stacked"
+        rows="1"
+        autoGrow
+        [label]="'createPoll.question' | translate"
+        [placeholder]="'createPoll.ask' | translate"
+        [value]="questionText()"
+        (ionInput)="questionText.set($event.detail.value ?? '')"
+      />
+      <section>
+        <h2>{{ 'createPoll.options' | translate }}</h2>
+        <ion-list>
+          <ion-reorder-group [disabled]="false" (ionReorderEnd)="handleReorder($event)">
+            @for (item of items(); track item.id; let last = $last; let at = $index) {
+              <ion-item [lines]="last ? 'none' : 'full'">
+                <ion-textarea
+                  rows="1"
+                  autoGrow
+                  [attr.aria-label]="'createPoll.option' | translate: { number: at + 1 }"
+                  [placeholder]="'createPoll.add' | translate"
+                  [value]="item.text"
+                  (ionInput)="changeAnswer(item.id, $event.detail.value ?? '')"
+                />
+                @if (items().length > 2) {
+                  <ion-button
+                    slot="end"
+                    fill="clear"
+                    [attr.aria-label]="'createPoll.remove' | translate: { number: at + 1 }"
+                    (click)="removeOption(item.id)"
+                  >
+                    <ion-icon slot="icon-only" name="close-outline" />
+                  </ion-button>
+                }
+                <ion-reorder slot="end" />
+              </ion-item>
+            }
+          </ion-reorder-group>
+        </ion-list>
+        <ion-button fill="outline" size="small" (click)="addOption()">
+          <ion-icon slot="start" name="add-outline" />{{ 'createPoll.addOption' | translate }}
+        </ion-button>
+      </section>
+      <ion-list>
+        <ion-item lines="none">
+          <ion-toggle [checked]="allowMultiple()" (ionChange)="allowMultiple.set($event.detail.checked)">
+            {{ 'createPoll.allowMultiple' | translate }}
+          </ion-toggle>
+        </ion-item>
+      </ion-list>
+    </ion-content>
+  `,
+  styles: `
+    h2 {
+      font: var(--text-name);
+    }
+    .send {
+      font-weight: 750;
+    }
+    section > ion-button {
+      justify-self: start;
+    }
+  `,
+})
+export class CreatePollComponent extends ModalScreen<{ pollQuestion: PollQuestion }> {
+  private readonly clubs = inject(ClubService);
+  private readonly account = inject(UserAccountService);
+  private readonly utils = inject(GeneralUtilsService);
+
+  protected readonly questionText = signal('');
+  protected readonly items = signal([
+    { id: 0, text: '' },
+    { id: 1, text: '' },
+  ]);
+  protected readonly allowMultiple = signal(true);
+  protected readonly isReady = computed(
+    () =>
+      this.questionText().length >= SHORTEST_QUESTION &&
+      !!this.questionText().trim() &&
+      this.items().every(({ text }) => text.trim()),
+  );
+  private lastId = 1;
+
+  constructor() {
+    super();
+    addIcons({ addOutline, closeOutline });
+  }
+
+  protected changeAnswer(id: number, text: string): void {
+    this.items.update((items) => items.map((item) => (item.id === id ? { id, text } : item)));
+  }
+
+  protected addOption(): void {
+    const id = ++this.lastId;
+    this.items.update((items) => [...items, { id, text: '' }]);
+  }
+
+  protected removeOption(id: number): void {
+    this.items.update((items) => items.filter((item) => item.id !== id));
+  }
+
+  protected handleReorder({ detail }: ReorderEndCustomEvent): void {
+    this.items.set(detail.complete([...this.items()]));
+  }
+
+  protected async saveQuestion(): Promise<void> {
+    if (!this.isReady()) return;
+    const { userAccountId } = this.account.getCurrentUser();
+    const pollAnswerOptions = this.items().map(({ text: answerText }, orderIndex) => ({
+      ...{ pollAnswerOptionId: 0, pollQuestionId: 0, value: '', linked: 0 },
+      ...{ orderIndex, answerText },
+    }));
+    await this.close({
+      pollQuestion: {
+        pollQuestionId: 0,
+        questionText: this.utils.encode4HTML(this.questionText()),
+        allowMultipleAnswers: this.allowMultiple(),
+        type: 'BASIC',
+        dravoVoucherId: this.clubs.getCurrentClub().dravoVoucherId,
+        ...{ created: 0, edited: 0, createdById: userAccountId, editedById: userAccountId },
+        pollAnswerOptions,
+        pollAnswers: [],
+      },
+    });
+  }
+}

@@ -1,0 +1,164 @@
+import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
+import { Component, computed, inject, input, signal } from '@angular/core';
+import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { IonContent, IonSearchbar, IonSpinner } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { catchError, combineLatest, debounceTime, distinctUntilChanged, map, of, switchMap, tap } from 'rxjs';
+import { type Gif, GifSearchService } from '../data/gif-search.service';
+
+const SHORTEST = 3;
+
+/** Finds a moving picture for a message. */
+@Component({
+  selector: 'app-gif-search',
+  imports: [
+    CdkFixedSizeVirtualScroll,
+    CdkVirtualForOf,
+    CdkVirtualScrollViewport,
+    IonContent,
+    IonSearchbar,
+    IonSpinner,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  template: `
+    <app-vimbly-header [otherTitle]="'gifSearch.title' | translate" [swipeClose]="false" />
+    <ion-content [scrollY]="false">
+      <div class="page">
+        <ion-searchbar
+          [placeholder]="'gifSearch.search' | translate"
+          [value]="text()"
+          (ionInput)="type($event.detail.value ?? '')"
+        />
+        @if (isShort()) {
+          <p class="soft">{{ 'gifSearch.atLeast' | translate }}</p>
+        } @else if (failed()) {
+          <p class="soft" role="alert">{{ 'gifSearch.failed' | translate }}</p>
+        } @else if (searching()) {
+          <ion-spinner name="crescent" />
+        } @else if (!rows().length) {
+          <p class="soft">{{ 'gifSearch.nothing' | translate }}</p>
+        } @else {
+          <cdk-virtual-scroll-viewport
+            class="ion-content-scroll-host"
+            [itemSize]="rowHeight"
+            (scrolledIndexChange)="more($event)"
+          >
+            <div *cdkVirtualFor="let row of rows()" class="row">
+              @for (gif of row; track $index) {
+                <button type="button" [class]="$even ? 'left' : 'right'" (click)="selectImg(gif)">
+                  <img [src]="gif.images.downsized_medium.url" [alt]="gif.title" />
+                </button>
+              }
+            </div>
+          </cdk-virtual-scroll-viewport>
+        }
+      </div>
+    </ion-content>
+  `,
+  styles: `
+    .page {
+      display: flex;
+      flex-direction: column;
+      gap: var(--space-3);
+      block-size: 100%;
+    }
+    .soft {
+      text-align: center;
+    }
+    ion-spinner {
+      align-self: center;
+    }
+    cdk-virtual-scroll-viewport {
+      flex: 1;
+    }
+    .row {
+      display: grid;
+      grid-template-columns: 1fr 1fr;
+      gap: var(--space-2);
+      block-size: 148px;
+      padding: 0 0 var(--space-2);
+    }
+    button {
+      min-inline-size: 0;
+      border-radius: var(--radius-control);
+      background: var(--sunk);
+      overflow: hidden;
+    }
+    img {
+      inline-size: 100%;
+      block-size: 140px;
+      object-fit: cover;
+    }
+  `,
+})
+export class GifSearchComponent extends ModalScreen<{ giphy: Gif }> {
+  private readonly service = inject(GifSearchService);
+
+  /** What is being written: the search begins with it when it is a word or two. */
+  readonly currentUnsent = input('');
+
+  protected readonly rowHeight = 148;
+  private readonly typed = signal<string | undefined>(undefined);
+  protected readonly text = computed(() => {
+    const unsent = this.currentUnsent().trim();
+    return this.typed() ?? (/^[\p{L}\d]+( [\p{L}\d]+)?$/u.test(unsent) ? unsent : '');
+  });
+  protected readonly isShort = computed(() => this.text().trim().length < SHORTEST);
+  private readonly page = signal(0);
+  protected readonly searching = signal(false);
+  protected readonly failed = signal(false);
+  private readonly found = toSignal(this.service.resultsObs);
+  protected readonly rows = computed(() => {
+    const gifs = this.found()?.data ?? [];
+    return gifs.flatMap((gif, at) => (at % 2 ? [] : [gifs.slice(at, at + 2)]));
+  });
+
+  constructor() {
+    super();
+    this.service.setResults([]);
+    combineLatest([toObservable(this.text), toObservable(this.page)])
+      .pipe(
+        tap(([, page]) => this.searching.set(!page)),
+        debounceTime(300),
+        distinctUntilChanged(([text, page], [nextText, nextPage]) => text === nextText && page === nextPage),
+        switchMap(([text, page]) => this.search(text.trim(), page)),
+        takeUntilDestroyed(),
+      )
+      .subscribe();
+  }
+
+  protected type(text: string): void {
+    this.page.set(0);
+    this.typed.set(text);
+  }
+
+  /** The next ones come before the last row is reached. */
+  protected more(firstRow: number): void {
+    const count = this.found()?.data.length ?? 0;
+    const isFull = count === (this.page() + 1) * this.service.searchLimit;
+    if (isFull && firstRow + 6 >= this.rows().length) this.page.update((page) => page + 1);
+  }
+
+  protected selectImg(giphy: Gif): void {
+    void this.close({ giphy });
+  }
+
+  private search(text: string, page: number) {
+    this.failed.set(false);
+    if (text.length < SHORTEST) return of(undefined);
+    return this.service.getGifs(text, page * this.service.searchLimit).pipe(
+      map(({ data }) => {
+        this.service.setResults(page ? [...(this.found()?.data ?? []), ...data] : data);
+        this.searching.set(false);
+      }),
+      catchError(() => {
+        this.searching.set(false);
+        this.failed.set(true);
+        return of(undefined);
+      }),
+    );
+  }
+}

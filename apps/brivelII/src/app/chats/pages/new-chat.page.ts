@@ -1,0 +1,46 @@
+import { Component, computed, input } from '@angular/core';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { ChatType } from '@common/wire/chats';
+import { IonContent, IonIcon, IonItem, IonLabel, IonList } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { headset, megaphone, people, person, shield } from 'ionicons/icons';
+
+/** The kinds of chat that a person can start. */
+@Component({
+  selector: 'app-new-chat',
+  imports: [IonContent, IonIcon, IonItem, IonLabel, IonList, TranslatePipe, VimblyHeaderComponent],
+  template: `
+    <app-vimbly-header [otherTitle]="'startNewChat' | translate" [swipeClose]="false" />
+    <ion-content [scrollY]="false">
+      <ion-list>
+        @for (kind of kinds(); track kind.type) {
+          <ion-item button [detail]="false" (click)="close(kind.type)">
+            <ion-icon slot="start" [name]="kind.icon" />
+            <ion-label class="ion-text-wrap">
+              <h2>{{ 'newChat.' + kind.type + '.title' | translate }}</h2>
+              <p>{{ 'newChat.' + kind.type + '.short' | translate }}</p>
+            </ion-label>
+          </ion-item>
+        }
+      </ion-list>
+    </ion-content>
+  `,
+})
+export class NewChatComponent extends ModalScreen<ChatType> {
+  readonly showBroadcast = input(false);
+
+  protected readonly kinds = computed(() => [
+    { type: ChatType.INDIVIDUAL, icon: 'person' },
+    { type: ChatType.GROUP, icon: 'people' },
+    { type: ChatType.TEAM, icon: 'shield' },
+    ...(this.showBroadcast() ? [{ type: ChatType.BROADCAST, icon: 'megaphone' }] : []),
+    { type: ChatType.SUPPORT, icon: 'headset' },
+  ]);
+
+  constructor() {
+    super();
+    addIcons({ headset, megaphone, people, person, shield });
+  }
+}

@@ -1,0 +1,96 @@
+import { Component, computed, inject, input, linkedSignal } from '@angular/core';
+import type { PickerHandBack } from '@app/contacts/contacts.screens';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { CropperService } from '@app/shared/data/images/cropper.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import {
+  IonButton,
+  IonButtons,
+  IonContent,
+  IonFooter,
+  IonIcon,
+  IonInput,
+  IonNav,
+  IonToolbar,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { cameraOutline, chevronBack, closeOutline, people, shirt } from 'ionicons/icons';
+import type { ConversationInput } from '../data/chat.service';
+
+/** The last step to a new group's or a team's chat: its name, its picture, and who is in it. */
+@Component({
+  selector: 'app-new-group-chat',
+  imports: [
+    ContactLabelIconComponent,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonFooter,
+    IonIcon,
+    IonInput,
+    IonToolbar,
+    TranslatePipe,
+    UserImageComponent,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './new-group-chat.page.html',
+  styleUrl: './new-group-chat.page.css',
+})
+export class NewGroupChatPage extends ModalScreen<ConversationInput> {
+  private readonly cropper = inject(CropperService);
+  private readonly stack = inject(IonNav, { optional: true });
+
+  /** For a team's chat. */
+  readonly contactLabel = input<ContactLabel>();
+  readonly selectedUsers = input<Contact[]>([]);
+  readonly newConversation = input<{ title: string; imageData?: string }>();
+  /** Takes what there is so far back to where the members are picked. */
+  readonly callBack = input<(back: PickerHandBack) => void>();
+
+  protected readonly users = linkedSignal(() => this.selectedUsers());
+  protected readonly title = linkedSignal(
+    () => this.newConversation()?.title ?? this.contactLabel()?.name ?? '',
+  );
+  protected readonly imageData = linkedSignal(() => this.newConversation()?.imageData);
+  protected readonly canEdit = computed(() => !!this.stack && !!this.callBack());
+  protected readonly isReady = computed(
+    () => !!this.title().trim() && (!!this.contactLabel() || this.users().length > 0),
+  );
+
+  constructor() {
+    super();
+    addIcons({ cameraOutline, chevronBack, closeOutline, people, shirt });
+  }
+
+  protected async updateGroupImage(fileInput: HTMLInputElement): Promise<void> {
+    const size = 300;
+    const heading = 'selectFromAddressBook.picture';
+    const cut = await this.cropper.getImage(fileInput, 0, heading, size, size, 'newGroupImage', true);
+    if (typeof cut !== 'object' || !cut.imageData) return;
+    this.imageData.set(cut.imageData.replace(/^(?!data:)/, 'data:image/png;base64,'));
+  }
+
+  protected unselect({ userAccountId }: Contact): void {
+    this.users.update((users) => users.filter((user) => user.userAccountId !== userAccountId));
+  }
+
+  protected async editSelected(): Promise<void> {
+    const newConversation = { title: this.title(), imageData: this.imageData() };
+    this.callBack()?.({ newConversation, selectedUsers: this.users() });
+    await this.stack?.pop();
+  }
+
+  protected async create(): Promise<void> {
+    if (!this.isReady()) return;
+    const subject = this.title().trim();
+    const contactLabel = this.contactLabel();
+    const userIdArray = this.users().map(({ userAccountId }) => userAccountId);
+    await this.close(
+      contactLabel ? { contactLabel, subject } : { subject, userIdArray, imageData: this.imageData() },
+    );
+  }
+}

@@ -1,0 +1,71 @@
+import { inject, Injectable } from '@angular/core';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { ModalService, sheet } from '@app/shared/modal.service';
+import { firstKnown } from '@common/first-known';
+import { isLive } from '@common/members';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { CurrentUser } from '@common/wire/session';
+import { chooseTeams } from '../contacts.screens';
+import { ContactLabelService } from './contact-label.service';
+
+/** What teams are chosen for. The two for messages are answered at once, with all that the person may write to. */
+export type TeamPurpose = 'chat' | 'broadcast' | 'forwardMessage' | 'push' | 'event';
+
+export interface TeamOptions {
+  eventType?: string;
+  /** Groups and sections, too. */
+  allSections?: boolean;
+  notMultiple?: boolean;
+  /** Those that were chosen before. */
+  contactLabelIds?: number[];
+}
+
+/** Lets a person choose among the teams, groups and sections that they have to do with. */
+@Injectable({ providedIn: 'root' })
+export class ChooseTeamService {
+  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly modals = inject(ModalService);
+  private readonly resolution = inject(ResolutionService);
+  private readonly toasts = inject(ToastService);
+
+  /** Nothing when the person turned back. */
+  async chooseTeam(
+    user: CurrentUser,
+    purpose: TeamPurpose,
+    options: TeamOptions = {},
+    selectMultiple = false,
+  ): Promise<ContactLabel[] | undefined> {
+    const offered = await this.offered(user, purpose);
+    if (purpose === 'broadcast' || purpose === 'forwardMessage') return offered;
+    if (!offered.length) {
+      void this.toasts.presentToast('chooseTeam.none');
+      return undefined;
+    }
+    const inputs = {
+      myTeams: offered,
+      selectMultiple: selectMultiple && !options.notMultiple,
+      allSections: purpose === 'chat' || !!options.allSections || options.eventType === 'Social',
+      selectedTeams: options.contactLabelIds ?? [],
+    };
+    return this.modals.open(chooseTeams, inputs, this.resolution.isMobileResolution ? {} : sheet);
+  }
+
+  /** All for administrators; else those that the person manages, and for a chat also those that they are on. */
+  private async offered(user: CurrentUser, purpose: TeamPurpose): Promise<ContactLabel[]> {
+    const { addressLabels } = user;
+    const isAdministrator = this.administrators.isVoucherAdmin(user);
+    const managed = await firstKnown(
+      this.labels.getTeamsIManage(addressLabels, true, undefined, isAdministrator),
+    );
+    if (isAdministrator || (purpose !== 'chat' && purpose !== 'forwardMessage')) return managed;
+    const mine = new Set([
+      ...managed.map(({ contactLabelId }) => contactLabelId),
+      ...(addressLabels ?? []).filter(isLive).map(({ contactLabelId }) => contactLabelId),
+    ]);
+    const tree = await firstKnown(this.labels.getTeamsIManage(addressLabels, true, undefined, true));
+    return tree.filter((label) => mine.has(label.contactLabelId) && !label.displayRegistration);
+  }
+}

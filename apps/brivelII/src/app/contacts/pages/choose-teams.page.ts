@@ -1,0 +1,107 @@
+import { Component, computed, input, linkedSignal, signal } from '@angular/core';
+import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { ContactLabel } from '@common/wire/contacts';
+import {
+  IonButton,
+  IonCheckbox,
+  IonContent,
+  IonFooter,
+  IonItem,
+  IonLabel,
+  IonList,
+  IonSearchbar,
+  IonToolbar,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** Below so many, a search is only in the way. */
+const FEW = 8;
+
+/** The teams, groups and sections to choose from. */
+@Component({
+  selector: 'app-choose-teams',
+  imports: [
+    ContactLabelIconComponent,
+    IonButton,
+    IonCheckbox,
+    IonContent,
+    IonFooter,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSearchbar,
+    IonToolbar,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  template: `
+    <app-vimbly-header [otherTitle]="'chooseTeam.title' | translate" [swipeClose]="false" />
+    <ion-content>
+      @if (myTeams().length > few) {
+        <ion-searchbar
+          [placeholder]="'chooseTeam.search' | translate"
+          (ionInput)="typed.set($event.detail.value ?? '')"
+        />
+      }
+      <ion-list>
+        @for (team of shown(); track team.contactLabelId) {
+          <ion-item
+            [button]="isPickable(team)"
+            [detail]="isPickable(team) && !selectMultiple()"
+            (click)="pick(team)"
+          >
+            <app-contact-label-icon slot="start" [contactLabel]="team" />
+            @if (selectMultiple() && isPickable(team)) {
+              <ion-checkbox [checked]="chosen().has(team.contactLabelId)">{{ team.name }}</ion-checkbox>
+            } @else {
+              <ion-label class="clip" [class.soft]="!isPickable(team)">{{ team.name }}</ion-label>
+            }
+          </ion-item>
+        }
+      </ion-list>
+    </ion-content>
+    @if (selectMultiple()) {
+      <ion-footer>
+        <ion-toolbar>
+          <ion-button expand="block" [disabled]="!chosen().size" (click)="done()">
+            {{ 'chooseTeam.done' | translate }}
+          </ion-button>
+        </ion-toolbar>
+      </ion-footer>
+    }
+  `,
+})
+export class ChooseTeamsComponent extends ModalScreen<ContactLabel[]> {
+  readonly myTeams = input.required<ContactLabel[]>();
+  readonly selectMultiple = input(false);
+  /** Not only teams. */
+  readonly allSections = input(false);
+  /** Ids of those that were chosen before. */
+  readonly selectedTeams = input<number[]>([]);
+
+  protected readonly few = FEW;
+  protected readonly typed = signal('');
+  protected readonly chosen = linkedSignal(() => new Set(this.selectedTeams()));
+  protected readonly shown = computed(() => {
+    const wanted = this.typed().trim().toLowerCase();
+    return this.myTeams().filter(({ name }) => name.toLowerCase().includes(wanted));
+  });
+
+  protected isPickable({ displayTeam }: ContactLabel): boolean {
+    return this.allSections() || !!displayTeam;
+  }
+
+  protected pick(team: ContactLabel): void {
+    if (!this.isPickable(team)) return;
+    if (!this.selectMultiple()) return void this.close([team]);
+    const chosen = new Set(this.chosen());
+    if (!chosen.delete(team.contactLabelId)) chosen.add(team.contactLabelId);
+    this.chosen.set(chosen);
+  }
+
+  protected done(): void {
+    void this.close(this.myTeams().filter(({ contactLabelId }) => this.chosen().has(contactLabelId)));
+  }
+}

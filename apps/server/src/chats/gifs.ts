@@ -1,0 +1,60 @@
+import { File, type Paths, Refusal } from '../handlers';
+
+/** What people look for, and the sign that moves for it. */
+const moving: Record<string, [sign: string, words: string]> = {
+  ball: ['⚽', 'football ball goal match kick soccer'],
+  hockey: ['🏑', 'hockey stick goal match'],
+  rugby: ['🏉', 'rugby ball try match'],
+  cricket: ['🏏', 'cricket bat match'],
+  trophy: ['🏆', 'trophy cup win winner champion goal'],
+  medal: ['🥇', 'medal win winner first'],
+  party: ['🎉', 'party celebrate happy birthday yes goal'],
+  dance: ['🕺', 'dance party happy yes goal'],
+  clap: ['👏', 'clap well done bravo goal great'],
+  thumb: ['👍', 'thumbs up yes good great'],
+  laugh: ['😂', 'laugh funny lol happy'],
+  love: ['❤️', 'love heart thanks thank you'],
+  rain: ['🌧️', 'rain wet weather mud'],
+  sun: ['☀️', 'sun sunny weather summer'],
+  late: ['🏃', 'run running late hurry training'],
+  sock: ['🧦', 'sock lost kit'],
+  tea: ['☕', 'tea coffee tired morning'],
+  chips: ['🍟', 'chips food hungry'],
+  sad: ['😭', 'sad cry no lost'],
+  facepalm: ['🤦', 'facepalm no oops sorry'],
+};
+
+/** Stands in for the service that finds moving pictures. */
+export const gifPaths: Paths = {
+  'GET /outside/gifs/v1/gifs/search': ({ query, origin }) => {
+    const wanted = (query.get('q') ?? '').trim().toLowerCase().split(/\s+/);
+    const found = Object.entries(moving).filter(([, [, words]]) =>
+      wanted.some((word) => words.includes(word)),
+    );
+    const from = Number(query.get('offset') ?? 0);
+    return {
+      data: found.slice(from, from + Number(query.get('limit') ?? 14)).map(([name, [, words]]) => ({
+        title: `${words.split(' ').slice(0, 2).join(' ')} GIF`,
+        images: { downsized_medium: { url: `${origin}/outside/gifs/media/${name}/giphy.gif` } },
+      })),
+    };
+  },
+  'GET /outside/gifs/media/': ({ rest }) => {
+    const [sign] = moving[rest.replace('/giphy.gif', '')] ?? [];
+    if (!sign) throw new Refusal('There is no such picture');
+    return new File('image/svg+xml', draw(sign));
+  },
+};
+
+const draw = (
+  sign: string,
+) => `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 240 180" width="480" height="360">
+  <rect width="240" height="180" fill="#dfe9e2"/>
+  <ellipse cx="120" cy="158" rx="46" ry="8" fill="#b9c8be">
+    <animate attributeName="rx" values="46;26;46" dur="0.9s" repeatCount="indefinite"/>
+  </ellipse>
+  <text x="120" y="150" font-size="92" text-anchor="middle">${sign}
+    <animateTransform attributeName="transform" type="translate" values="0 0;0 -34;0 0" dur="0.9s"
+      calcMode="spline" keySplines="0.2 0.6 0.4 1;0.6 0 0.8 0.4" repeatCount="indefinite"/>
+  </text>
+</svg>`;

@@ -1,0 +1,80 @@
+import type { Page } from '@playwright/test';
+import sharp from 'sharp';
+import { expect, test } from '../journey';
+
+test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
+
+/** The first sync of a device leaves after five seconds, so that the start of the app goes first. */
+const synced = { timeout: 15_000 };
+
+async function open(page: Page) {
+  await page.goto('/app/chats');
+  await page.locator('app-chat-row', { hasText: 'Women’s 2nds' }).click(synced);
+  await expect(page.getByPlaceholder('Message')).toBeVisible();
+}
+
+async function attach(page: Page, choice: string) {
+  await page.getByRole('button', { name: 'Attach', exact: true }).click();
+  await page.getByRole('button', { name: choice }).click();
+}
+
+const mud = () =>
+  sharp({ create: { width: 300, height: 200, channels: 3, background: '#7a5c3a' } })
+    .png()
+    .toBuffer();
+
+async function choosePhoto(page: Page) {
+  const chooser = page.waitForEvent('filechooser');
+  await attach(page, 'Folders');
+  await (await chooser).setFiles({ name: 'mud.png', mimeType: 'image/png', buffer: await mud() });
+  await expect(page.locator('app-upload-progress')).toContainText('mud.png');
+}
+
+test('a photo and a moving picture reach the others', async ({ page, colleague }) => {
+  await Promise.all([open(page), open(colleague)]);
+  await choosePhoto(page);
+  await page.getByPlaceholder('Message').fill('The pitch today');
+  await page.getByRole('button', { name: 'Send' }).click();
+  const photo = colleague.locator('app-chat-message', { hasText: 'The pitch today' }).locator('img').last();
+  await expect.poll(() => photo.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(0);
+
+  await attach(page, 'Gif');
+  await page.getByPlaceholder('Search GIFs').fill('hockey');
+  await page.getByRole('button', { name: 'hockey stick GIF' }).click();
+  await page.getByRole('button', { name: 'Send' }).click();
+  await expect(colleague.getByRole('img', { name: 'hockey stick GIF' })).toBeVisible();
+});
+
+test('a message whose photo doesn’t get through stays, and goes out with it at the second try', async ({
+  page,
+  server,
+  announced,
+}) => {
+  announced.push(/Failed to load resource|Error setting up/);
+  await open(page);
+  await choosePhoto(page);
+  server.trouble('setUpAwsSketch', { refuse: 'The storage is full' });
+  await page.getByPlaceholder('Message').fill('Mud');
+  await page.getByRole('button', { name: 'Send' }).click();
+  await page.locator('ion-toast').getByRole('button', { name: 'Ok', exact: true }).click();
+  const message = page.locator('app-chat-message', { hasText: 'Mud' });
+  await message.getByRole('button', { name: 'Failed to send' }).click();
+  await expect(message.getByRole('img', { name: /Sent|Delivered|Read/ })).toBeVisible();
+  expect(server.received('sendMessageMkII').at(-1)?.fields['attachments']).toHaveLength(1);
+});
+
+test('a poll is asked in a message', async ({ page, server }) => {
+  await open(page);
+  await attach(page, 'Create Poll');
+  const form = page.locator('app-create-poll');
+  const send = form.getByRole('button', { name: 'Send' });
+  await form.getByPlaceholder('Ask question').fill('Who drives?');
+  await form.getByPlaceholder('Add').first().fill('Me');
+  await expect(send).toBeDisabled();
+  await form.getByPlaceholder('Add').last().fill('Not me');
+  await send.click();
+  await expect(form).toBeHidden();
+  await expect.poll(() => server.received('savePoll').length).toBe(1);
+  await page.goto('/app/chats');
+  await expect(page.locator('app-chat-row').first()).toContainText('Poll: Who drives?', synced);
+});

@@ -1,0 +1,38 @@
+import { expect, test } from '../journey';
+
+test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
+
+/** The first sync of a device leaves after five seconds, so that the start of the app goes first. */
+const synced = { timeout: 15_000 };
+
+test('a new group is named, and a photo sent on to it', async ({ page, server }) => {
+  await page.goto('/app/chats');
+  const row = (title: string) => page.locator('app-chat-row', { hasText: title });
+  await expect(row('Bo Li')).toBeVisible(synced);
+  await page.getByRole('button', { name: 'New Chat' }).click();
+  await page.getByText('With the people you choose').click();
+
+  const picker = page.locator('app-select-from-address-book');
+  await picker.getByPlaceholder('Search members').fill('callum marsh');
+  await picker.locator('app-contact', { hasText: 'Callum Marsh' }).getByRole('checkbox').click();
+  await picker.getByRole('button', { name: 'Next' }).click();
+  const create = page.getByRole('button', { name: 'Create chat' });
+  await expect(page.getByText('1 participant')).toBeVisible();
+  await expect(create).toBeDisabled();
+  await page.getByLabel('Name of the chat').fill('Lift share');
+  await create.click();
+  await expect(page.getByText('You started “Lift share”').last()).toBeVisible(synced);
+  const { userAccountId } = server.world.personNamed('Callum Marsh');
+  expect(server.received('createConversation').at(-1)?.fields['userAccountIds']).toEqual([userAccountId]);
+
+  await page.goto('/app/chats');
+  await row('Under 12 Otters parents').click(synced);
+  const photo = page.locator('app-chat-message', { hasText: 'It has a friend now' }).last();
+  await photo.locator('.text').dispatchEvent('contextmenu');
+  await page.getByText('Forward', { exact: true }).click();
+  const chooser = page.locator('app-forward-message-page');
+  await chooser.locator('ion-item', { hasText: 'Lift share' }).getByRole('checkbox').click();
+  await chooser.getByRole('button', { name: 'Send' }).click();
+  await expect(page.getByRole('heading', { name: 'Lift share' })).toBeVisible(synced);
+  await expect(page.locator('app-chat-message', { hasText: 'It has a friend now' }).last()).toBeVisible();
+});
