@@ -10,13 +10,16 @@ import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { IonButton, IonContent, IonHeader, IonIcon, IonList } from '@ionic/angular';
 import { AvailabilityDeadlineComponent } from '../components/availability-deadline.component';
+import { CodeBoxesComponent } from '../components/code-boxes.component';
 import { ColorPickerComponent } from '../components/color-picker.component';
 import { ContactRowComponent } from '../components/contact-row.component';
+import { CountryInputComponent } from '../components/country-input.component';
 import { DateInputComponent } from '../components/date-input.component';
 import { DocsCardComponent } from '../components/docs-card.component';
 import { FeatureCardComponent } from '../components/feature-card.component';
 import { EventCardComponent } from '../components/event-card.component';
 import { NumberInputComponent } from '../components/number-input.component';
+import { PhoneInputComponent } from '../components/phone-input.component';
 import { ReelsPlayerComponent } from '../components/reels-player.component';
 import { RoleChooserComponent } from '../components/role-chooser.component';
 import { StandardHeaderComponent } from '../components/standard-header.component';
@@ -56,14 +59,17 @@ const event = (eventFixtureId: number, opponent: string, days: number, more: Par
   selector: 'app-pieces',
   imports: [
     AvailabilityDeadlineComponent,
+    CodeBoxesComponent,
     ColorPickerComponent,
     ContactRowComponent,
+    CountryInputComponent,
     DateInputComponent,
     DocsCardComponent,
     FeatureCardComponent,
     EventCardComponent,
     FormsModule,
     NumberInputComponent,
+    PhoneInputComponent,
     ReelsPlayerComponent,
     RoleChooserComponent,
     IonButton,
