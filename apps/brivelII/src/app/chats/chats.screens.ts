@@ -58,8 +58,12 @@ export const pollDetails: Modal<{ poll: PollQuestion; usersMap: ReadonlyMap<numb
   import('./pages/poll-details.page').then((m) => m.PollDetailsComponent);
 
 /** Who takes part in a conversation, its name and picture, and how much the person wants to hear of it. */
-export const conversationDetails = undefined as
-  Modal<{ conversationId: number; currentUser: CurrentUser }, void> | undefined;
+export const conversationDetails: Modal<{ conversationId: number; currentUser: CurrentUser }, void> = () =>
+  import('./pages/conversation-details.page').then((m) => m.ConversationDetailsComponent);
+
+/** Tells the administrators what is wrong in a chat. */
+export const reportChat: Modal<{ conversationId: number }, void> = () =>
+  import('./pages/report-chat.page').then((m) => m.ReportChatComponent);
 
 /** Writes an e-mail of the club to members, which can be followed. Closes once it was sent. */
 export const composeEmail = undefined as

@@ -469,7 +469,8 @@ export class ChatService extends Sending {
     if (imageData && !labels?.length && !broadcast) await this.uploadImage(conversation, imageData);
   }
 
-  private async uploadImage(conversation: Conversation, imageData: string): Promise<void> {
+  /** Gives a group its picture, a PNG as base64. */
+  async uploadImage(conversation: Conversation, imageData: string): Promise<void> {
     const { userAccountId, userHash } = this.user.getCurrentUser();
     const fields = {
       ...keyOf(conversation),

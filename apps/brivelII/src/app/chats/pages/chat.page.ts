@@ -264,7 +264,7 @@ export class ChatPage {
 
   protected async openDetails(): Promise<void> {
     const conversation = this.conversation();
-    if (!conversation || !conversationDetails) return;
+    if (!conversation) return;
     const inputs = { conversationId: conversation.conversationId, currentUser: this.currentUser() };
     await this.modals.open(conversationDetails, inputs, panel);
   }

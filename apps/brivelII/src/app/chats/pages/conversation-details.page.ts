@@ -1,0 +1,315 @@
+import { Component, computed, effect, inject, input, signal, untracked } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { contactDetail, memberPicker } from '@app/contacts/contacts.screens';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
+import { StoredLabelsService } from '@app/contacts/data/stored-labels.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ContactRowComponent } from '@app/shared/components/contact-row.component';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { CropperService } from '@app/shared/data/images/cropper.service';
+import { ModalScreen, ModalService, panel, sheet } from '@app/shared/modal.service';
+import { isArchived, isInConversation, isMuted } from '@common/conversations';
+import { relativeIds } from '@common/members';
+import { ChatStatusMessage, type ConversationUser } from '@common/wire/chats';
+import type { Contact } from '@common/wire/contacts';
+import type { CurrentUser } from '@common/wire/session';
+import {
+  ActionSheetController,
+  IonButton,
+  IonContent,
+  IonIcon,
+  IonInput,
+  IonItem,
+  IonLabel,
+  IonList,
+} from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  archiveOutline,
+  banOutline,
+  cameraOutline,
+  createOutline,
+  flagOutline,
+  notificationsOffOutline,
+  personAddOutline,
+} from 'ionicons/icons';
+import { of, switchMap } from 'rxjs';
+import { reportChat } from '../chats.screens';
+import { ChatIconComponent } from '../components/chat-icon.component';
+import { ChatService } from '../data/chat.service';
+
+const HOUR = 3_600_000;
+const SHORTEST_TITLE = 3;
+
+/** "Chat Info": who takes part in a conversation, its name and picture, and how much the person hears of it. */
+@Component({
+  selector: 'app-conversation-details',
+  imports: [
+    ChatIconComponent,
+    ContactRowComponent,
+    IonButton,
+    IonContent,
+    IonIcon,
+    IonInput,
+    IonItem,
+    IonLabel,
+    IonList,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './conversation-details.page.html',
+  styleUrl: './conversation-details.page.css',
+})
+export class ConversationDetailsComponent extends ModalScreen<void> {
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly chats = inject(ChatService);
+  private readonly cropper = inject(CropperService);
+  private readonly dates = inject(DateTimeService);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
+  private readonly modals = inject(ModalService);
+  private readonly sheets = inject(ActionSheetController);
+  private readonly toasts = inject(ToastService);
+  private readonly utils = inject(ContactUtilsService);
+
+  readonly conversationId = input.required<number>();
+  readonly currentUser = input.required<CurrentUser>();
+
+  protected readonly conversation = toSignal(
+    toObservable(this.conversationId).pipe(switchMap((id) => this.chats.watchConversation(id))),
+  );
+  private readonly userMap = toSignal(
+    toObservable(this.conversation).pipe(
+      switchMap((chat) => (chat ? this.chats.makeUserArray(chat) : of(new Map<number, Contact>()))),
+    ),
+    { initialValue: new Map<number, Contact | CurrentUser>() },
+  );
+  private readonly labels = toSignal(inject(StoredLabelsService).labels);
+  private readonly users = computed(
+    () =>
+      this.conversation()?.conversationUsers.filter(
+        (user) => isInConversation(user) && !(user.deleted > 0),
+      ) ?? [],
+  );
+  protected readonly participants = computed(() => {
+    const known = this.userMap();
+    const { addressBookId = 0 } = this.conversation() ?? {};
+    const withTeams = this.utils.teamsNamer(this.labels() ?? [], addressBookId);
+    return this.utils.sortConversationUsers(this.users()).map((user) => {
+      const contact = known.get(user.userAccountId);
+      const seen = user.viewedDateTimestamp;
+      return {
+        user,
+        contact: contact && 'registered' in contact ? withTeams(contact) : undefined,
+        lastViewedReadable: seen > 0 ? this.dates.toRelative(seen) : '',
+      };
+    });
+  });
+
+  protected readonly isOwnGroup = computed(() => {
+    const { conversationType, labels } = this.conversation() ?? {};
+    return conversationType === 'Group' && !labels?.length;
+  });
+  protected readonly showAddParticpant = computed(
+    () => this.isOwnGroup() && !((this.conversation()?.eventFixtureId ?? 0) > 0),
+  );
+  protected readonly mayRename = computed(() => {
+    const about = this.users().filter(({ primaryUser }) => primaryUser).length;
+    return this.conversation()?.conversationType === 'Group' || (this.users().length >= 3 && about !== 1);
+  });
+  protected readonly isArchived = computed(() => {
+    const chat = this.conversation();
+    return !!chat && isArchived(chat);
+  });
+  protected readonly muteSentence = computed(() => {
+    const { silent, muteUntilTimestamp: until = -1 } = this.conversation()?.userConversationData ?? {};
+    if (silent) return this.language.text('chatInfo.always');
+    const left = until - Date.now();
+    if (left <= 0) return this.language.text('chatInfo.muteNo');
+    const value =
+      left < 24 * HOUR ? this.dates.toFormat(until, 'HH:mm') : this.dates.toLocaleString(until, 'DATE_FULL');
+    return this.language.text('chatInfo.muteUntil', { value });
+  });
+
+  /** The new title while it is written. */
+  protected readonly title = signal<string | undefined>(undefined);
+  protected readonly titleSaving = signal(false);
+  protected readonly showSaveTitle = computed(() => {
+    const title = this.title()?.trim() ?? '';
+    return !this.titleSaving() && title.length >= SHORTEST_TITLE && title !== this.conversation()?.title;
+  });
+
+  constructor() {
+    super();
+    addIcons({ archiveOutline, banOutline, cameraOutline, createOutline, flagOutline });
+    addIcons({ notificationsOffOutline, personAddOutline });
+    const ids = computed(() => this.users().map(({ userAccountId }) => userAccountId), {
+      equal: (one, other) => one.join() === other.join(),
+    });
+    effect(() => {
+      const asked = ids();
+      if (asked.length) untracked(() => void this.book.updateUserActivity(asked));
+    });
+  }
+
+  protected onTitleClick(): void {
+    if (this.mayRename()) this.title.set(this.conversation()?.title ?? '');
+  }
+
+  protected async saveTitle(): Promise<void> {
+    const chat = this.conversation();
+    const title = this.title()?.trim();
+    if (!this.showSaveTitle() || !chat || !title) return;
+    this.titleSaving.set(true);
+    try {
+      const { conversationId, description = '' } = chat;
+      if (!(await this.chats.updateConversation(title, description, conversationId))) return;
+      this.title.set(undefined);
+      void this.toasts.presentToast('chatInfo.renamed');
+      await this.chats.sendStatusMessage(ChatStatusMessage.changeGroupTitle, conversationId, title);
+    } finally {
+      this.titleSaving.set(false);
+    }
+  }
+
+  protected async updateGroupImage(field: HTMLInputElement): Promise<void> {
+    const chat = this.conversation();
+    if (!chat) return;
+    const title = 'chatInfo.newImage';
+    const crop = await this.cropper.getImage(
+      field,
+      chat.conversationId,
+      title,
+      300,
+      300,
+      'newGroupImage',
+      true,
+    );
+    if (crop && crop !== 'removeImage' && crop.imageData) await this.chats.uploadImage(chat, crop.imageData);
+  }
+
+  protected async showMuteOptions(): Promise<void> {
+    const chat = this.conversation();
+    if (!chat?.userConversationData) return;
+    const options: [string, number][] = isMuted(chat)
+      ? [['unmute', -1]]
+      : [
+          ['hours8', 8],
+          ['week1', 168],
+          ['always', 999],
+        ];
+    const hours = await this.choose<number>('muteNotifications', options, 'muteExplained');
+    if (hours) await this.setMute(hours);
+  }
+
+  protected async userClicked(user: ConversationUser): Promise<void> {
+    const chat = this.conversation();
+    const isMe = user.userAccountId === this.currentUser().userAccountId;
+    if (!chat || (isMe && this.users().length < 5)) return;
+    const isFixed = !!chat.labels?.length || (chat.eventFixtureId ?? 0) > 0;
+    const about = this.users().filter(({ primaryUser }) => primaryUser).length;
+    if (isFixed || this.users().length < 3 || about === 1) return this.openContactInfoInModal(user);
+    const options: [string, 'view' | 'remove' | 'guardian'][] = [
+      ...(isMe ? [] : [['viewContact', 'view'] as [string, 'view']]),
+      this.mayBeRemoved(user) ? ['removeUser', 'remove'] : ['guardian', 'guardian'],
+    ];
+    const chosen = await this.choose('participantOptions', options, undefined, { name: user.firstName });
+    if (chosen === 'view') await this.openContactInfoInModal(user);
+    if (chosen === 'remove') await this.removeUserFromChat(user);
+  }
+
+  protected async addParticipant(): Promise<void> {
+    const chat = this.conversation();
+    if (!chat) return;
+    const excludedContacts = this.users().map(({ userAccountId }) => userAccountId);
+    const picked = await this.modals.open(memberPicker, { action: 'addToConversation', excludedContacts });
+    if (typeof picked !== 'number') return;
+    await this.loader.withLoader(() => this.chats.conversationAddUser(chat, picked), 20_000, {
+      spinner: 'bubbles',
+    });
+  }
+
+  protected async toggleArchive(): Promise<void> {
+    const chat = this.conversation();
+    if (chat) await this.chats.toggleArchiveChat(chat, this.isArchived() ? 2 : 1);
+  }
+
+  protected async reportChat(): Promise<void> {
+    await this.modals.open(reportChat, { conversationId: this.conversationId() }, sheet);
+  }
+
+  protected async blockUser(): Promise<void> {
+    const me = this.currentUser().userAccountId;
+    const others = this.users().filter(({ userAccountId }) => userAccountId !== me);
+    const [only] = others;
+    if (only && others.length === 1) return void (await this.book.blockUser(only.userAccountId));
+    const alert = await this.alerts.create({
+      header: only ? 'chatInfo.blockGroup' : 'chatInfo.blockUser',
+      message: only ? 'chatInfo.blockGroupExplained' : 'chatInfo.noUsers',
+      buttons: ['Ok'],
+    });
+    await alert.present();
+  }
+
+  private async setMute(hours: number): Promise<void> {
+    const chat = this.conversation();
+    if (!chat) return;
+    if (hours === 999) await this.chats.toggleSilenceConversation(chat, true);
+    // Ends a silence without an end, too.
+    else await this.chats.muteConversation(chat, hours > 0 ? Date.now() + hours * HOUR : -1);
+  }
+
+  private async openContactInfoInModal({ userAccountId }: ConversationUser): Promise<void> {
+    await this.modals.open(contactDetail, { contactId: userAccountId }, { ...panel, stack: true });
+  }
+
+  private async removeUserFromChat({ userAccountId, firstName }: ConversationUser): Promise<void> {
+    const chat = this.conversation();
+    if (!chat) return;
+    const removal = () => this.chats.conversationRemoveUser(chat, userAccountId);
+    if (!(await this.loader.withLoader(removal, 20_000, { spinner: 'bubbles' }))) return;
+    const { conversationId } = chat;
+    if (userAccountId === this.currentUser().userAccountId) {
+      await this.chats.sendStatusMessage(ChatStatusMessage.leftTheGroup, conversationId);
+    } else {
+      await this.chats.sendStatusMessage(ChatStatusMessage.ejectedFromTheGroup, conversationId, firstName);
+    }
+  }
+
+  /** A guardian stays as long as the child does. */
+  private mayBeRemoved({ userAccountId }: ConversationUser): boolean {
+    const contact = this.book.getContactSync(userAccountId, true);
+    const children = relativeIds(contact?.dependants, this.conversation()?.addressBookId ?? 0);
+    return !!contact && !this.users().some((user) => children.includes(user.userAccountId));
+  }
+
+  private async choose<T>(
+    header: string,
+    options: [string, T][],
+    explanation?: string,
+    values?: Record<string, string>,
+  ): Promise<T | undefined> {
+    const text = (key: string) => this.language.text(`chatInfo.${key}`, values);
+    const chooser = await this.sheets.create({
+      header: text(header),
+      subHeader: explanation && text(explanation),
+      buttons: [
+        ...options.map(([key, data]) => ({
+          text: text(key),
+          data,
+          ...(data === 'remove' && { role: 'destructive' }),
+        })),
+        { text: this.language.text('Cancel'), role: 'cancel' },
+      ],
+    });
+    await chooser.present();
+    return (await chooser.onDidDismiss<T>()).data;
+  }
+}

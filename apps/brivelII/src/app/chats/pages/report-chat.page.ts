@@ -1,0 +1,57 @@
+import { Component, inject, input, signal } from '@angular/core';
+import { ToastService } from '@app/platform/data/toast.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { IonButton, IonTextarea } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { ChatService } from '../data/chat.service';
+
+/** Tells the club's administrators what is wrong in a chat. */
+@Component({
+  selector: 'app-report-chat',
+  imports: [IonButton, IonTextarea, TranslatePipe, VimblyHeaderComponent],
+  template: `
+    <app-vimbly-header [swipeClose]="false" [otherTitle]="'chatInfo.report.title' | translate" />
+    <form (submit)="$event.preventDefault(); report()">
+      <p>{{ 'chatInfo.report.text' | translate }}</p>
+      <ion-textarea
+        #field
+        fill="outline"
+        labelPlacement="stacked"
+        [rows]="4"
+        [label]="'chatInfo.report.what' | translate"
+        (ionInput)="description.set(field.value ?? '')"
+      />
+      <ion-button type="submit" expand="block" [disabled]="!description().trim() || isSending()">{{
+        'chatInfo.report.send' | translate
+      }}</ion-button>
+    </form>
+  `,
+  styles: `
+    form {
+      display: grid;
+      gap: var(--space-4);
+      padding: var(--space-4);
+    }
+  `,
+})
+export class ReportChatComponent extends ModalScreen<void> {
+  private readonly chats = inject(ChatService);
+  private readonly toasts = inject(ToastService);
+
+  readonly conversationId = input.required<number>();
+  protected readonly description = signal('');
+  protected readonly isSending = signal(false);
+
+  protected async report(): Promise<void> {
+    if (!this.description().trim() || this.isSending()) return;
+    this.isSending.set(true);
+    try {
+      if (!(await this.chats.reportConversation(this.conversationId(), this.description().trim()))) return;
+      void this.toasts.presentToast('chatInfo.report.sent');
+      await this.close();
+    } finally {
+      this.isSending.set(false);
+    }
+  }
+}
