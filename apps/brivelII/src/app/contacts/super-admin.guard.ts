@@ -1,5 +1,5 @@
 import { inject, Injector } from '@angular/core';
-import type { CanActivateFn } from '@angular/router';
+import { type CanActivateFn, Router } from '@angular/router';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { Environment } from '@common/environment';
 import { filter, firstValueFrom } from 'rxjs';
@@ -7,6 +7,7 @@ import { filter, firstValueFrom } from 'rxjs';
 /** For one developer's account. Others stay where they are; the older web app around this one opens its own page. */
 export const superAdminGuard: CanActivateFn = async (_, { url }) => {
   const injector = inject(Injector);
+  const router = inject(Router);
   const { userAccountId, email } = Environment.superAdmin;
   const signedIn = inject(UserAccountService).currentUser.pipe(filter((user) => user.userAccountId > 0));
   const user = await firstValueFrom(signedIn);
@@ -15,5 +16,6 @@ export const superAdminGuard: CanActivateFn = async (_, { url }) => {
     const { OldBrivelService } = await import('@app/settings/data/old-brivel.service');
     injector.get(OldBrivelService).navigateTarget('contacts/teams');
   }
-  return false;
+  // Who came by an address was nowhere before.
+  return router.navigated ? false : router.parseUrl('/app/contacts');
 };

@@ -5,9 +5,9 @@ import { filterQuestions, sectionsOf } from '@app/registration/data/registration
 import { noClub } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
-import { ageOf, isDeletedMember, isLive, isOfAge, relativeIds } from '@common/members';
+import { ageOf, isDeletedMember, isLive, isOfAge, isWaiting, relativeIds } from '@common/members';
 import { MEDICAL } from '@common/registration-options';
-import type { Contact } from '@common/wire/contacts';
+import type { AddressLabel, Contact } from '@common/wire/contacts';
 import type { RegistrationAgeGroup } from '@common/wire/registration';
 import { combineLatest, map, of, switchMap } from 'rxjs';
 import { AddressBookService } from './address-book.service';
@@ -74,7 +74,7 @@ export class MemberViewService {
       switchMap(({ user, members }) => {
         if (!members.length) return of(false);
         const answers = members.map((member) =>
-          this.labels.amIManagerOfThis(user.addressLabels, user, member.addressLabels, undefined, true),
+          this.labels.amIManagerOfThis(user.addressLabels, user, placesOf(member), undefined, true),
         );
         return combineLatest(answers).pipe(map((each) => each.some(Boolean)));
       }),
@@ -92,6 +92,10 @@ export class MemberViewService {
   readonly isDeleted = computed(() => {
     const contact = this.contact();
     return !!contact && isDeletedMember(contact);
+  });
+  readonly isWaiting = computed(() => {
+    const contact = this.contact();
+    return !!contact && isWaiting(contact);
   });
   /** The club entered them, and they never signed up. */
   readonly isContactAccount = computed(() => !!this.contact()?.address?.contactAccount);
@@ -171,4 +175,11 @@ export class MemberViewService {
     const ids = relativeIds(this.contact()?.[kind], this.currentClub().addressBookId);
     return ids.flatMap((id) => this.book.getContactSync(id) ?? []);
   }
+}
+
+/** Who waits to join is looked after by the managers of the team that they hope for. */
+function placesOf({ addressLabels, address }: Contact): AddressLabel[] {
+  const contactLabelId = Number(address?.waitingData?.groupToJoin) || 0;
+  const [any] = addressLabels;
+  return any && contactLabelId ? [...addressLabels, { ...any, contactLabelId }] : addressLabels;
 }
