@@ -97,7 +97,7 @@ function watchPage(club: string) {
   }, 10);
 }
 
-/** What a visitor's first page brings over the wire, without pictures and fonts, in kB. */
+/** What has come over the wire when a visitor can use the first page, without pictures and fonts, in kB. */
 async function firstDownload(context: BrowserContext): Promise<number> {
   const page = await context.newPage();
   const network = await context.newCDPSession(page);
@@ -110,7 +110,8 @@ async function firstDownload(context: BrowserContext): Promise<number> {
   network.on('Network.loadingFinished', ({ requestId, encodedDataLength }) => {
     if (code.has(requestId)) size += encodedDataLength;
   });
-  await page.goto('/', { waitUntil: 'networkidle' });
+  await page.goto('/');
+  await page.getByRole('button', { name: 'Log in' }).first().waitFor();
   return size / 1000;
 }
 
