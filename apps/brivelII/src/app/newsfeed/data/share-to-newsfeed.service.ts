@@ -1,0 +1,64 @@
+import { inject, Injectable } from '@angular/core';
+import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { toBlob } from '@app/shared/data/files/file-handling.service';
+import { ClubMediaService } from '@app/shared/data/media/club-media.service';
+import type { SharedItem } from '@app/shared/data/share-to.service';
+import type { NewsfeedPost } from '@common/wire/newsfeed';
+import { NewsfeedService } from './newsfeed.service';
+
+/** Posts what the app made to be shared, or what another app shared into this one. */
+@Injectable({ providedIn: 'root' })
+export class ShareToNewsfeedService {
+  private readonly account = inject(UserAccountService);
+  private readonly feed = inject(NewsfeedService);
+  private readonly loader = inject(LoaderService);
+  private readonly media = inject(ClubMediaService);
+  private readonly toasts = inject(ToastService);
+  private readonly wss = inject(WebsocketService);
+
+  /** False when nothing was posted, which the person was told. */
+  async share(item: SharedItem): Promise<boolean> {
+    try {
+      const newsfeedPost = await this.loader.withLoader(() => this.post(item), 60_000);
+      await this.feed.mergeNew([newsfeedPost], { older: true });
+    } catch (error) {
+      const isTold = error instanceof RequestError || error instanceof TimeOutError;
+      if (!isTold) console.warn('Nothing was posted', error);
+      await this.toasts.presentToast(isTold ? error.message : 'shareToNewsfeed.failed');
+      return false;
+    }
+    void this.toasts.presentToast('shareToNewsfeed.posted');
+    return true;
+  }
+
+  private async post({ dataUrl, fileName = 'picture', text = '' }: SharedItem): Promise<NewsfeedPost> {
+    if (!dataUrl) return this.postText(text);
+    const picture = toBlob(dataUrl, 'image/png');
+    const name = `${fileName}.${picture.type.replace(/^image\/|\+.*$/g, '')}`;
+    const upload = await this.media.uploadImgSelected(new File([picture], name, { type: picture.type }));
+    if (!upload || !(await upload.gotWsUploadSuccess())) throw new Error(upload?.error());
+    const { newsfeedPostId } = await this.media.createNewsfeedPost([upload.clubMediaId], text);
+    return this.media.publishNewsfeed(newsfeedPostId);
+  }
+
+  private async postText(caption: string): Promise<NewsfeedPost> {
+    const { userAccountId } = this.account.getCurrentUser();
+    const { newsfeedPost } = await this.wss.request('createNewsfeedPost', {
+      newsfeedPostId: -1,
+      posted: Date.now(),
+      deleted: -1,
+      posterId: userAccountId,
+      userAccountId,
+      addressBookId: this.account.clubService.getCurrentClub().addressBookId,
+      contactLabelId: -1,
+      eventFixtureId: -1,
+      brivelPost: false,
+      multiPostCaption: '',
+      postItems: [{ caption, customPracticeId: -1, link: '' }],
+    });
+    return newsfeedPost;
+  }
+}
