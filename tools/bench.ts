@@ -10,6 +10,7 @@ import { calendarOf } from '../apps/server/src/events/state';
 import { serve } from '../apps/server/src/serve';
 import { rememberLogin } from '../e2e/sign-in';
 import config from '../playwright.config';
+import { benchChats } from './bench/chats';
 import { benchMembers } from './bench/members';
 import { benchSearch } from './bench/search';
 import { benchStore } from './bench/store';
@@ -64,6 +65,13 @@ try {
   await desk.close();
   add('opening the list of 5,000 members', members.opening, 'ms', '100');
   add('the longest keystroke in its search', members.typing, 'ms', '50');
+
+  const talker = await browser.newContext(phone);
+  await rememberLogin(talker, server.world, 'Noor Haddad', 'saltmarsh');
+  const chats = await benchChats(talker, 'Everybody’s touchline');
+  await talker.close();
+  add('a fresh device until its chats are listed', chats.sync, 'ms', '3000');
+  add('opening a chat of 10,000 messages', chats.opening, 'ms', '200');
 
   const store = await benchStore(browser);
   add('storing a changed row', store.oneRowChanged, 'ms', '3');

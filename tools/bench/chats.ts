@@ -1,0 +1,42 @@
+// How long a device waits for its chats, and how quickly one of 10,000 messages opens at its newest.
+import type { BrowserContext } from '@playwright/test';
+
+const row = 'app-chat-row';
+
+/** In milliseconds: from a fresh device's start to its list of chats, and from a tap until the messages are drawn. */
+export async function benchChats(
+  context: BrowserContext,
+  title: string,
+): Promise<{ sync: number; opening: number }> {
+  const page = await context.newPage();
+  await page.goto('/app/chats');
+  await page.locator(row).first().waitFor({ timeout: 60_000 });
+  const sync = await page.evaluate(() => performance.now());
+
+  const openings: number[] = [];
+  for (let run = 0; run < 5; run++) {
+    // Each time from what the device has stored.
+    await page.goto('/app/chats');
+    const chat = page.locator(row, { hasText: title }).locator('ion-item');
+    // The page's code is there once another chat was open.
+    await page.locator(row).filter({ hasNotText: title }).first().click();
+    await page.locator('app-chat app-chat-message').first().waitFor();
+    await page.getByRole('button', { name: 'Back', exact: true }).click();
+    await page.locator('app-chat').waitFor({ state: 'detached' });
+    await page.waitForTimeout(1000);
+    openings.push(await chat.evaluate(open));
+  }
+  await page.close();
+  return { sync, opening: openings.sort((one, other) => one - other)[2] ?? NaN };
+}
+
+/** Runs in the page. */
+async function open(item: HTMLElement | SVGElement): Promise<number> {
+  const start = performance.now();
+  item.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true }));
+  while (document.querySelectorAll('app-chat app-chat-message').length < 6) {
+    await new Promise((next) => requestAnimationFrame(next));
+  }
+  await new Promise((next) => requestAnimationFrame(() => setTimeout(next)));
+  return performance.now() - start;
+}
