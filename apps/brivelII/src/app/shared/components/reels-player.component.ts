@@ -66,6 +66,8 @@ export class ReelsPlayerComponent implements OnInit {
   protected readonly ready = signal(false);
   protected readonly muted = signal(true);
   protected readonly isModalOpen = signal(false);
+  /** From the first tap until it has moved away: a page with reels on it has no dialog meanwhile. */
+  protected readonly hasModal = signal(false);
   /** Shows at first that there is more beside it. */
   protected readonly bounce = signal(false);
   protected readonly fadeText = signal(false);
@@ -118,6 +120,7 @@ export class ReelsPlayerComponent implements OnInit {
       return;
     }
     this.initialSlide = index;
+    this.hasModal.set(true);
     this.isModalOpen.set(true);
   }
 
