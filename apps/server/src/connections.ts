@@ -36,6 +36,7 @@ export class Connections {
     server.on('connection', (socket, request) => this.welcome(socket, request));
     // Without a listener a taken port would end the process here, before main.ts can say so.
     server.on('error', () => undefined);
+    world.devicesOf = (id) => [...this.open].filter(({ userId }) => userId === id).map(({ uuid }) => uuid);
     world.deliver = ({ method, club, data, userIds, qrId, except }) => {
       const { uuid: originUuid } = (except ?? {}) as Partial<Connection>;
       const frame: Frame = {

@@ -26,6 +26,8 @@ export interface Account extends Pick<
   lastActive: number;
   /** When this record changed last; a sync asks for what is newer. */
   edited: number;
+  /** One of the product's own people, whom everybody can ask for help. */
+  isSupportUser?: boolean;
   brivelSettings?: CurrentUser['brivelSettings'];
   notificationSettings?: CurrentUser['notificationSettings'];
 }
@@ -97,6 +99,8 @@ export class World {
   readonly size: 'usual' | 'big';
   /** Set by the server while it has connections. */
   deliver: (push: Delivery) => unknown = () => 0;
+  /** The names of a person's connections, one for each device that is there now. */
+  devicesOf: (userAccountId: number) => string[] = () => [];
 
   private readonly key: string;
   private readonly hashes = new Map<number, string>();
@@ -121,7 +125,7 @@ export class World {
   }
 
   addAccount(person: Partial<Account> & Pick<Account, 'firstName' | 'lastName' | 'email'>): Account {
-    const userAccountId = 1000 + this.nextId('account');
+    const { userAccountId = 1000 + this.nextId('account') } = person;
     const account: Account = {
       userAccountId,
       dob: '',

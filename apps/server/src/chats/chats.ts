@@ -10,8 +10,8 @@ import type {
 } from '@common/wire/chats';
 import type { World } from '../world';
 
-/** The product's support: no account of the demo, and in the chats of everybody. */
-export const support = { userAccountId: 1, addressBookId: 1, club: 'support', firstName: 'Brivel' };
+/** The product's support, which is in the chats of everybody. The app knows it by these. */
+export const support = { userAccountId: 1, addressBookId: 1, club: 'support' };
 
 type Given = 'conversationUsers' | 'userConversationData' | 'messages' | 'latestMessage' | 'latestMessageId';
 
@@ -88,7 +88,7 @@ export class Chats {
       conversationUserId: this.world.nextId('conversationUser'),
       conversationId,
       userAccountId,
-      firstName: this.world.accounts.get(userAccountId)?.firstName ?? support.firstName,
+      firstName: this.world.accounts.get(userAccountId)?.firstName ?? '',
       deleted: -1,
       joinedDateTimestamp: time,
       removedDateTimestamp: -1,

@@ -2,6 +2,8 @@ import type { Contact } from '@common/wire/contacts';
 import type { Method, Reply, Request } from '@common/wire/wire';
 import { expect, it } from 'vitest';
 import { Answering } from '../answering';
+import { calendarPaths } from '../events/calendar-file';
+import type { File, PathRequest } from '../handlers';
 import { World } from '../world';
 
 function setUp() {
@@ -138,4 +140,35 @@ it('gives a profile to another account only with its password, and no phone numb
   const update = { addressId, addressBookId, targetUserAccountId: laila, updateFields: { mobiles } };
   await expect(ask('Noor Haddad', 'updateProfile', update)).rejects.toThrow('phone number');
   await expect(ask(coach, 'updateProfile', update)).rejects.toThrow('phone number');
+});
+
+it('shows support staff the administrators of all clubs, and nobody else', async () => {
+  const { ask, id } = setUp();
+  const all = { lastActive: 0 };
+  await expect(ask(administrator, 'allClubAdministrators', all)).rejects.toThrow('support staff');
+  const { clubAdministators } = await ask('Brivel Support', 'allClubAdministrators', all);
+  const wren = clubAdministators.find(({ firstName }) => firstName === 'Wren');
+  expect(wren?.dravoVouchers?.map(({ club }) => club)).toEqual(['saltmarsh', 'tern']);
+  expect(firstNames(clubAdministators)).not.toContain('Noor');
+
+  const noor = { targetUserAccountId: id('Noor Haddad') };
+  await expect(ask(administrator, 'getSupportContact', noor)).rejects.toThrow('support staff');
+  const { contact } = await ask('Brivel Support', 'getSupportContact', noor);
+  expect(contact.dravoVouchers).toHaveLength(3);
+});
+
+it('gives a team’s calendar to its people, for programs that can’t sign in', async () => {
+  const { ask, otters, world } = setUp();
+  const asked = { contactLabelId: otters };
+  await expect(ask('Wren Ito', 'getTeamCalendar', asked)).rejects.toThrow('not on this team');
+  const { url } = await ask('Noor Haddad', 'getTeamCalendar', asked);
+  expect(await ask(coach, 'getTeamCalendar', asked)).toEqual({ url });
+
+  const [folder = '', name = ''] = url.split(/(?<=calendars\/)/);
+  const serveFile = calendarPaths(world)[`GET ${folder}` as `GET /${string}`];
+  const { content } = serveFile?.({ rest: name } as PathRequest) as File;
+  const lines = String(content).split('\r\n');
+  expect(lines.every((line) => Buffer.byteLength(line) <= 75)).toBe(true);
+  expect(lines).toContain('SUMMARY:Training');
+  expect(lines.filter((line) => line === 'BEGIN:VEVENT').length).toBeGreaterThan(10);
 });

@@ -1,6 +1,7 @@
 import { isLive } from '@common/members';
 import type { ContactLabel, ContactsMethods } from '@common/wire/contacts';
-import { allow, type Handlers, insist, Refusal, type Session } from '../handlers';
+import { calendarFile } from '../events/calendar-file';
+import { allow, type Handlers, insist, type Session } from '../handlers';
 import { labelsOf } from './records';
 import { directoryOf, plainLabel } from './state';
 
@@ -65,8 +66,18 @@ export const labelHandlers: Handlers<ContactsMethods> = {
     return { contactLabel: find(session, contactLabelId) };
   },
 
-  getTeamCalendar: () => {
-    throw new Refusal('Team has no ics file');
+  getTeamCalendar: ({ contactLabelId }, session) => {
+    const { world, club, userId, administrator } = session;
+    find(session, contactLabelId);
+    const family = world.members(club).filter((member) => session.speaksFor(member.userAccountId));
+    const isTheirs = family.some(({ roles }) => roles.some(({ teamId }) => teamId === contactLabelId));
+    insist(
+      administrator || isTheirs || world.manages(club, userId, contactLabelId),
+      'You are not on this team',
+    );
+    const url = calendarFile(session, contactLabelId);
+    insist(url, 'Team has no ics file');
+    return { url };
   },
 };
 

@@ -11,7 +11,7 @@ import type {
 import { attendance } from '../events/events';
 import { allow, type Handlers, insist, Refusal, type Session } from '../handlers';
 import { checkPassword } from '../sign-up/accounts';
-import type { Account, Member } from '../world';
+import type { Account, Member, World } from '../world';
 import { Contacts, View } from './records';
 import { putOn, rolesOf } from './roles';
 import { directoryOf } from './state';
@@ -75,11 +75,20 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     };
   },
 
-  getSupportContact: allow('account', () => {
-    throw new Refusal('Only support staff may ask for this');
+  getSupportContact: allow('account', ({ targetUserAccountId }, { world, user }) => {
+    insist(user.isSupportUser, 'Only support staff may ask for this');
+    const contact = forSupport(world, targetUserAccountId);
+    insist(contact, 'There is no such member');
+    return { contact };
   }),
-  allClubAdministrators: allow('account', () => {
-    throw new Refusal('Only support staff may ask for this');
+  allClubAdministrators: allow('account', ({ lastActive }, { world, user }) => {
+    insist(user.isSupportUser, 'Only support staff may ask for this');
+    const ids = [...world.clubs.keys()]
+      .flatMap((club) => world.members(club))
+      .filter(({ administrator }) => administrator)
+      .map(({ userAccountId }) => userAccountId)
+      .filter((id) => (world.accounts.get(id)?.lastActive ?? -1) >= lastActive);
+    return { clubAdministators: [...new Set(ids)].flatMap((id) => forSupport(world, id) ?? []) };
   }),
 
   userActivity: ({ userAccountIds }, session) => ({
@@ -170,7 +179,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
   connectedDevices: ({ targetUserAccountId }, session) => {
     const { contact, view } = target(session, targetUserAccountId);
     insist(view.seesDetails(contact), 'You may not see this');
-    return { connectedDevices: { deviceKeys: [] } };
+    return { connectedDevices: { deviceKeys: session.world.devicesOf(targetUserAccountId) } };
   },
 
   getContactsAttendance: ({ targetUserAccountId, from, to }, session) => {
@@ -190,6 +199,20 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     };
   },
 };
+
+/** Somebody of any club, with all clubs that they are in. */
+function forSupport(world: World, userAccountId: number): Contact | undefined {
+  const clubs = world.clubsOf(userAccountId);
+  const [first] = clubs;
+  const contact = first && new Contacts(world, first.club).find(userAccountId);
+  if (!contact) return undefined;
+  const dravoVouchers = clubs.map(({ club, title, createdDateTimestamp }) => ({
+    club,
+    title,
+    createdDateTimestamp,
+  }));
+  return { ...contact, dravoVouchers };
+}
 
 /** Somebody in the club whom the asking person may know of. */
 export function target(session: Session, userAccountId: number) {

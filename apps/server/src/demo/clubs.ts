@@ -1,4 +1,5 @@
 import type { ClubRecord } from '@common/wire/session';
+import { support } from '../chats/chats';
 import { seasonId } from '../payments/products/seasons';
 import type { Account, Member, Team, World } from '../world';
 import { families, men, women } from './names';
@@ -53,6 +54,16 @@ export function seedClubs(world: World): void {
   join(world, brannocs.club, cast.noor, [years[0], 'Guardian']);
   join(world, brannocs.club, cast.sami, [years[0], 'Player']).guardianIds = [cast.noor.userAccountId];
   filler.fill(brannocs.club, 30);
+  addSupport(world);
+}
+
+/** The product's own people: in everybody's chats, and at home in a club where nobody else is. */
+function addSupport(world: World) {
+  const { club, addressBookId, userAccountId } = support;
+  Object.assign(addClub(world, club, 'Brivel Support', ['#1d2433', '#ffffff']), { addressBookId });
+  const email = 'support@club.example';
+  world.addAccount({ userAccountId, firstName: 'Brivel', lastName: 'Support', email, isSupportUser: true });
+  world.join(club, userAccountId);
 }
 
 /** Football, unless it is another: many at once, or a school. */

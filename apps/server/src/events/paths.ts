@@ -3,11 +3,13 @@ import { DateTime } from 'luxon';
 import { Dice } from '../demo/tools';
 import { File, insist, type Paths } from '../handlers';
 import type { World } from '../world';
+import { calendarPaths } from './calendar-file';
 import { type Game, type League, leagueNow } from './leagues';
 import { eventsOf } from './state';
 
 /** What the real server fetches from the leagues' sites, and draws. */
 export const paths = (world: World): Paths => ({
+  ...calendarPaths(world),
   'GET /brivel/maps/map.jsp': ({ query }) => new File('image/svg+xml', map(query)),
 
   'GET /brivel/gms/league.jsp': ({ query }) => {

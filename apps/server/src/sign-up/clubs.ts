@@ -1,4 +1,5 @@
 import type { FoundClub } from '@common/wire/sign-up';
+import { support } from '../chats/chats';
 import { insist, type Paths } from '../handlers';
 import type { World } from '../world';
 
@@ -13,7 +14,7 @@ export const clubPaths = (world: World): Paths => ({
     const fits = ({ club, title }: FoundClub) => (code ? club === code : plain(title).includes(wanted));
     const rank = ({ title }: FoundClub) => (plain(title).startsWith(wanted) ? 0 : 1);
     return [...world.clubs.values()]
-      .filter((club) => (club.deletedDate ?? -1) === -1 && fits(club))
+      .filter((club) => club.club !== support.club && (club.deletedDate ?? -1) === -1 && fits(club))
       .map(({ club, dravoVoucherId, title, branding, groupIcon, singleTeam }) => ({
         club,
         dravoVoucherId,

@@ -1,5 +1,6 @@
 import { inject } from '@angular/core';
 import { RequestError } from '@app/session/data/websocket.service';
+import { UploaderService } from '@app/shared/data/attachments/uploader.service';
 import {
   type Attachment,
   type Conversation,
@@ -11,6 +12,7 @@ import {
   type SessionData,
   type SketchData,
 } from '@common/wire/chats';
+import { filter } from 'rxjs';
 import { Conversations, keyOf } from './conversations';
 import { PollsService } from './polls.service';
 
@@ -35,6 +37,10 @@ export abstract class MessageContent extends Conversations {
     for (const news of [this.polls.pollAnswerSubscribe, this.polls.savePollSubscribe]) {
       news.subscribe((poll) => this.quietly(this.updateChatPolls(poll)));
     }
+    // What goes into a folder concerns no message.
+    inject(UploaderService)
+      .ready.pipe(filter(({ objectData }) => !objectData.sessionFolderId))
+      .subscribe(({ objectData, sketch }) => this.quietly(this.processAttachmentData(objectData, sketch)));
   }
 
   /** Brings what the loaded messages of a conversation still lack. */

@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
 import { LoaderService } from '@app/platform/data/loader.service';
+import { MemoryWarningService } from '@app/platform/data/memory-warning.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
@@ -40,10 +41,13 @@ export class ClubRolesService {
   private readonly book = inject(AddressBookService);
   private readonly labels = inject(ContactLabelService);
 
+  private readonly isFramed = inject(MemoryWarningService).inIframe();
   private readonly held = this.clubs.hold<ClubRole[]>();
   private readonly asked = this.clubs.hold<number>();
 
   constructor() {
+    // Inside a page of the older web app that page knows them.
+    if (this.isFramed) return;
     this.store.clubIsLoaded.pipe(filter(Boolean)).subscribe(() => this.quietly(this.load()));
   }
 
@@ -54,7 +58,7 @@ export class ClubRolesService {
 
   /** Asks the server for the roles, at most once in three seconds. */
   wsClubRoles(): void {
-    if (Date.now() - (this.asked.value ?? 0) < FETCH_PAUSE) return;
+    if (this.isFramed || Date.now() - (this.asked.value ?? 0) < FETCH_PAUSE) return;
     this.asked.next(Date.now());
     this.quietly(this.fetch());
   }

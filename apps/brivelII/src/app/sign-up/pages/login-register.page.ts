@@ -23,7 +23,8 @@ export class LoginRegisterPage implements OnInit {
   protected readonly signIn = new Task(async () => {
     await this.session.logout(true, false);
     const hasClub = await this.codes.signIn(this.otc(), true);
-    if (!hasClub) await this.navigation.navigateRoot('/welcome/create');
+    // The address holds the code, so nothing leads back to it.
+    if (!hasClub) await this.navigation.navigateRoot('/welcome/create', { replaceUrl: true });
   });
 
   ngOnInit(): void {

@@ -3,7 +3,9 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { BROADCAST_CHAT_ID, type Attachment, type ObjectData } from '@common/wire/chats';
 import type { FolderAttachment, SetUpResult } from '@common/wire/attachments';
+import type { CustomPractice } from '@common/wire/club-folders';
 import type { Reply } from '@common/wire/wire';
+import { Subject } from 'rxjs';
 
 /** A file that a person picked, and how far it has come. */
 export interface PickedFile {
@@ -36,6 +38,9 @@ const mostIds = 214_748_364;
 export class UploaderService {
   private readonly language = inject(LanguageService);
   private readonly wss = inject(WebsocketService);
+
+  /** Pictures and videos that the server has made ready to be shown, with what they were uploaded for. */
+  readonly ready = new Subject<{ objectData: ObjectData; sketch: CustomPractice }>();
 
   widgetFileToAttachment({
     id,
@@ -124,7 +129,7 @@ export class UploaderService {
     if (!sketch) throw new Error('Missing needed data in saveAndProcessSketch');
     const { customPracticeId, mimeType, sessionFolderId } = sketch;
     const { attachmentLocalId, conversationMessageId } = brivelAttachment;
-    return this.wss.request('sketchSaveExternalFilePath', {
+    const saved = this.wss.request('sketchSaveExternalFilePath', {
       externalFilePath: file.name,
       mimeType,
       customPracticeId,
@@ -144,17 +149,20 @@ export class UploaderService {
         isFolderUpload,
       },
     });
+    // A picture comes in its sizes first.
+    return mimeType.includes('video') ? this.announce(saved) : saved;
   }
 
   resizeImages(mimeType: string, result: SetUpResult): Promise<Reply<'lambdaResizeImages'>> {
     const { externalFilePath, customPracticeId } = sketchOf(mimeType, result);
     if (!mimeType.includes('image')) throw new Error(`Trying to lambdaResizeImages mimeType ${mimeType}`);
-    return this.wss.request('lambdaResizeImages', {
+    const resized = this.wss.request('lambdaResizeImages', {
       customPracticeId,
       externalFilePath,
       makeAx2: true,
       objectData: about(result.objectData, customPracticeId, true),
     });
+    return this.announce(resized);
   }
 
   transcodeVideo(mimeType: string, result: SetUpResult): Promise<Reply<'sketchTranscode'>> {
@@ -200,6 +208,12 @@ export class UploaderService {
       slices.push(Uint8Array.from(characters.slice(start, start + sliceSize), (sign) => sign.charCodeAt(0)));
     }
     return new Blob(slices, { type: contentType });
+  }
+
+  private async announce<Answer extends Reply<'lambdaResizeImages'>>(made: Promise<Answer>): Promise<Answer> {
+    const answer = await made;
+    this.ready.next(answer);
+    return answer;
   }
 }
 

@@ -1,0 +1,43 @@
+import { TestBed } from '@angular/core/testing';
+import { UploaderService } from '@app/shared/data/attachments/uploader.service';
+import type { Attachment, Conversation } from '@common/wire/chats';
+import type { CustomPractice } from '@common/wire/club-folders';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { signIn } from '../../../../../server/src/testing/device';
+import { ChatService } from './chat.service';
+
+beforeEach(() => vi.useFakeTimers());
+
+it('shows a video in its message once the server has it, while others still go up', async () => {
+  const device = await signIn('Noor Haddad');
+  const chats = TestBed.inject(ChatService);
+  let list: Conversation[] = [];
+  chats.getViewConversations().subscribe((shown) => (list = shown ?? []));
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(8000);
+
+  const chat = list.find(({ title }) => title === 'Bo Li') as Conversation;
+  const { conversationId } = chat;
+  const files = [41, 42].map((attachmentLocalId) => ({ attachmentLocalId, contentId: attachmentLocalId }));
+  const message = {
+    ...chats.newMessage('Our goals', chat),
+    attachments: files as Attachment[],
+    pendingAttachments: files as never,
+  };
+  await chats.preSendMessage(message, chat);
+  const sketch = {
+    customPracticeId: 42,
+    mimeType: 'video/mp4',
+    externalFilePath: 'goal.mp4',
+  } as CustomPractice;
+  const objectData = { conversationId, sentLocal: message.sentLocal, attachmentLocalId: 42 };
+  TestBed.inject(UploaderService).ready.next({ objectData, sketch });
+  await vi.advanceTimersByTimeAsync(100);
+
+  const shown = (await chats.getStoredConversation(conversationId))?.messages.at(-1);
+  expect(shown?.attachments.map(({ sketchData }) => sketchData?.externalFilePath)).toEqual([
+    undefined,
+    'goal.mp4',
+  ]);
+  expect(shown?.pendingAttachments?.map(({ attachmentLocalId }) => attachmentLocalId)).toEqual([41]);
+});

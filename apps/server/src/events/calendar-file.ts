@@ -1,0 +1,82 @@
+import { randomUUID } from 'node:crypto';
+import { isCancelled, isLiveEvent, startOf } from '@common/events';
+import type { EventFixture } from '@common/wire/events';
+import { File, insist, type Paths, type Session } from '../handlers';
+import { areaState, type World } from '../world';
+import { eventsOf } from './state';
+
+const folder = '/brivel/calendars/';
+const HOUR = 3_600_000;
+
+interface Followed {
+  club: string;
+  teamId: number;
+}
+
+/** By the name of the file. A calendar program can't sign in, so the name is a secret of the team. */
+const filesOf = areaState(() => new Map<string, Followed>());
+
+/** Where calendar programs follow a team; nothing while it plans nothing. */
+export function calendarFile({ world, club }: Session, teamId: number): string | undefined {
+  if (!planned(world, { club, teamId }).length) return undefined;
+  const files = filesOf(world);
+  const known = [...files].find(([, file]) => file.teamId === teamId)?.[0];
+  const name = known ?? `${randomUUID()}.ics`;
+  files.set(name, { club, teamId });
+  return folder + name;
+}
+
+export const calendarPaths = (world: World): Paths => ({
+  [`GET ${folder}` as const]: ({ rest }) => {
+    const file = filesOf(world).get(rest);
+    insist(file, 'There is no such calendar');
+    const name = world.teams.get(file.teamId)?.name ?? '';
+    const lines = [
+      'BEGIN:VCALENDAR',
+      'VERSION:2.0',
+      'PRODID:-//Brivel//Team calendar//EN',
+      `X-WR-CALNAME:${plain(name)}`,
+      ...planned(world, file).flatMap((event) => entry(event, file.club)),
+      'END:VCALENDAR',
+    ];
+    return new File('text/calendar; charset=utf-8', lines.flatMap(folded).join('\r\n') + '\r\n');
+  },
+});
+
+function planned(world: World, { club, teamId }: Followed): EventFixture[] {
+  return [...eventsOf(world)(club).values()].filter(
+    (event) =>
+      isLiveEvent(event) && !event.publishOptions?.draftEvent && event.contactLabelIds.includes(teamId),
+  );
+}
+
+function entry(event: EventFixture, club: string): string[] {
+  const { eventFixtureId, title, editedDate, endDate = -1, locationAddress } = event;
+  const start = startOf(event);
+  return [
+    'BEGIN:VEVENT',
+    `UID:${eventFixtureId}@${club}.brivel`,
+    `DTSTAMP:${utc(editedDate)}`,
+    `DTSTART:${utc(start)}`,
+    `DTEND:${utc(endDate > start ? endDate : start + 2 * HOUR)}`,
+    `SUMMARY:${plain(title)}`,
+    ...(locationAddress?.venueName ? [`LOCATION:${plain(locationAddress.venueName)}`] : []),
+    ...(isCancelled(event) ? ['STATUS:CANCELLED'] : []),
+    'END:VEVENT',
+  ];
+}
+
+/** "20260314T140000Z" */
+const utc = (time: number) => new Date(time).toISOString().replace(/[-:]|\.\d+/g, '');
+
+const plain = (text: string) => text.replace(/[\\;,]/g, '\\$&').replace(/\r?\n/g, '\\n');
+
+/** A line has at most 75 bytes; what is longer goes on behind a blank. */
+function folded(line: string): string[] {
+  const lines = [''];
+  for (const sign of line) {
+    if (Buffer.byteLength(lines.at(-1) + sign) > 75) lines.push(' ');
+    lines.push(lines.pop() + sign);
+  }
+  return lines;
+}
