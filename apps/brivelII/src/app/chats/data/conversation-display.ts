@@ -20,11 +20,12 @@ type Display = Pick<Conversation, 'title' | 'chatType' | 'image' | 'noImageConta
 export function displayOf(conversation: Conversation, around: Surroundings): Display {
   const { title, image, eventFixtureId = 0 } = conversation;
   const chatType = typeOf(conversation, around.support.userAccountId);
-  if (chatType === ChatType.SUPPORT) {
-    const { support } = around;
+  const { support, user } = around;
+  // Support staff see who asks them.
+  if (chatType === ChatType.SUPPORT && user.userAccountId !== support.userAccountId) {
     return { chatType, title: support.fullName ?? support.firstName, image, noImageContact: support };
   }
-  if (chatType !== ChatType.INDIVIDUAL) {
+  if (chatType !== ChatType.INDIVIDUAL && chatType !== ChatType.SUPPORT) {
     const [label] = conversation.labels ?? [];
     const name = label && around.label(label.contactLabelId)?.name;
     return {

@@ -41,3 +41,13 @@ it('shows a video in its message once the server has it, while others still go u
   ]);
   expect(shown?.pendingAttachments?.map(({ attachmentLocalId }) => attachmentLocalId)).toEqual([41]);
 });
+
+it('names a chat with the support by who asks, for those who answer', async () => {
+  const device = await signIn('Brivel Support');
+  const chats = TestBed.inject(ChatService);
+  let list: Conversation[] = [];
+  chats.getViewConversations().subscribe((shown) => (list = shown ?? []));
+  device.enter('support');
+  await vi.advanceTimersByTimeAsync(12_000);
+  expect(list.map(({ title }) => title.split(' ')[0])).toEqual(['Noor', 'Wren', 'Oluwaseun']);
+});

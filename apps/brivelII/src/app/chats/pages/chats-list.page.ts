@@ -122,11 +122,11 @@ export class ChatsListPage implements ViewDidEnter {
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   /** An administrator looks at the app as a member does: the member's chats stay private. */
   protected readonly showPrivacy = this.chats.adminLogin;
-  protected readonly isSupportUser = this.account.isSupportUser();
   protected readonly supportUser = this.utils.supportContact;
   protected readonly lastMessageUsersMap = this.chats.lastMessageUsersMap;
 
   private readonly user = toSignal(this.book.getCurrentUserAddressLabels());
+  protected readonly isSupportUser = computed(() => !!this.user()?.isSupportUser);
   private readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   private readonly clubCode = computed(() => this.club().club);
   private readonly ready = toSignal(this.chats.chatsReady2022, { initialValue: false });
@@ -169,7 +169,7 @@ export class ChatsListPage implements ViewDidEnter {
   });
   protected readonly showResolveMode = computed(
     () =>
-      this.isSupportUser ||
+      this.isSupportUser() ||
       !!this.club().clientSettings?.['resolveModeEnabled'] ||
       !!this.user()?.brivelSettings?.['resolveModeEnabled'],
   );
@@ -183,7 +183,8 @@ export class ChatsListPage implements ViewDidEnter {
   ] as const;
 
   protected readonly noSupportChat = computed(
-    () => !this.isSupportUser && !this.conversations()?.some(({ chatType }) => chatType === ChatType.SUPPORT),
+    () =>
+      !this.isSupportUser() && !this.conversations()?.some(({ chatType }) => chatType === ChatType.SUPPORT),
   );
   protected readonly isOptimised = computed(() => {
     const { lastOptimisedChats = 0, optimiseChats } = this.user()?.brivelSettings ?? {};

@@ -380,6 +380,8 @@ export abstract class AddressBook {
       await this.stored.merge(
         clubAdministators.map((contact) => ({ ...outsider(contact, contact.addressBookId), isAdmin: true })),
       );
+      this.ready.next(true);
+      this.fullReady.next(true);
       this.complete.next(true);
     } catch (error) {
       if (error instanceof RequestError) await this.toasts.presentToast(error.message);

@@ -145,6 +145,8 @@ export class ContactsPage {
   protected readonly fromSearch = this.router.url.includes('/s/contacts');
 
   protected readonly isSupportUser = this.account.isSupportUser();
+  /** Support staff read a line more. */
+  protected readonly rowHeight = this.isSupportUser ? 88 : 68;
   private readonly currentUser = toSignal(this.account.currentUser, { initialValue: noUser });
   private readonly currentClub = toSignal(this.account.clubService.currentClub, { initialValue: noClub });
   private readonly labels = toSignal(this.labelService.currentContactLabels);
