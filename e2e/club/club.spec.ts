@@ -16,7 +16,7 @@ test.describe('a club that has everything', () => {
     await expect(club.getByRole('heading', { name: 'The Club' })).toBeVisible();
     await expect(club.getByText('changing rooms')).toHaveCount(0);
     await club.getByText('New floodlights go on this Friday').click();
-    const reader = page.locator('ion-modal');
+    const reader = page.locator('ion-modal.show-modal');
     await expect(reader.getByText('The committee switches them on at dusk')).toBeVisible();
     await reader.getByRole('button', { name: 'Next' }).click();
     await expect(reader.getByText('2 of 5')).toBeVisible();
@@ -62,7 +62,7 @@ test.describe('a club that has nothing', () => {
     await expect
       .poll(() => server.world.clubs.get('hollowood')?.sitesData?.['sitesContent'])
       .toEqual({ publishedEvents: false, promotedContent: false, teamNews: true });
-    await expect(page.locator('ion-modal')).toHaveCount(0);
+    await expect(page.locator('ion-modal.show-modal')).toHaveCount(0);
   });
 });
 

@@ -12,7 +12,7 @@ test('a member changes to another club, which wears its own colours', async ({ p
     .or(page.getByRole('tab', { name: 'Home' }))
     .click();
   await page.getByRole('button', { name: 'Change club' }).first().click();
-  const clubs = page.locator('ion-modal');
+  const clubs = page.locator('ion-modal.show-modal');
   await expect(clubs.getByRole('heading', { name: 'Switch club' })).toBeVisible();
   await clubs.getByRole('button', { name: 'Tern Point Netball & Basketball Association' }).click();
 

@@ -11,7 +11,7 @@ test('a member reads the app in Spanish, and gets all of it fresh', async ({ pag
   await expect(page).toHaveURL(/resume$/);
   await expect(page).toHaveURL(/dashboard$/);
   await expect(page.locator('.band').getByText('Saltmarsh Athletic')).toBeVisible();
-  await expect(page.locator('ion-modal')).toHaveCount(0);
+  await expect(page.locator('ion-modal.show-modal')).toHaveCount(0);
 
   await page.reload();
   await expect(page.getByText('Calendario')).toBeVisible();

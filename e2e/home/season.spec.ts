@@ -4,7 +4,7 @@ test.use({ as: 'Noor Haddad', club: 'brannocs' });
 
 test('a parent says once who of the family takes part this season', async ({ page }) => {
   await page.goto('/app/dashboard');
-  const ask = page.locator('ion-modal');
+  const ask = page.locator('ion-modal.show-modal');
   await expect(ask.getByRole('heading', { name: 'Season opt-in' })).toBeVisible();
   const confirm = ask.getByRole('button', { name: 'Confirm' });
   await expect(confirm).toBeDisabled();

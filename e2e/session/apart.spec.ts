@@ -25,7 +25,7 @@ test('clubs stay apart, however quickly a person changes between them', async ({
   await page.goto('/');
   for (const title of ['Tern Point', 'Saltmarsh', 'Tern Point', 'Saltmarsh']) {
     await page.getByRole('button', { name: 'Change club' }).first().click();
-    await page.locator('ion-modal').getByRole('button', { name: title }).first().click();
+    await page.locator('ion-modal.show-modal').getByRole('button', { name: title }).first().click();
     await expect(page.locator('.band').first()).toContainText(title);
   }
 

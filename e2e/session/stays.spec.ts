@@ -66,7 +66,7 @@ test.describe('who is remembered', () => {
     await saved(page);
     server.world.join('hollowood', server.world.personNamed('Noor Haddad').userAccountId);
     await page.reload();
-    const prompt = page.locator('ion-modal');
+    const prompt = page.locator('ion-modal.show-modal');
     await expect(prompt).toContainText('New club added!');
     await expect(prompt).toContainText('Hollowood Harriers');
     await prompt.getByRole('button', { name: 'Go' }).click();

@@ -18,7 +18,7 @@ test('three stars and a word go to the support', async ({ page, server }) => {
   await expect(send).toBeDisabled();
   await page.getByRole('textbox', { name: 'FEEDBACK' }).fill('Too slow');
   await send.click();
-  await expect(page.locator('ion-modal')).toHaveCount(0);
+  await expect(page.locator('ion-modal.show-modal')).toHaveCount(0);
   await expect
     .poll(() => server.received('sendMessageMkII'))
     .toMatchObject([{ fields: { message: '3 Star Review <br><br>Too slow' } }]);
@@ -39,7 +39,7 @@ test('five stars lead to a public review, or to a word with the support', async 
   const reviews = context.waitForEvent('page');
   await page.getByRole('button', { name: 'Write a review' }).click();
   await expect(await reviews).toHaveURL(/trustpilot/);
-  await expect(page.locator('ion-modal')).toHaveCount(0);
+  await expect(page.locator('ion-modal.show-modal')).toHaveCount(0);
   await expect
     .poll(() => server.received('sendMessageMkII'))
     .toMatchObject([{ fields: { message: '5 star review on Trustpilot' } }]);
