@@ -8,7 +8,6 @@ import {
 } from '@ionic/angular';
 import { firstValueFrom } from 'rxjs';
 import { AlertsService } from './platform/data/alerts.service';
-import { PlatformService } from './platform/data/platform.service';
 import { MobileHomeService } from './shared/data/mobile-home.service';
 
 /** Android's back button: a press undoes one thing, what lies on top first. */
@@ -22,7 +21,6 @@ export class BackButtonService {
   private readonly popovers = inject(PopoverController);
 
   constructor() {
-    if (inject(PlatformService).name !== 'android') return;
     inject(Platform).backButton.subscribeWithPriority(101, (next) => void this.press(next));
   }
 

@@ -3,12 +3,12 @@ import { KeyboardService } from '@app/platform/data/keyboard.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { TextZoomService } from '@app/platform/data/text-zoom.service';
 import { LastPageService } from '@app/shared/data/last-page.service';
-import { ClubThemeService } from './club-theme.service';
 
 /** What works from the first moment, before any page asks for it. */
 export async function startShell(app: Injector): Promise<void> {
-  for (const service of [ClubThemeService, KeyboardService, TextZoomService, LastPageService])
-    app.get(service);
+  app.get(KeyboardService);
+  app.get(TextZoomService);
+  app.get(LastPageService);
   if (app.get(PlatformService).isNative) await followLinks(app);
 }
 
