@@ -15,7 +15,7 @@ test('a member finds a document in its folders, and reads it', async ({ page }) 
   await open(page, 'Session plans');
   await open(page, 'Under 12s');
   await open(page, 'Autumn');
-  await expect(title(page)).toHaveText('Autumn');
+  await expect(title(page)).toHaveText(['Autumn']);
 
   const [document] = await Promise.all([
     page.context().waitForEvent('request', (request) => request.url().endsWith('.pdf')),
@@ -29,13 +29,13 @@ test('a member finds a document in its folders, and reads it', async ({ page }) 
   await expect.poll(() => picture.evaluate((img: HTMLImageElement) => img.naturalWidth)).toBeGreaterThan(0);
   await page.getByRole('button', { name: 'Close' }).click();
   await page.getByRole('button', { name: 'Back', exact: true }).click();
-  await expect(title(page)).toHaveText('Under 12s');
+  await expect(title(page)).toHaveText(['Under 12s']);
 });
 
 test('folders and files are sorted, and shown as tiles on every page', async ({ page }) => {
   await page.goto('/app/club/documents');
   await open(page, 'Policies');
-  await expect(title(page)).toHaveText('Policies');
+  await expect(title(page)).toHaveText(['Policies']);
   await expect.poll(() => names(page)).not.toEqual([]);
   const before = await names(page);
   await page.getByRole('button', { name: 'Sort by' }).click();
@@ -44,7 +44,7 @@ test('folders and files are sorted, and shown as tiles on every page', async ({ 
   await page.getByRole('button', { name: 'Show as tiles' }).click();
   await expect(page.locator('app-folder-entry.tile').first()).toBeVisible();
   await page.getByRole('button', { name: 'Back', exact: true }).click();
-  await expect(title(page)).toHaveText('Club Documents');
+  await expect(title(page)).toHaveText(['Club Documents']);
   await expect(entry(page, 'Coaching')).toHaveClass(/tile/);
 });
 
