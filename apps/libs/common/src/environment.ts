@@ -62,6 +62,8 @@ export const Environment = {
   mapsLibrary: 'https://maps.googleapis.com/maps/api/js',
   /** Draws a map of a place that is known by its address only. */
   staticMaps: 'https://maps.googleapis.com/maps/api/staticmap',
+  /** The server's frame for the mails that members write. */
+  mailTemplate: 'club-mail',
   /** Finds moving pictures for chats, Giphy in production. The key goes nowhere else. */
   gifs: { host: `${origin}/outside/gifs`, key: '' },
   /** Proves phone numbers, Google's identity service in production. */

@@ -66,6 +66,7 @@ export const reportChat: Modal<{ conversationId: number }, void> = () =>
   import('./pages/report-chat.page').then((m) => m.ReportChatComponent);
 
 /** Writes an e-mail of the club to members, which can be followed. Closes once it was sent. */
-export const composeEmail = undefined as
-  | Modal<{ to: Contact[]; from: CurrentUser; currentClub: ClubRecord; subject: string }, { sent: true }>
-  | undefined;
+export const composeEmail: Modal<
+  { to: Contact[]; from: CurrentUser; currentClub: ClubRecord; subject: string },
+  { sent: true }
+> = () => import('./pages/compose-email.page').then((m) => m.ComposeEmailComponent);

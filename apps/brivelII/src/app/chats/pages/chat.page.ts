@@ -53,6 +53,7 @@ import { ChatFooterComponent } from '../components/chat-footer.component';
 import { ChatIconComponent } from '../components/chat-icon.component';
 import { ChatMessageComponent } from '../components/chat-message.component';
 import { MessageBlockComponent } from '../components/message-block.component';
+import { SupportMessageComponent } from '../components/support-message.component';
 import { ChatService } from '../data/chat.service';
 import { ChatUtilsService } from '../data/chat-utils.service';
 import { JoinTeamService } from '../data/join-team.service';
@@ -85,6 +86,7 @@ const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, 
     IonSkeletonText,
     IonToolbar,
     MessageBlockComponent,
+    SupportMessageComponent,
     TranslatePipe,
   ],
   templateUrl: './chat.page.html',
@@ -112,6 +114,7 @@ export class ChatPage {
   /** The message to begin at. */
   readonly conversationMessageId = input<string | number>();
 
+  protected readonly helpCenter = Environment.publicSite;
   protected readonly isModal = !!this.overlay;
   protected readonly isMobile = this.resolution.isMobileResolution;
   protected readonly id = computed(

@@ -16,7 +16,6 @@ import {
   mailOutline,
   paperPlaneOutline,
 } from 'ionicons/icons';
-import { MemberContactService } from '../data/member-contact.service';
 import { isMinor } from '../data/member-page';
 import { MemberViewService } from '../data/member-view.service';
 import { SeasonChoiceComponent } from './season-choice.component';
@@ -44,7 +43,6 @@ export type Way = 'chat' | 'email' | 'emailTracked' | 'tel';
 })
 export class MemberHeadComponent {
   protected readonly view = inject(MemberViewService);
-  private readonly canTrack = inject(MemberContactService).canTrack;
 
   /** The portrait is being drawn afresh. */
   readonly newImage = input(false);
@@ -68,7 +66,7 @@ export class MemberHeadComponent {
     const open: Record<Way, boolean> = {
       chat: !this.view.isContactAccount(),
       email: reaches && !!contact.email,
-      emailTracked: this.view.isManager() && minor && this.canTrack,
+      emailTracked: this.view.isManager() && minor,
       tel: reaches && !!contact.mobiles[0]?.number,
     };
     const ways: Way[] = ['chat', 'email', 'emailTracked', 'tel'];

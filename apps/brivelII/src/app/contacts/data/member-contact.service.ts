@@ -32,9 +32,6 @@ export class MemberContactService {
   private readonly opener = inject(SafariViewControllerService);
   private readonly toasts = inject(ToastService);
 
-  /** Whether the club's mail, which can be followed, can be written here. */
-  readonly canTrack = !!composeEmail;
-
   chat({ userAccountId }: Contact, outside: boolean): Promise<void> {
     return this.chats.findAndOpenStandardChat(userAccountId, outside);
   }
@@ -47,7 +44,7 @@ export class MemberContactService {
       message: 'contactDetail.mail.how',
       buttons: [
         { text: 'Cancel', role: 'cancel' },
-        ...(this.canTrack ? [{ text: 'contactDetail.mail.tracked', role: 'tracked' }] : []),
+        { text: 'contactDetail.mail.tracked', role: 'tracked' },
         this.isNative
           ? {
               text: 'contactDetail.mail.device',
@@ -62,15 +59,8 @@ export class MemberContactService {
 
   /** Writes a mail of the club to the member, or to who answers for them. Answers whether the member was written to. */
   async doEmailTracked(contact: Contact): Promise<boolean> {
-    if (!composeEmail) return false;
     const [first = contact] = mailRecipients(contact, (id) => this.book.getContactSync(id));
     const routed = first.userAccountId !== contact.userAccountId;
-    const composing = this.modals.open(composeEmail, {
-      to: [first],
-      from: this.account.getCurrentUser(),
-      currentClub: this.book.currentClub,
-      subject: isMinor(ageOf(contact.dob)) ? `RE: ${contact.firstName} ${contact.lastName}` : '',
-    });
     if (routed) {
       const alert = await this.alerts.create({
         header: 'contactDetail.mail.guardian',
@@ -78,8 +68,15 @@ export class MemberContactService {
         buttons: ['Ok'],
       });
       await alert.present();
+      await alert.onDidDismiss();
     }
-    if (!(await composing)?.sent || routed) return false;
+    const composed = await this.modals.open(composeEmail, {
+      to: [first],
+      from: this.account.getCurrentUser(),
+      currentClub: this.book.currentClub,
+      subject: isMinor(ageOf(contact.dob)) ? `RE: ${contact.firstName} ${contact.lastName}` : '',
+    });
+    if (!composed?.sent || routed) return false;
     void this.toasts.presentToast('contactDetail.mail.sent');
     return true;
   }

@@ -1,0 +1,331 @@
+import {
+  Component,
+  computed,
+  type ElementRef,
+  inject,
+  input,
+  linkedSignal,
+  type OnDestroy,
+  signal,
+  viewChild,
+} from '@angular/core';
+import type { FolderFile } from '@app/club-folders/data/folder.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { UploadError } from '@app/platform/data/background-uploader.service';
+import { sanitise } from '@app/platform/data/markup';
+import { ToastService } from '@app/platform/data/toast.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
+import { UploadPreviewComponent } from '@app/shared/components/upload-progress.component';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { explainClubDocuments } from '@app/shared/shared.screens';
+import { Environment } from '@common/environment';
+import { firstKnown } from '@common/first-known';
+import { type Attachment, BROADCAST_CHAT_ID } from '@common/wire/chats';
+import type { Contact } from '@common/wire/contacts';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { IonButton, IonContent, IonFooter, IonIcon, IonInput, IonToolbar } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { addCircleOutline, attachOutline, closeOutline, linkOutline } from 'ionicons/icons';
+import { AttachmentSheetService } from '../data/attachment-sheet.service';
+import { attachmentOf } from '../data/club-document';
+import { htmlToText, linkOf } from '../data/mail-text';
+
+const target = { currentChatId: BROADCAST_CHAT_ID };
+
+/** What the buttons above the text do, as browsers call it, and their signs. */
+const tools = [
+  ['bold', 'B'],
+  ['italic', 'I'],
+  ['underline', 'U'],
+  ['insertOrderedList', '1.'],
+  ['insertUnorderedList', '•'],
+  ['justifyLeft', '⇤'],
+  ['justifyCenter', '↔'],
+  ['justifyRight', '⇥'],
+  ['outdent', '«'],
+  ['indent', '»'],
+] as const;
+
+/** Browsers have no other way to format what is selected. */
+function execute(command: string, value?: string): void {
+  type Formats = { execCommand: (command: string, showsUi: boolean, value?: string) => boolean };
+  (document as unknown as Formats).execCommand(command, false, value);
+}
+
+/** Writes a mail of the club to members. */
+@Component({
+  selector: 'app-compose-email',
+  imports: [
+    DependantInEventComponent,
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonIcon,
+    IonInput,
+    IonToolbar,
+    TranslatePipe,
+    UploadPreviewComponent,
+    VimblyHeaderComponent,
+  ],
+  template: `
+    <app-vimbly-header [otherTitle]="'composeEmail.title' | translate" [swipeClose]="false" />
+    <ion-content>
+      <p class="people">
+        {{ 'composeEmail.to' | translate }}
+        @for (person of to(); track person.userAccountId) {
+          <span class="chip">{{ person.firstName }} {{ person.lastName }}</span>
+        }
+      </p>
+      <p class="people">
+        {{ 'composeEmail.from' | translate }} <app-dependant-in-event [contact]="from()" />
+      </p>
+      <ion-input
+        labelPlacement="stacked"
+        [label]="'composeEmail.subject' | translate"
+        [value]="written()"
+        (ionInput)="written.set($event.detail.value ?? '')"
+      />
+      <section class="card">
+        <div class="tools" role="toolbar" [attr.aria-label]="'composeEmail.format' | translate">
+          @for (tool of tools; track tool[0]) {
+            <button
+              type="button"
+              [attr.aria-label]="'composeEmail.tools.' + tool[0] | translate"
+              (mousedown)="$event.preventDefault()"
+              (click)="format(tool[0])"
+            >
+              {{ tool[1] }}
+            </button>
+          }
+          <button
+            type="button"
+            [attr.aria-label]="'composeEmail.tools.link' | translate"
+            (mousedown)="$event.preventDefault()"
+            (click)="addLink()"
+          >
+            <ion-icon name="link-outline" />
+          </button>
+        </div>
+        <div
+          #editor
+          class="editor"
+          contenteditable="true"
+          role="textbox"
+          aria-multiline="true"
+          [attr.aria-label]="'composeEmail.body' | translate"
+          (input)="editorChanged()"
+        ></div>
+      </section>
+      <app-upload-progress [broadcast]="true" [showUploadDetail]="true" />
+      @if (attachments().length) {
+        <ul class="card list">
+          @for (attachment of attachments(); track attachment.localId; let at = $index) {
+            <li class="row">
+              <a class="clip" target="_blank" rel="noopener" [href]="linkOf(attachment).url">{{
+                linkOf(attachment).text
+              }}</a>
+              <ion-button
+                fill="clear"
+                [attr.aria-label]="'chatView.removeFile' | translate"
+                (click)="removeAttachment($event, at)"
+              >
+                <ion-icon slot="icon-only" name="close-outline" />
+              </ion-button>
+            </li>
+          }
+        </ul>
+      }
+      <input #files type="file" multiple hidden [accept]="accepted" (change)="fileSelected($event)" />
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        <div class="foot">
+          <ion-button
+            fill="clear"
+            [attr.aria-label]="'composeEmail.files' | translate"
+            (click)="files.click()"
+          >
+            <ion-icon slot="icon-only" name="attach-outline" />
+          </ion-button>
+          <ion-button
+            fill="clear"
+            [attr.aria-label]="'chatView.attach' | translate"
+            (click)="openActionSheet($event, files)"
+          >
+            <ion-icon slot="icon-only" name="add-circle-outline" />
+          </ion-button>
+          <ion-button class="send" [disabled]="!isReady() || sending()" (click)="sendEmail()">
+            {{ 'Send' | translate }}
+          </ion-button>
+        </div>
+      </ion-toolbar>
+    </ion-footer>
+  `,
+  styles: `
+    .people {
+      display: flex;
+      flex-wrap: wrap;
+      align-items: center;
+      gap: var(--space-2);
+    }
+    .tools {
+      display: flex;
+      flex-wrap: wrap;
+      margin: calc(-1 * var(--space-2));
+      border-block-end: 1px solid var(--line);
+    }
+    .tools button {
+      inline-size: var(--touch);
+      block-size: var(--touch);
+      font: var(--text-name);
+    }
+    .editor {
+      min-block-size: 180px;
+      padding-block-start: var(--space-4);
+      outline: 0;
+    }
+    .row a {
+      flex: 1;
+    }
+    input[hidden] {
+      display: none;
+    }
+    .foot {
+      display: flex;
+      align-items: center;
+    }
+    .send {
+      flex: 1;
+    }
+  `,
+})
+export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implements OnDestroy {
+  private readonly alerts = inject(AlertsService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly modals = inject(ModalService);
+  private readonly picker = inject(AttachmentPickerService);
+  private readonly sheet = inject(AttachmentSheetService);
+  private readonly toasts = inject(ToastService);
+  private readonly wss = inject(WebsocketService);
+
+  readonly to = input.required<Contact[]>();
+  readonly from = input.required<CurrentUser>();
+  readonly currentClub = input.required<ClubRecord>();
+  readonly subject = input('');
+
+  private readonly editor = viewChild.required<ElementRef<HTMLElement>>('editor');
+  protected readonly tools = tools;
+  protected readonly linkOf = linkOf;
+  protected readonly accepted = 'image/*,video/*,application/pdf';
+  protected readonly written = linkedSignal(() => this.subject());
+  protected readonly changed = signal(false);
+  protected readonly attachments = signal<Attachment[]>([]);
+  protected readonly sending = signal(false);
+  protected readonly isReady = computed(() => !!this.written() && this.changed());
+
+  constructor() {
+    super();
+    addIcons({ addCircleOutline, attachOutline, closeOutline, linkOutline });
+  }
+
+  /** The files of a mail that wasn't sent must not go out with the next one. */
+  ngOnDestroy(): void {
+    this.picker.removeFilesFor(target);
+  }
+
+  protected editorChanged(): void {
+    this.changed.set(true);
+  }
+
+  protected format(command: (typeof tools)[number][0]): void {
+    this.editor().nativeElement.focus();
+    execute(command);
+  }
+
+  /** To what is selected. */
+  protected async addLink(): Promise<void> {
+    const selection = getSelection();
+    const selected = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
+    const alert = await this.alerts.create({
+      header: 'composeEmail.tools.link',
+      inputs: [{ name: 'address', type: 'url', placeholder: 'https://' }],
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'Ok', role: 'ok' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: { address: string } }>();
+    const address = data?.values?.address ?? '';
+    if (role !== 'ok' || !/^https?:\/\/./.test(address) || !selected) return;
+    this.editor().nativeElement.focus();
+    selection?.removeAllRanges();
+    selection?.addRange(selected);
+    execute('createLink', address);
+  }
+
+  protected fileSelected(change: Event): void {
+    this.picker.fileSelected(target, change);
+  }
+
+  protected async openActionSheet(tap: Event, fileInput: HTMLInputElement): Promise<void> {
+    tap.stopPropagation();
+    const labels = await firstKnown(this.labels.currentContactLabels);
+    const hasTeams = labels.filter(({ displayTeam }) => displayTeam).length > 1;
+    await this.sheet.openActionSheet({
+      kind: 'Attach to Email',
+      ids: target,
+      broadcast: true,
+      fileInput,
+      currentClub: this.currentClub(),
+      clubDocuments: hasTeams ? (document) => this.clubDocsCallback(document) : undefined,
+    });
+  }
+
+  protected removeAttachment(tap: Event, index: number): void {
+    tap.stopPropagation();
+    this.attachments.update((attachments) => attachments.filter((_, at) => at !== index));
+  }
+
+  protected async sendEmail(): Promise<void> {
+    if (!this.isReady() || this.sending()) return;
+    this.sending.set(true);
+    try {
+      const files = await this.picker.broadcastMessageAttachmentChecker();
+      const html = sanitise(this.editor().nativeElement.innerHTML);
+      const dataMap = {
+        subject: this.written(),
+        html,
+        text: htmlToText(html),
+        links: [...this.attachments(), ...files].map(linkOf),
+      };
+      for (const { firstName, lastName, email } of this.to()) {
+        const name = `${firstName} ${lastName}`;
+        await this.wss.request('cmSmartEmail', {
+          templateId: Environment.mailTemplate,
+          name,
+          email,
+          dataMap,
+        });
+      }
+      await this.close({ sent: true });
+    } catch (error) {
+      if (!(error instanceof RequestError || error instanceof UploadError)) throw error;
+      void this.toasts.presentToastWithOptions(error.message, 'composeEmail.notSent');
+    } finally {
+      this.sending.set(false);
+    }
+  }
+
+  private clubDocsCallback(document: FolderFile | 'explain'): void {
+    if (document === 'explain') {
+      const inputs = { currentClub: this.currentClub() };
+      void this.modals.open(explainClubDocuments, inputs, { backdropDismiss: false });
+    } else this.attachments.update((attachments) => [...attachments, attachmentOf(document)]);
+  }
+}

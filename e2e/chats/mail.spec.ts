@@ -1,0 +1,24 @@
+import { expect, test } from '../journey';
+
+test.use({ as: 'Oluwaseun Adébáyò-Fairweather', club: 'saltmarsh' });
+
+test('a coach writes a mail of the club to the guardian of a child', async ({ page, server }) => {
+  await page.goto('/app/contacts');
+  await page.getByPlaceholder(/^Search \d+ members/).fill('Sami Haddad', { timeout: 15_000 });
+  await page.locator('app-contacts app-contact', { hasText: 'Sami Haddad' }).click();
+  await page.getByRole('button', { name: 'Message', exact: true }).click();
+  await page.getByText('E-mail the guardian').click();
+  await page.locator('ion-alert').getByRole('button', { name: 'Ok', exact: true }).click();
+
+  const mail = page.locator('app-compose-email');
+  const send = mail.getByRole('button', { name: 'Send' });
+  await mail.getByLabel('Subject').fill('Boots');
+  await expect(send).toBeDisabled();
+  await mail.getByRole('button', { name: 'Bold' }).click();
+  await page.keyboard.type('Bring <two> pairs');
+  await send.click();
+  await expect(mail).toBeHidden();
+  const letter = server.world.outbox.letters.at(-1);
+  expect([letter?.to, letter?.subject]).toEqual(['noor@club.example', 'Boots']);
+  expect(letter?.text).toContain('pairs');
+});
