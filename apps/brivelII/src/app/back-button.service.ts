@@ -1,11 +1,9 @@
 import { inject, Injectable } from '@angular/core';
-import {
-  ActionSheetController,
-  MenuController,
-  ModalController,
-  Platform,
-  PopoverController,
-} from '@ionic/angular';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
+import { MenuController } from '@ionic/angular/menu-controller';
+import { ModalController } from '@ionic/angular/modal-controller';
+import { Platform } from '@ionic/angular/platform';
+import { PopoverController } from '@ionic/angular/popover-controller';
 import { firstValueFrom } from 'rxjs';
 import { AlertsService } from './platform/data/alerts.service';
 import { MobileHomeService } from './shared/data/mobile-home.service';

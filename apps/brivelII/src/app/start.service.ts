@@ -1,7 +1,7 @@
 import { effect, inject, Injectable, Injector, signal } from '@angular/core';
 import { NavigationEnd, Router } from '@angular/router';
 import { lacksGuardian } from '@common/members';
-import { NavController } from '@ionic/angular';
+import { NavController } from '@ionic/angular/nav-controller';
 import { combineLatest, distinctUntilChanged, filter, first, switchMap, take } from 'rxjs';
 import { AREA_SLOTS, type Job } from './area-slots';
 import { AppNameService } from './platform/data/app-name.service';

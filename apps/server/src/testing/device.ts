@@ -13,7 +13,7 @@ import { ModalService } from '@app/shared/modal.service';
 import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { Frame } from '@common/wire/wire';
-import { provideIonicAngular } from '@ionic/angular';
+import { provideIonicAngular } from '@ionic/angular/provide';
 import { TranslateService } from '@ngx-translate/core';
 import { BehaviorSubject, filter, firstValueFrom, map, Subject } from 'rxjs';
 import { vi } from 'vitest';

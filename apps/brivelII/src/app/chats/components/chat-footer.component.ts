@@ -22,7 +22,7 @@ import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { explainClubDocuments } from '@app/shared/shared.screens';
 import type { Attachment, BotOptions, Conversation } from '@common/wire/chats';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { IonIcon } from '@ionic/angular';
+import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { addCircleOutline, arrowUp, closeOutline, happyOutline } from 'ionicons/icons';

@@ -6,7 +6,7 @@ import { StoreImageComponent } from '@app/shared/components/store-image.componen
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import type { Person } from '@app/shared/data/person';
 import type { Conversation } from '@common/wire/chats';
-import { IonIcon } from '@ionic/angular';
+import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { megaphone, people } from 'ionicons/icons';

@@ -26,7 +26,9 @@ import {
 } from '@common/wire/chats';
 import type { Branding } from '@common/wire/club';
 import type { CurrentUser } from '@common/wire/session';
-import { IonIcon, IonSpinner, PopoverController } from '@ionic/angular';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import {

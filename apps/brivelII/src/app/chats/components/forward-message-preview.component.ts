@@ -1,7 +1,7 @@
 import { Component, computed, input } from '@angular/core';
 import { StoreImageDirective } from '@app/shared/directives/store-image.directive';
 import type { ConversationMessage } from '@common/wire/chats';
-import { IonIcon } from '@ionic/angular';
+import { IonIcon } from '@ionic/angular/ion-icon';
 import { addIcons } from 'ionicons';
 import { documentOutline, imageOutline, videocamOutline } from 'ionicons/icons';
 

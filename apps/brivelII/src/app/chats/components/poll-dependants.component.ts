@@ -2,7 +2,11 @@ import { Component, computed, inject, input, signal } from '@angular/core';
 import type { Person } from '@app/shared/data/person';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import type { CurrentUser } from '@common/wire/session';
-import { IonButton, IonCheckbox, IonItem, IonList, PopoverController } from '@ionic/angular';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonCheckbox } from '@ionic/angular/ion-checkbox';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonList } from '@ionic/angular/ion-list';
+import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** Whether somebody gives an answer. */

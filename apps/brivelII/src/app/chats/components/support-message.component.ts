@@ -1,7 +1,7 @@
 import { Component, inject, input } from '@angular/core';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import { IonButton } from '@ionic/angular';
+import { IonButton } from '@ionic/angular/ion-button';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** When the product's support is there, and where help is at any time. */

@@ -14,7 +14,8 @@ import {
 } from '@app/shared/data/attachments/attachment-picker.service';
 import { ModalService, sheet } from '@app/shared/modal.service';
 import type { ClubRecord } from '@common/wire/session';
-import { ActionSheetController, type ActionSheetButton } from '@ionic/angular';
+import type { ActionSheetButton } from '@ionic/angular';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { addIcons } from 'ionicons';
 import { camera, folder, link, list, people, search } from 'ionicons/icons';
 import { gifSearch, newPoll } from '../chats.screens';

@@ -5,7 +5,7 @@ import { StoreCollection } from '@app/session/data/store/schema';
 import { isDeletedMessage } from '@common/conversations';
 import type { Conversation, ConversationMessage, ConversationUser } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
-import { NavController } from '@ionic/angular';
+import { NavController } from '@ionic/angular/nav-controller';
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { Chat } from '../../../../../server/src/chats/chats';
 import { chatsOf } from '../../../../../server/src/chats/state';

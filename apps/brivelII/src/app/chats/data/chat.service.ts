@@ -20,7 +20,8 @@ import {
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ResourceTag } from '@common/wire/media';
 import type { CurrentUser } from '@common/wire/session';
-import { ModalController, NavController } from '@ionic/angular';
+import { ModalController } from '@ionic/angular/modal-controller';
+import { NavController } from '@ionic/angular/nav-controller';
 import { distinctUntilChanged, firstValueFrom, map, type Observable } from 'rxjs';
 import { keyOf } from './conversations';
 import { Sending } from './sending';

@@ -3,7 +3,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import type { Contact } from '@common/wire/contacts';
-import { NavController } from '@ionic/angular';
+import { NavController } from '@ionic/angular/nav-controller';
 
 /** Before somebody writes to the product's support: the club's own administrators may know better. */
 @Injectable({ providedIn: 'root' })

@@ -6,7 +6,9 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { Conversation, ConversationMessage } from '@common/wire/chats';
-import { IonContent, IonItem, IonLabel } from '@ionic/angular';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
 import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap } from 'rxjs';
 import { ChatMessageComponent } from '../components/chat-message.component';

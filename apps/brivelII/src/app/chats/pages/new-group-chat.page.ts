@@ -6,16 +6,14 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { CropperService } from '@app/shared/data/images/cropper.service';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
-import {
-  IonButton,
-  IonButtons,
-  IonContent,
-  IonFooter,
-  IonIcon,
-  IonInput,
-  IonNav,
-  IonToolbar,
-} from '@ionic/angular';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonNav } from '@ionic/angular/ion-nav';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { cameraOutline, chevronBack, closeOutline, people, shirt } from 'ionicons/icons';

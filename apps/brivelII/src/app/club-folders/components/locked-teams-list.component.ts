@@ -1,7 +1,10 @@
 import { Component, input } from '@angular/core';
 import { TooltipDirective } from '@app/shared/directives/tooltip.directive';
 import type { ContactLabel } from '@common/wire/contacts';
-import { IonItem, IonLabel, IonList, IonListHeader } from '@ionic/angular';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonListHeader } from '@ionic/angular/ion-list-header';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** The teams and groups that may open a folder. */

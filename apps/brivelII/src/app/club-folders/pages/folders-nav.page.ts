@@ -1,6 +1,6 @@
 import { Component, computed, input } from '@angular/core';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonNav } from '@ionic/angular';
+import { IonNav } from '@ionic/angular/ion-nav';
 import type { FolderFile } from '../data/folder.service';
 import { ClubFoldersComponent } from './club-folders.page';
 

@@ -1,5 +1,5 @@
 import { Component } from '@angular/core';
-import { IonNav } from '@ionic/angular';
+import { IonNav } from '@ionic/angular/ion-nav';
 import { HomeClubComponent } from '../pages/home-club.page';
 
 /** The club's page with the pages that open on it. Others find it by its class to open theirs. */

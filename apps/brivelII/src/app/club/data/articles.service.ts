@@ -7,7 +7,7 @@ import { SitesPagesService } from '@app/website/data/sites-pages.service';
 import { createPage, pageEditor, pageFinder } from '@app/website/website.screens';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { PageTag } from '@common/wire/website';
-import { NavController } from '@ionic/angular';
+import { NavController } from '@ionic/angular/nav-controller';
 
 const label = (tagTitle: string): PageTag => ({
   type: 'label',

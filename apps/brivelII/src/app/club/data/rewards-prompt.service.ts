@@ -8,7 +8,8 @@ import { ModalService } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
 import type { ClubRecord } from '@common/wire/session';
 import type { UserAction } from '@common/wire/sign-up';
-import { NavController, Platform } from '@ionic/angular';
+import { NavController } from '@ionic/angular/nav-controller';
+import { Platform } from '@ionic/angular/platform';
 import { rewardsPrompt } from '../club.screens';
 
 const DAY = 86_400_000;

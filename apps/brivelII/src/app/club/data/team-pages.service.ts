@@ -9,7 +9,7 @@ import type { StackPage } from '@app/shared/modal.service';
 import { allTeams, teamPage, teamsList } from '@app/team/team.screens';
 import { firstKnown } from '@common/first-known';
 import type { ContactLabel } from '@common/wire/contacts';
-import { NavController } from '@ionic/angular';
+import { NavController } from '@ionic/angular/nav-controller';
 
 /** Opens the pages of teams: by their address on a phone, and beside the dashboard on a wide window. */
 @Injectable({ providedIn: 'root' })

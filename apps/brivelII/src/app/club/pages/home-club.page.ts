@@ -14,14 +14,12 @@ import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { explainClubDocuments } from '@app/shared/shared.screens';
 import { firstKnown } from '@common/first-known';
-import {
-  IonContent,
-  IonRefresher,
-  IonRefresherContent,
-  NavController,
-  PopoverController,
-  type RefresherCustomEvent,
-} from '@ionic/angular';
+import type { RefresherCustomEvent } from '@ionic/angular';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonRefresher } from '@ionic/angular/ion-refresher';
+import { IonRefresherContent } from '@ionic/angular/ion-refresher-content';
+import { NavController } from '@ionic/angular/nav-controller';
+import { PopoverController } from '@ionic/angular/popover-controller';
 import { addIcons } from 'ionicons';
 import { ellipsisHorizontal } from 'ionicons/icons';
 import { filter, from, EMPTY } from 'rxjs';

@@ -4,7 +4,10 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { isDeletedMember, isLive, isWaiting, lacksGuardian, relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
-import { IonIcon, IonItem, IonLabel, IonList } from '@ionic/angular';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { hourglassOutline, personAddOutline } from 'ionicons/icons';

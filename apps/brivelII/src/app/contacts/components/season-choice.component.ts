@@ -3,7 +3,10 @@ import { ClubProductsService } from '@app/payments/products/data/club-products.s
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { Task } from '@app/shared/task';
 import type { Contact } from '@common/wire/contacts';
-import { IonButton, IonIcon, IonRadio, IonRadioGroup } from '@ionic/angular';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonRadio } from '@ionic/angular/ion-radio';
+import { IonRadioGroup } from '@ionic/angular/ion-radio-group';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { informationCircleOutline } from 'ionicons/icons';

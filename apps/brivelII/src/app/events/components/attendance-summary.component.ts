@@ -11,7 +11,8 @@ import {
 } from '@angular/core';
 import { TooltipDirective } from '@app/shared/directives/tooltip.directive';
 import type { EventFixture } from '@common/wire/events';
-import { IonIcon, IonSpinner } from '@ionic/angular';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import {

@@ -1,6 +1,6 @@
 import { Component, computed, effect, input, output } from '@angular/core';
 import type { EventFixture } from '@common/wire/events';
-import { IonIcon } from '@ionic/angular';
+import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { ticketOutline } from 'ionicons/icons';

@@ -23,7 +23,9 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { ModalService, panel } from '@app/shared/modal.service';
 import { isLiveEvent } from '@common/events';
 import type { EventFixture } from '@common/wire/events';
-import { IonButton, IonIcon, IonSkeletonText } from '@ionic/angular';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import {

@@ -4,7 +4,7 @@ import { ModalScreen } from '@app/shared/modal.service';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, ResponseType } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
-import { IonContent } from '@ionic/angular';
+import { IonContent } from '@ionic/angular/ion-content';
 import { switchMap } from 'rxjs';
 import { AvailabilityViewComponent } from '../components/availability-view.component';
 import { EventFixtureService } from '../data/event-fixture.service';

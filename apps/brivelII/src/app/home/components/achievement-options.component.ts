@@ -1,6 +1,7 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { PlatformService } from '@app/platform/data/platform.service';
-import { IonButton, PopoverController } from '@ionic/angular';
+import { IonButton } from '@ionic/angular/ion-button';
+import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { optionsOf } from '../data/achievements.service';
 

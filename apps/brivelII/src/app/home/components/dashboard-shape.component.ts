@@ -1,6 +1,6 @@
 import { Component, input } from '@angular/core';
 import { ShirtComponent } from '@app/shared/components/shirt.component';
-import { IonSkeletonText } from '@ionic/angular';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 
 /** What the first page will look like, at its own height, until the person and their club are known. */
 @Component({

@@ -1,6 +1,8 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import { IonButton, IonCard, NavController } from '@ionic/angular';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonCard } from '@ionic/angular/ion-card';
+import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { clubText } from '../data/club-text';
 

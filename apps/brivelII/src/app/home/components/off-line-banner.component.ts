@@ -4,7 +4,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { MemoryWarningService } from '@app/platform/data/memory-warning.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { Task } from '@app/shared/task';
-import { IonSpinner } from '@ionic/angular';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { ConnectionBannerService } from '../data/connection-banner.service';

@@ -6,7 +6,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ChangeClubService } from '@app/shared/data/change-club.service';
 import type { ClubRecord } from '@common/wire/session';
-import { NavController } from '@ionic/angular';
+import { NavController } from '@ionic/angular/nav-controller';
 
 export type ClubTarget = 'chats' | 'alerts' | 'home' | { eventFixtureId: number } | { path: string };
 

@@ -1,7 +1,7 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { AREA_SLOTS } from '@app/area-slots';
 import { UserActionService } from '@app/shared/data/user-action.service';
-import { ModalController } from '@ionic/angular';
+import { ModalController } from '@ionic/angular/modal-controller';
 
 const wait = (milliseconds: number) => new Promise((over) => setTimeout(over, milliseconds));
 

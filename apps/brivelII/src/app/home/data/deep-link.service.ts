@@ -11,7 +11,8 @@ import { TeamDataService } from '@app/shared/data/team-data.service';
 import { ModalService } from '@app/shared/modal.service';
 import { TutorialOpenerService } from '@app/sign-up/data/tutorial-opener.service';
 import { Environment } from '@common/environment';
-import { ModalController, NavController } from '@ionic/angular';
+import { ModalController } from '@ionic/angular/modal-controller';
+import { NavController } from '@ionic/angular/nav-controller';
 import { BehaviorSubject, type Observable } from 'rxjs';
 
 const drive = 'brivelchatpicker://#docsJSON=';

@@ -6,7 +6,7 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { LogOutService } from '@app/session/data/log-out.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService } from '@app/shared/modal.service';
-import { NavController } from '@ionic/angular';
+import { NavController } from '@ionic/angular/nav-controller';
 import { achievements, changeClub } from '../home.screens';
 import { MemberPageService } from './member-page.service';
 import { hasPage } from './tabs';

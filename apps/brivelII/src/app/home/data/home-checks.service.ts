@@ -12,7 +12,7 @@ import { ModalService } from '@app/shared/modal.service';
 import { completeProfile } from '@app/sign-up/sign-up.screens';
 import { firstKnown } from '@common/first-known';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { ModalController } from '@ionic/angular';
+import { ModalController } from '@ionic/angular/modal-controller';
 import { firstValueFrom } from 'rxjs';
 import { seasonOptIn } from '../home.screens';
 import { FamilyService } from './family.service';

@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
 import { ResolutionService } from '@app/platform/data/resolution.service';
-import { NavController } from '@ionic/angular';
+import { NavController } from '@ionic/angular/nav-controller';
 import { hasPage } from './tabs';
 
 /** Opens a member's page: beside the list of members on a wide window. */

@@ -8,7 +8,7 @@ import { ModalService } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
 import { isWaiting } from '@common/members';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { ModalController } from '@ionic/angular';
+import { ModalController } from '@ionic/angular/modal-controller';
 
 const CRICKET = 1012;
 

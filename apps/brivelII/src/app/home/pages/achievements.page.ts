@@ -3,7 +3,9 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonContent, IonIcon, PopoverController } from '@ionic/angular';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import {

@@ -1,5 +1,5 @@
 import { Component, inject, input, signal } from '@angular/core';
-import { PopoverController } from '@ionic/angular';
+import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type ReactionType, reactionTypes } from '../data/reactions';
 

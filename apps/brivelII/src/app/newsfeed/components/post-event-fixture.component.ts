@@ -9,7 +9,8 @@ import { StoreImageDirective } from '@app/shared/directives/store-image.directiv
 import { TruncatePipe } from '@app/shared/pipes/truncate.pipe';
 import { CRICKET, cricketScore, outcomeOf, scoreText } from '@common/scores';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { IonButton, IonIcon } from '@ionic/angular';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { cameraOutline } from 'ionicons/icons';

@@ -3,7 +3,7 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
-import { IonIcon } from '@ionic/angular';
+import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { logoFacebook, logoInstagram, logoTwitter, sparklesOutline } from 'ionicons/icons';

@@ -1,5 +1,5 @@
 import { TestBed } from '@angular/core/testing';
-import { Platform } from '@ionic/angular';
+import { Platform } from '@ionic/angular/platform';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { FavIconService } from './fav-icon.service';
 import { TabIcon } from './tab-icon';

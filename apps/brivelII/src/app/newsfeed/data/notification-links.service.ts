@@ -15,7 +15,7 @@ import { ModalService, panel } from '@app/shared/modal.service';
 import { teamPage } from '@app/team/team.screens';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Notification } from '@common/wire/newsfeed';
-import { NavController } from '@ionic/angular';
+import { NavController } from '@ionic/angular/nav-controller';
 import { NotificationService } from './notification.service';
 
 /** Where a notification leads. */

@@ -1,5 +1,5 @@
 import { outsideHosts } from '@common/outside-hosts';
-import { IonicSafeString } from '@ionic/angular';
+import { IonicSafeString } from '@ionic/core/components';
 import DOMPurify, { type Config } from 'dompurify';
 
 /** Markup that the app itself wrote, with every inserted value escaped. Made with the tag `markup`. */

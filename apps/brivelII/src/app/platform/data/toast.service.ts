@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { ToastController } from '@ionic/angular';
+import { ToastController } from '@ionic/angular/toast-controller';
 import { escapeMarkup } from './markup';
 import { LanguageService } from './language.service';
 import { ResolutionService } from './resolution.service';

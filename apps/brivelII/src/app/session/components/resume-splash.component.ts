@@ -2,7 +2,7 @@ import { Component, computed, input } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { mediaAddress } from '@app/platform/data/addresses';
 import type { ClubRecord } from '@common/wire/session';
-import { IonSpinner } from '@ionic/angular';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { type Observable, of, switchMap } from 'rxjs';
 
 /** Covers the screen while the session reloads. */

@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { BrandingService } from '@app/platform/data/branding.service';
 import { PlatformService } from '@app/platform/data/platform.service';
-import { NavController } from '@ionic/angular';
+import { NavController } from '@ionic/angular/nav-controller';
 import { signedOutPage } from './signed-out-page';
 import { UserAccountService } from './user-account.service';
 

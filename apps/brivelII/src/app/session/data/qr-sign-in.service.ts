@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { inAppPath } from '@app/platform/data/addresses';
 import { ToastService } from '@app/platform/data/toast.service';
 import type { CodeProof } from '@common/wire/sign-up';
-import { NavController } from '@ionic/angular';
+import { NavController } from '@ionic/angular/nav-controller';
 import { first, type Subscription } from 'rxjs';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 import { UserAccountService } from './user-account.service';

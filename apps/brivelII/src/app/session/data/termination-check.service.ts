@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { AppGroupStorage } from '@app/platform/data/app-group-storage';
-import { ModalController, NavController } from '@ionic/angular';
+import { ModalController } from '@ionic/angular/modal-controller';
+import { NavController } from '@ionic/angular/nav-controller';
 import { filter, firstValueFrom } from 'rxjs';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 import { UserAccountService } from './user-account.service';

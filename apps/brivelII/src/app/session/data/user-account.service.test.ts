@@ -7,7 +7,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { Environment } from '@common/environment';
 import type { EventFixture } from '@common/wire/events';
 import type { LoginDetails } from '@common/wire/session';
-import { NavController } from '@ionic/angular';
+import { NavController } from '@ionic/angular/nav-controller';
 import { provideTranslateService } from '@ngx-translate/core';
 import { expect, it, vi } from 'vitest';
 import { noClub } from './club.service';

@@ -19,7 +19,7 @@ import type {
   SignedIn,
   TwitterProfile,
 } from '@common/wire/session';
-import { NavController } from '@ionic/angular';
+import { NavController } from '@ionic/angular/nav-controller';
 import {
   BehaviorSubject,
   distinctUntilChanged,

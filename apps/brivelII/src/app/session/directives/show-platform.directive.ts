@@ -1,5 +1,5 @@
 import { Directive, effect, inject, input, TemplateRef, ViewContainerRef } from '@angular/core';
-import { Platform } from '@ionic/angular';
+import { Platform } from '@ionic/angular/platform';
 
 /** Shows a piece of a template only on one kind of device, such as "ios" or "android". */
 @Directive({ selector: '[appShowPlatform]' })

@@ -7,7 +7,10 @@ import { Task } from '@app/shared/task';
 import { firstKnown } from '@common/first-known';
 import type { ResponseDefaults } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
-import { IonButton, IonItem, IonList, IonToggle } from '@ionic/angular';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonToggle } from '@ionic/angular/ion-toggle';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type EventKind, eventsToUpdate } from '../data/event-defaults';
 

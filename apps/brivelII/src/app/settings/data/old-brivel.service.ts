@@ -11,7 +11,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
 import type { ClubRecord } from '@common/wire/session';
-import { NavController } from '@ionic/angular';
+import { NavController } from '@ionic/angular/nav-controller';
 import {
   BehaviorSubject,
   combineLatest,

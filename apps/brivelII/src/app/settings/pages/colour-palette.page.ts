@@ -3,7 +3,7 @@ import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.comp
 import { ModalScreen } from '@app/shared/modal.service';
 import { toHex } from '@common/colours';
 import type { ClubRecord } from '@common/wire/session';
-import { IonContent } from '@ionic/angular';
+import { IonContent } from '@ionic/angular/ion-content';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** Shirts come in these: a row for each, from dark to light. */

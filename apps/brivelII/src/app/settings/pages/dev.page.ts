@@ -8,7 +8,12 @@ import { StandardHeaderComponent } from '@app/shared/components/standard-header.
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
-import { IonButton, IonContent, IonHeader, IonItem, IonLabel, IonList } from '@ionic/angular';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EmbedTestComponent } from '../components/embed-test.component';
 

@@ -1,5 +1,5 @@
 import { Component, input, type Type } from '@angular/core';
-import { IonNav } from '@ionic/angular';
+import { IonNav } from '@ionic/angular/ion-nav';
 
 /** A stack of pages with an id, by which pages elsewhere find it. */
 @Component({

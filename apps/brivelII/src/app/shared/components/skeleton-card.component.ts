@@ -1,5 +1,6 @@
 import { Component } from '@angular/core';
-import { IonCard, IonSkeletonText } from '@ionic/angular';
+import { IonCard } from '@ionic/angular/ion-card';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 
 /** The shape of a post that is on its way. */
 @Component({

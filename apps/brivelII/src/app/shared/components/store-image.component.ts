@@ -5,7 +5,7 @@ import { isStockImage } from '@common/branding';
 import type { Attachment } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
-import { IonIcon } from '@ionic/angular';
+import { IonIcon } from '@ionic/angular/ion-icon';
 import { addIcons } from 'ionicons';
 import { shieldOutline } from 'ionicons/icons';
 import { FileStoreService } from '../data/files/file-store.service';

@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import type { ClubRecord } from '@common/wire/session';
-import { ActionSheetController } from '@ionic/angular';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { type Modal, ModalService, panel } from '../modal.service';
 import { explainClubDocuments, siteTutorial } from '../shared.screens';
 import type { SiteTutorialView } from './site-tutorial';

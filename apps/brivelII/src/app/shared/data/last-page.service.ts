@@ -3,7 +3,7 @@ import { NavigationEnd, Router } from '@angular/router';
 import { safeRoute } from '@app/platform/data/addresses';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { PlatformService } from '@app/platform/data/platform.service';
-import { NavController } from '@ionic/angular';
+import { NavController } from '@ionic/angular/nav-controller';
 import { BehaviorSubject, distinctUntilChanged, filter, map } from 'rxjs';
 
 const notAgain = ['welcome', 'club/register', 'checkin', 'resume', '/team/', 'registrationForm'];

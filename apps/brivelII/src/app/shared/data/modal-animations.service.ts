@@ -1,5 +1,6 @@
 import { Injectable } from '@angular/core';
-import { type Animation, type AnimationBuilder, createAnimation } from '@ionic/angular';
+import type { Animation, AnimationBuilder } from '@ionic/angular';
+import { createAnimation } from '@ionic/core/components';
 
 type Move = [opacity: number, shift: string];
 const seen: Move = [1, '0'];

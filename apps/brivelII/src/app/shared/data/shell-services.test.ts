@@ -6,7 +6,7 @@ import { KeyboardService } from '@app/platform/data/keyboard.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { TextZoomService } from '@app/platform/data/text-zoom.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
-import { NavController } from '@ionic/angular';
+import { NavController } from '@ionic/angular/nav-controller';
 import { NEVER, Subject } from 'rxjs';
 import { describe, expect, it, vi } from 'vitest';
 import { FeedbackService } from './feedback.service';

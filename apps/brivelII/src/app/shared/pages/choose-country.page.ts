@@ -2,7 +2,8 @@ import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } 
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { countries, type Country } from '@common/countries';
-import { IonContent, IonSearchbar } from '@ionic/angular';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonSearchbar } from '@ionic/angular/ion-searchbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { VimblyHeaderComponent } from '../components/vimbly-header.component';
 import { ModalScreen } from '../modal.service';

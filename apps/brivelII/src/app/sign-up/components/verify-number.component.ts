@@ -12,16 +12,14 @@ import { PhoneInputComponent } from '@app/shared/components/phone-input.componen
 import type { PhoneValue } from '@app/shared/data/phone-value';
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import {
-  IonButton,
-  IonButtons,
-  IonContent,
-  IonHeader,
-  IonModalToken,
-  IonSpinner,
-  IonTitle,
-  IonToolbar,
-} from '@ionic/angular';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonModalToken } from '@ionic/angular/ion-modal-token';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { GeocodingService } from '../data/geocoding.service';
 import { MobileSignInService, type SentToMobile } from '../data/mobile-sign-in.service';

@@ -23,7 +23,7 @@ import { firstKnown } from '@common/first-known';
 import type { Branding } from '@common/wire/club';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { FoundClub, NewClub, NewClubAnswer } from '@common/wire/sign-up';
-import { NavController } from '@ionic/angular';
+import { NavController } from '@ionic/angular/nav-controller';
 import { catchError, filter, firstValueFrom, map, of, switchMap, timeout, timer } from 'rxjs';
 import { stays, validateSms } from '../sign-up.screens';
 import { ClubSearchService } from './club-search.service';

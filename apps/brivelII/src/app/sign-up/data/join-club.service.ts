@@ -4,7 +4,7 @@ import { PlatformService } from '@app/platform/data/platform.service';
 import { TeamDataService } from '@app/shared/data/team-data.service';
 import { Environment } from '@common/environment';
 import type { FoundClub } from '@common/wire/sign-up';
-import { NavController } from '@ionic/angular';
+import { NavController } from '@ionic/angular/nav-controller';
 
 /** Leads a person to the registration of a club that is there already. */
 @Injectable({ providedIn: 'root' })

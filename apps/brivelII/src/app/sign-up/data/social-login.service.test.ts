@@ -5,7 +5,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { ProviderSignInService } from '@app/platform/data/provider-sign-in.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { SocialAnswer } from '@common/wire/sign-up';
-import { NavController } from '@ionic/angular';
+import { NavController } from '@ionic/angular/nav-controller';
 import { of } from 'rxjs';
 import { expect, it, vi } from 'vitest';
 import { SocialLoginService } from './social-login.service';

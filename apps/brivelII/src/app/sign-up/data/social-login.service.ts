@@ -11,7 +11,7 @@ import {
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { CurrentUser } from '@common/wire/session';
 import type { SocialAnswer, SocialSignIn } from '@common/wire/sign-up';
-import { NavController } from '@ionic/angular';
+import { NavController } from '@ionic/angular/nav-controller';
 import { firstValueFrom } from 'rxjs';
 
 /** The person's choice to stay signed in, two marks for the server, and whether to go on into the app. */

@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { NavController } from '@ionic/angular';
+import { NavController } from '@ionic/angular/nav-controller';
 import { NewClubSetupService, SetupStep } from './new-club-setup.service';
 
 /** Reminds a person of a club whose setting-up was left half way. */

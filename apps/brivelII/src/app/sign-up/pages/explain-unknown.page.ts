@@ -1,7 +1,7 @@
 import { Component, input } from '@angular/core';
 import type { PhoneValue } from '@app/shared/data/phone-value';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonButton } from '@ionic/angular';
+import { IonButton } from '@ionic/angular/ion-button';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** Says that nobody is known by a phone number, and what a person can do about it. */

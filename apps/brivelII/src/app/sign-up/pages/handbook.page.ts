@@ -7,7 +7,11 @@ import { SafariViewControllerService } from '@app/platform/data/safari-view-cont
 import { SeoService } from '@app/platform/data/seo.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { Environment } from '@common/environment';
-import { IonButton, IonContent, IonIcon, IonInput, type ViewWillEnter } from '@ionic/angular';
+import type { ViewWillEnter } from '@ionic/angular';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { checkmarkCircle, logoFacebook, logoLinkedin, logoTwitter } from 'ionicons/icons';

@@ -2,7 +2,9 @@ import { Component, inject, input, type OnInit } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ShirtComponent } from '@app/shared/components/shirt.component';
 import { Task } from '@app/shared/task';
-import { IonButton, IonContent, NavController } from '@ionic/angular';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { OneTimeCodeService } from '../data/one-time-code.service';
 

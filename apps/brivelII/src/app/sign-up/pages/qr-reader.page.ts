@@ -5,7 +5,11 @@ import { StandardHeaderComponent } from '@app/shared/components/standard-header.
 import { ModalService } from '@app/shared/modal.service';
 import { scanCode } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
-import { IonButton, IonContent, IonHeader, IonIcon, IonSpinner } from '@ionic/angular';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { checkmarkCircle, desktopOutline } from 'ionicons/icons';

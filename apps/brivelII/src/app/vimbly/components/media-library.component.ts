@@ -22,15 +22,13 @@ import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import { uploadFault } from '@common/uploads';
 import type { ClubMedia, ResourceTag } from '@common/wire/media';
-import {
-  ActionSheetController,
-  IonButton,
-  IonCheckbox,
-  IonIcon,
-  IonSegment,
-  IonSegmentButton,
-  IonSkeletonText,
-} from '@ionic/angular';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonCheckbox } from '@ionic/angular/ion-checkbox';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import {

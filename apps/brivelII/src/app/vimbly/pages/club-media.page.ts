@@ -1,6 +1,7 @@
 import { Component } from '@angular/core';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
-import { IonContent, IonHeader } from '@ionic/angular';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
 import { TranslatePipe } from '@ngx-translate/core';
 import { MediaLibraryComponent } from '../components/media-library.component';
 

@@ -7,7 +7,8 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import type { ClubRecord } from '@common/wire/session';
 import type { BlockContact, BlockImage, BlockLink, SitePage, SiteSettings } from '@common/wire/website';
-import { IonButton, IonSkeletonText } from '@ionic/angular';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
 import { combineLatest, from, startWith, switchMap } from 'rxjs';
 import { ContentReaderService } from '../data/content-reader.service';

@@ -3,7 +3,7 @@ import { CameraService } from '@app/platform/data/camera.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { uploadFault, uploadKind } from '@common/uploads';
-import { ActionSheetController } from '@ionic/angular';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { ModalService } from '../../modal.service';
 import { imageCrop } from '../../shared.screens';
 import type { CropResult, Orientation, Whose } from './crop-delivery.service';
