@@ -39,6 +39,10 @@ export const forwardMessage: Modal<
   { messageRecipients: Recipient[] }
 > = () => import('./pages/forward-message.page').then((m) => m.ForwardMessagePage);
 
+/** Asks for one of the person's chats, and closes with its id. */
+export const chooseChat: Modal<object, number> = () =>
+  import('./pages/choose-chat.page').then((m) => m.ChooseChatPage);
+
 type OneMessage = { message: ConversationMessage; conversation: Conversation };
 
 /** Who has a message, who has read it, and when. */

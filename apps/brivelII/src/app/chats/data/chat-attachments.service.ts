@@ -20,6 +20,8 @@ interface Extras {
   bot?: BotOptions;
   /** Already on the server, such as documents of the club. */
   preUploadedAttachments?: Attachment[];
+  /** Go out instead of the files that wait for the chat. */
+  files?: File[];
   /** Called once the message stands in the chat. */
   shown?: () => void;
 }
@@ -35,10 +37,13 @@ export class ChatAttachmentsService {
   async sendMessage(
     chat: Conversation,
     text: string,
-    { bot, preUploadedAttachments = [], shown }: Extras = {},
+    { bot, preUploadedAttachments = [], files: given, shown }: Extras = {},
   ): Promise<void> {
     const message = { ...this.chats.newMessage(text, chat), preUploadedAttachments };
-    const files = this.picker.take({ currentChatId: chat.conversationId }, message.sentLocal);
+    // Under the message's own number they don't mix with what the person is attaching in the chat.
+    const ids = { currentChatId: given ? message.sentLocal : chat.conversationId };
+    if (given) this.picker.fileSelected(ids, given);
+    const files = this.picker.take(ids, message.sentLocal);
     if (!text && !files.length && !preUploadedAttachments.length) return;
     if (!files.length) {
       const sent = this.chats.sendMessageMkII(message, chat, false, false, undefined, bot);

@@ -529,7 +529,7 @@ export class ChatService extends Sending {
   }
 
   /** A chat opens under the modals from which it was asked for. */
-  private async leaveModals(): Promise<void> {
+  async leaveModals(): Promise<void> {
     for (let top = await this.overlays.getTop(); top; top = await this.overlays.getTop()) {
       if (!(await top.dismiss())) return;
     }

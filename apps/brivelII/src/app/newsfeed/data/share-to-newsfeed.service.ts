@@ -3,7 +3,7 @@ import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import { toBlob } from '@app/shared/data/files/file-handling.service';
+import { pictureFile } from '@app/shared/data/files/file-handling.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import type { SharedItem } from '@app/shared/data/share-to.service';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
@@ -34,11 +34,9 @@ export class ShareToNewsfeedService {
     return true;
   }
 
-  private async post({ dataUrl, fileName = 'picture', text = '' }: SharedItem): Promise<NewsfeedPost> {
+  private async post({ dataUrl, fileName, text = '' }: SharedItem): Promise<NewsfeedPost> {
     if (!dataUrl) return this.postText(text);
-    const picture = toBlob(dataUrl, 'image/png');
-    const name = `${fileName}.${picture.type.replace(/^image\/|\+.*$/g, '')}`;
-    const upload = await this.media.uploadImgSelected(new File([picture], name, { type: picture.type }));
+    const upload = await this.media.uploadImgSelected(pictureFile(dataUrl, fileName));
     if (!upload || !(await upload.gotWsUploadSuccess())) throw new Error(upload?.error());
     const { newsfeedPostId } = await this.media.createNewsfeedPost([upload.clubMediaId], text);
     return this.media.publishNewsfeed(newsfeedPostId);

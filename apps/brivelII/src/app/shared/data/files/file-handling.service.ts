@@ -55,6 +55,13 @@ function nameOf(address: string, asked: string): string {
   return name;
 }
 
+/** A picture given as a data address, as a file whose name ends as its type asks. */
+export function pictureFile(dataUrl: string, name = 'picture'): File {
+  const picture = toBlob(dataUrl, 'image/png');
+  const ending = picture.type.replace(/^image\/|\+.*$/g, '');
+  return new File([picture], `${name}.${ending}`, { type: picture.type });
+}
+
 /** Decodes base64, also that of a data address, whose type then counts. */
 export function toBlob(text: string, mimeType: string): Blob {
   const [, type = mimeType, data = text] = /^data:([^;,]*)[^,]*,(.*)$/s.exec(text) ?? [];

@@ -1,0 +1,70 @@
+import { Component, computed, inject } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { isInConversation } from '@common/conversations';
+import type { Conversation } from '@common/wire/chats';
+import { IonContent, IonItem, IonLabel, IonList, IonSkeletonText } from '@ionic/angular';
+import { TranslatePipe } from '@ngx-translate/core';
+import { ChatIconComponent } from '../components/chat-icon.component';
+import { isOwnBroadcast, listed } from '../data/chat-list';
+import { ChatService } from '../data/chat.service';
+
+/** The person's chats, to choose the one that gets something. */
+@Component({
+  selector: 'app-choose-chat',
+  imports: [
+    ChatIconComponent,
+    IonContent,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSkeletonText,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  template: `
+    <app-vimbly-header [otherTitle]="'shareToChat.title' | translate" [swipeClose]="false" />
+    <ion-content>
+      @if (conversations()?.length === 0) {
+        <div class="empty">
+          <h2>{{ 'shareToChat.none' | translate }}</h2>
+          <p>{{ 'shareToChat.startOne' | translate }}</p>
+        </div>
+      } @else {
+        <ion-list>
+          @for (chat of conversations(); track chat.conversationId) {
+            <ion-item button [detail]="false" (click)="chooseChat(chat.conversationId)">
+              <app-chat-icon slot="start" [conversation]="chat" />
+              <ion-label class="clip">{{ chat.title }}</ion-label>
+            </ion-item>
+          } @empty {
+            @for (row of [1, 2, 3, 4]; track row) {
+              <ion-item>
+                <ion-label><ion-skeleton-text animated /></ion-label>
+              </ion-item>
+            }
+          }
+        </ion-list>
+      }
+    </ion-content>
+  `,
+})
+export class ChooseChatPage extends ModalScreen<number> {
+  private readonly all = toSignal(inject(ChatService).getViewConversations());
+
+  /** Without those in which the person can't write. */
+  protected readonly conversations = computed(() => {
+    const all = this.all();
+    return all && listed(all).filter(takesMessages);
+  });
+
+  protected chooseChat(conversationId: number): void {
+    void this.close(conversationId);
+  }
+}
+
+function takesMessages(chat: Conversation): boolean {
+  const own = chat.userConversationData;
+  return !!own && isInConversation(own) && !chat.broadcast && !isOwnBroadcast(chat);
+}
