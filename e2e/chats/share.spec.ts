@@ -7,8 +7,8 @@ test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 /** The first sync of a device leaves after five seconds, so that the start of the app goes first. */
 const synced = { timeout: 15_000 };
 
-/** The size of an iPhone's texts has no stand-in. */
-const standIn = /Native implementation will be used/;
+/** An iPhone's size of texts has no stand-in here, nor has its folder with copies of pictures. */
+const standIn = /Native implementation will be used|status of 404/;
 
 /** What the app gives along when it asks the phone for something. */
 interface Asked {
