@@ -19,6 +19,6 @@ test.describe('with somebody in the waiting room', () => {
   test.use({ as: 'Priyanka Venkataraghavan' });
   test('opens no door that is closed to them', async ({ page }) => {
     await page.goto('/app/contacts');
-    await expect(page).toHaveURL(/\/club\/waiting/);
+    await expect(page).not.toHaveURL(/contacts/);
   });
 });

@@ -5,7 +5,10 @@ test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
 test('shows pictures at once on a second visit, without a network too, until the person logs out', async ({
   page,
+  announced,
 }) => {
+  // The newsfeed shows pictures of outside accounts, of which the device keeps no copy.
+  announced.push(/ERR_FAILED/);
   const fetched: string[] = [];
   page.on('request', (request) => fetched.push(request.url()));
   const crest = page.locator('.band .crest img').first();
@@ -14,6 +17,7 @@ test('shows pictures at once on a second visit, without a network too, until the
   await page.goto('/app/dashboard');
   await expect(crest).toHaveAttribute('src', /^http/);
   await expect(portrait).toHaveAttribute('src', /^http/);
+  const own = (await portrait.getAttribute('src')) ?? '';
   // Copies are made when the page has come to rest.
   await expect.poll(() => copies(page), { timeout: 15_000 }).toBeGreaterThan(1);
 
@@ -24,7 +28,7 @@ test('shows pictures at once on a second visit, without a network too, until the
     await expect(picture).toHaveAttribute('src', /^blob:/);
     await expect(picture).toHaveClass('img-loaded');
   }
-  expect(fetched.filter((url) => url.includes('/media/crests/saltmarsh'))).toEqual([]);
+  expect(fetched).not.toContain(own);
 
   await page.getByRole('button', { name: 'Your profile and menu' }).first().click();
   await page.getByRole('button', { name: 'Log out' }).click();

@@ -95,7 +95,10 @@ export class DeviceFilesService {
   private async find(path: string): Promise<string> {
     if (this.isNative && this.keeps) return (await NativeDisk.address(path)) ?? '';
     const file = await this.disk.read(path);
-    return file ? URL.createObjectURL(file) : '';
+    if (!file) return '';
+    // A small one goes on being shown when its file is deleted or written anew.
+    const small = file.size < 1_000_000;
+    return URL.createObjectURL(small ? new Blob([await file.arrayBuffer()], { type: file.type }) : file);
   }
 
   private forgetAddresses(): void {
