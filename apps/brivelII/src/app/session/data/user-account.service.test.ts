@@ -106,6 +106,17 @@ it('starts with who was remembered, in their last club', async () => {
   expect((await start()).account.getCurrentUser().userAccountId).toBe(0);
 });
 
+it('leaves a person in the club that they choose while the server still answers', async () => {
+  const { account } = await start('/welcome');
+  await account.login(login(7, 'saltmarsh'), true);
+  await wait(100);
+  const asked = account.getFreshUserDetails();
+  account.clubService.nextCurrentClub('tern');
+  await wait(100);
+  await asked;
+  expect(account.clubService.getCurrentClub().club).toBe('tern');
+});
+
 it('lets nobody see what another person left on the device', async () => {
   const first = await start('/welcome');
   await first.account.login(login(7), true);

@@ -256,7 +256,7 @@ export class UserAccountService {
 
   /** Asks the server again who the person is and in which clubs. */
   async getFreshUserDetails(): Promise<void> {
-    await this.syncUser(this.clubService.getCurrentClub().club);
+    await this.syncUser();
   }
 
   /** Takes over the person's own record from the club's address book. */
@@ -357,7 +357,7 @@ export class UserAccountService {
       this.welcome(forward);
     }
     try {
-      await this.syncUser(known ? this.clubService.getCurrentClub().club : this.details.lastClubCode);
+      await this.syncUser(known ? '' : this.details.lastClubCode);
       if (!known && turn === this.turn) this.welcome(forward);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
@@ -380,8 +380,11 @@ export class UserAccountService {
     return user && clubs.length ? { user, clubs } : undefined;
   }
 
-  /** The server doesn't say here what the person is in the current club; that stays as the address book told it. */
-  private async syncUser(lastClubCode: string): Promise<void> {
+  /**
+   * The server doesn't say here what the person is in the current club; that stays as the address book told it.
+   * Without a `lastClubCode` the person stays in the club that they are in when the answer comes.
+   */
+  private async syncUser(lastClubCode = ''): Promise<void> {
     const { turn } = this;
     const { user, dravoVouchers } = await this.signIn.whoAmI();
     if (turn !== this.turn) return;
@@ -390,7 +393,7 @@ export class UserAccountService {
     const clubs = dravoVouchers.map((sent) => renewClubRecord(known.get(sent.club), sent));
     const added = known.size ? clubs.find(({ club }) => !known.has(club)) : undefined;
     if (added) this.newClub.next(added);
-    this.clubService.nextAllClubs(clubs, lastClubCode);
+    this.clubService.nextAllClubs(clubs, lastClubCode || this.clubService.getCurrentClub().club);
     void this.store.updateStore({ collectionName: StoreCollection.CLUBS, row: clubs }, true);
   }
 
