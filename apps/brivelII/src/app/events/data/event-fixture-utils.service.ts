@@ -1,15 +1,7 @@
 import { inject, Injectable } from '@angular/core';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { AlertsService } from '@app/platform/data/alerts.service';
-import { DateTimeService } from '@app/platform/data/date-time.service';
-import { LanguageService } from '@app/platform/data/language.service';
-import { LoaderService } from '@app/platform/data/loader.service';
-import { ClubService } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
-import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { SportCodeId } from '@app/session/data/store/schema';
-import { ModalService, panel, sheet } from '@app/shared/modal.service';
+import { panel, sheet } from '@app/shared/modal.service';
 import { lightOrDark, toHex } from '@common/colours';
 import { Environment } from '@common/environment';
 import { isDrafted, isSelected, managesEvent } from '@common/events';
@@ -21,8 +13,8 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { BehaviorSubject } from 'rxjs';
 import { calendarFilter, longTermAvailability, type LongTermInputs } from '../events.screens';
 import { type CalendarFilter, everything } from './calendar-filter';
-import { EventFixtureService } from './event-fixture.service';
 import { inCalendarOrder } from './event-order';
+import { EventPickers } from './event-pickers';
 import { withTimesOnStartDay } from './event-times';
 import { annotate, type InviteSummary, summarise } from './invite-summary';
 import * as order from './invitee-order';
@@ -42,24 +34,12 @@ const MANY = 250;
 
 /** What every screen with events needs to show them. */
 @Injectable({ providedIn: 'root' })
-export class EventFixtureUtilsService {
-  private readonly events = inject(EventFixtureService);
-  private readonly book = inject(AddressBookService);
-  private readonly labels = inject(ContactLabelService);
-  private readonly clubs = inject(ClubService);
-  private readonly dates = inject(DateTimeService);
-  private readonly language = inject(LanguageService);
-  private readonly alerts = inject(AlertsService);
-  private readonly loader = inject(LoaderService);
-  private readonly offline = inject(OfflineCheckService);
-  private readonly modals = inject(ModalService);
+export class EventFixtureUtilsService extends EventPickers {
   private readonly scores = inject(SimpleScoreService);
   private readonly headless = inject(EventPublishService).showPuppet();
 
   /** True once members can be looked up. */
   addressBookReady = false;
-  /** Of this season; undefined until they are known. */
-  contactLabels?: ContactLabel[];
 
   /** Write to it the day that a calendar shows; the others follow. */
   readonly currentDateSubject = new BehaviorSubject<DateMark | undefined>(undefined);
@@ -74,6 +54,7 @@ export class EventFixtureUtilsService {
   readonly sortSelectionManagerData = order.sortSelectionManagerData;
 
   constructor() {
+    super();
     this.book.addressBookReady.subscribe((isReady) => (this.addressBookReady ||= isReady));
     this.labels.currentContactLabels.subscribe((labels) => (this.contactLabels = labels));
     this.clubs.switching.subscribe(() => this.filterEventsSubject.next(undefined));

@@ -1,0 +1,282 @@
+import { inject } from '@angular/core';
+import { contactDetail, memberPicker, type PickerInputs } from '@app/contacts/contacts.screens';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import type { AdminSource } from '@app/contacts/data/member-view.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { type Modal, ModalService, panel } from '@app/shared/modal.service';
+import { managesEvent } from '@common/events';
+import { labelsById } from '@common/members';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { Competition, EventFixture, EventUser, EventVenue } from '@common/wire/events';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
+import { ModalController } from '@ionic/angular/modal-controller';
+import { NavController } from '@ionic/angular/nav-controller';
+import { PopoverController } from '@ionic/angular/popover-controller';
+import {
+  type CalendarButton,
+  chooseCalendar,
+  type ChosenDates,
+  competitionForm,
+  datePicker,
+  type EventRole,
+  eventRole,
+  eventSettings,
+  type ImportedCell,
+  type ManagerAccess,
+  venueForm,
+  venueList,
+} from '../events.screens';
+import { EventFixtureService } from './event-fixture.service';
+import { withOptions } from './event-options';
+import { type InviteeRow, sortListData } from './invitee-order';
+
+export interface VenueOptions {
+  /** Offers only where visitors can check in. */
+  kestro?: boolean;
+  /** What an import or a league calls the place, for a new venue. */
+  suggestion?: ImportedCell;
+  /** The administrators' list of venues, in which nothing is chosen. */
+  isAdminEdit?: boolean;
+}
+
+/** What screens with events ask a person for. Each answers with nothing when the person turned back. */
+export abstract class EventPickers {
+  /** Of this season; undefined until they are known. */
+  contactLabels?: ContactLabel[];
+
+  protected readonly events = inject(EventFixtureService);
+  protected readonly book = inject(AddressBookService);
+  protected readonly labels = inject(ContactLabelService);
+  protected readonly clubs = inject(ClubService);
+  protected readonly user = inject(UserAccountService);
+  protected readonly dates = inject(DateTimeService);
+  protected readonly language = inject(LanguageService);
+  protected readonly alerts = inject(AlertsService);
+  protected readonly toasts = inject(ToastService);
+  protected readonly loader = inject(LoaderService);
+  protected readonly offline = inject(OfflineCheckService);
+  protected readonly modals = inject(ModalService);
+  protected readonly resolution = inject(ResolutionService);
+  protected readonly navigation = inject(NavController);
+  private readonly overlays = inject(ModalController);
+  private readonly popovers = inject(PopoverController);
+  private readonly sheets = inject(ActionSheetController);
+
+  /** One day, or with `multiple` many. */
+  selectDates(dates: number | number[], multiple = false): Promise<ChosenDates | undefined> {
+    return this.ask(datePicker, { dates, multiple }, panel);
+  }
+
+  /** Where an event takes place. With a venue, that one is changed. */
+  async selectLocation(
+    venue: EventVenue | undefined,
+    event?: EventFixture,
+    { kestro = false, suggestion, isAdminEdit = false }: VenueOptions = {},
+  ): Promise<{ venue: EventVenue } | undefined> {
+    if (venue) return this.editNewLocation(venue, event, undefined, isAdminEdit);
+    const choice = await this.ask(venueList, { kestro, isAdminEdit }, panel);
+    if (!choice) return undefined;
+    if ('new' in choice) return this.editNewLocation(undefined, event, suggestion, isAdminEdit);
+    if ('edit' in choice) return this.editNewLocation(choice.venue, event, undefined, isAdminEdit);
+    return choice;
+  }
+
+  /** Changes a venue, or makes a new one. */
+  editNewLocation(
+    venue?: EventVenue,
+    event?: EventFixture,
+    suggestNewLocation?: ImportedCell,
+    isAdminEdit = false,
+  ): Promise<{ venue: EventVenue } | undefined> {
+    const location = venue ?? this.blankVenue(event);
+    return this.ask(venueForm, { location, suggestNewLocation, isAdminEdit }, panel);
+  }
+
+  /** The id of a league or cup, or -1 for a friendly. A new one can be made for the team. */
+  async selectCompetition(
+    competitions: Competition[],
+    contactLabel: ContactLabel | undefined,
+    importData?: ImportedCell,
+  ): Promise<number | undefined> {
+    const text = (key: string) => this.language.text(key);
+    const sheet = await this.sheets.create({
+      header: text('events.newEvent.chooseCompetition'),
+      buttons: [
+        { text: text('events.newEvent.multipleFixtures.friendly'), data: -1 },
+        ...competitions.map(({ title, competitionId }) => ({ text: title, data: competitionId })),
+        { text: text('events.newEvent.addCompetition'), data: 'new' },
+        { text: text('manageClub.accounts.manage.goCardlessAccounts.cancel'), role: 'cancel' },
+      ],
+    });
+    await sheet.present();
+    const { data } = await sheet.onDidDismiss<number | 'new'>();
+    if (data !== 'new') return data;
+    return (await this.ask(competitionForm, { contactLabel, importData }, panel))?.competitionId;
+  }
+
+  /** Members to invite; none when the person would rather add somebody new to the club. */
+  async addParticipants(options: PickerInputs): Promise<Contact[] | undefined> {
+    const picked = await this.modals.open(memberPicker, options, panel);
+    if (picked === undefined) return undefined;
+    if (picked === 'selectedNew') return [];
+    if (typeof picked === 'object') return picked.contacts;
+    const contact = this.book.getContactSync(picked);
+    return contact && [contact];
+  }
+
+  /** The event with other settings. The given one stays as it is. */
+  async advancedSettings(event: EventFixture): Promise<EventFixture | undefined> {
+    const copy = structuredClone(withOptions(event));
+    return (await this.ask(eventSettings, { event: copy }, panel))?.data;
+  }
+
+  /** What an invited person does in this event, as `setEventUserType` takes it. */
+  async editEventRoleMenu(eventUser: EventUser, event: EventFixture): Promise<EventRole | undefined> {
+    if ((await this.offline.checkNow()).offline) return undefined;
+    const contact = this.book.getContactSync(eventUser.userAccountId);
+    const access = contact ? this.accessOf(contact, eventUser, event) : noAccess;
+    const inputs = { event, eventUser: { ...eventUser, contact: contact ?? eventUser.contact }, ...access };
+    return this.ask(eventRole, inputs);
+  }
+
+  /** A member's page over the event. */
+  viewContact(contactId: number, adminSource: AdminSource = ''): Promise<void> {
+    return this.modals.open(contactDetail, { contactId, adminSource }, panel);
+  }
+
+  /** Leads to the calendars of the club's sections: beside what was tapped, or from the foot of a phone. */
+  async openClubSectionMenu(
+    sections: ContactLabel[],
+    { current, anchor }: { current?: number; anchor?: Event } = {},
+  ): Promise<void> {
+    const to = (text: string, path: string) => ({
+      text,
+      handler: () => void this.navigation.navigateRoot(path),
+    });
+    const buttons: CalendarButton[] = [
+      ...sections
+        .filter(({ contactLabelId }) => contactLabelId !== current)
+        .map(({ name, contactLabelId }) => to(name, `/app/events/section/${contactLabelId}`)),
+      ...(current ? [to(this.language.text('dayCalendar.myCalendar'), '/app/events')] : []),
+      { text: this.language.text('Cancel'), role: 'cancel' },
+    ];
+    const header = this.language.text('events.chooseSection');
+    if (!anchor || this.resolution.isMobileResolution || !chooseCalendar) {
+      const sheet = await this.sheets.create({ header, buttons });
+      return sheet.present();
+    }
+    const popover = await this.popovers.create({
+      component: await chooseCalendar(),
+      componentProps: { header, buttons },
+      event: anchor,
+      cssClass: 'calendarOptions',
+    });
+    await popover.present();
+    (await popover.onDidDismiss<CalendarButton>()).data?.handler?.();
+  }
+
+  /**
+   * Invites members, one after another, and lists them among `rows`. Whom the server refuses is left out, which the
+   * person is told. Answers with the new list.
+   */
+  async addContactsOneByOne(
+    contacts: Contact[],
+    { eventFixtureId }: EventFixture,
+    rows: readonly InviteeRow[] = [],
+  ): Promise<InviteeRow[]> {
+    const added: InviteeRow[] = [];
+    for (const contact of contacts) {
+      const eventUser = await this.events.addEventFixtureUser(eventFixtureId, contact.userAccountId, true);
+      if (eventUser) added.push({ eventStatus: 'maybe', eventUser: { ...eventUser, contact } });
+    }
+    const [only] = added;
+    if (contacts.length === 1 && only) {
+      const { firstName = '', lastName = '' } = only.eventUser.contact ?? {};
+      const fullName = `${firstName} ${lastName}`;
+      void this.toasts.presentToast(this.language.text('events.detail.invitedSingle', { fullName }));
+    } else if (contacts.length !== 1) {
+      const count = added.length;
+      void this.toasts.presentToast(this.language.text('events.detail.invitedMultiple', { count }));
+    }
+    return [...rows, ...added].sort(sortListData);
+  }
+
+  /** Tells the team that it stands. True once that was sent. */
+  async confirmTeam(eventFixtureId: number): Promise<boolean> {
+    if ((await this.offline.checkNow()).offline) return false;
+    const confirmed = this.loader.withLoader(() => this.events.confirmTeam(eventFixtureId));
+    void confirmed.then(async (event) => {
+      if (!event) return;
+      const alert = await this.alerts.create({
+        header: 'events.detail.teamsheetConfirmed',
+        message: 'events.detail.collectMatchFees',
+        buttons: ['events.detail.ok'],
+      });
+      await alert.present();
+    });
+    return true;
+  }
+
+  /** One step back from an event, wherever it is shown: on a stack, in a modal, or as a page, which names a way out. */
+  async modalBack(event?: Event, fallback?: string): Promise<void> {
+    const isShown = ({ offsetWidth, offsetHeight }: HTMLElement) => !!offsetWidth && !!offsetHeight;
+    const [inModal] = [...document.querySelectorAll<HTMLIonNavElement>('.modalBase')]
+      .filter(isShown)
+      .slice(-1);
+    const stack = inModal ?? [...document.querySelectorAll<HTMLIonNavElement>('.clubBase')].find(isShown);
+    if (stack) {
+      event?.stopPropagation();
+      event?.preventDefault();
+      if (await stack.canGoBack()) return void (await stack.pop());
+    }
+    const top = await this.overlays.getTop();
+    if (top) await top.dismiss();
+    else if (fallback) await this.navigation.navigateBack(fallback);
+  }
+
+  private ask<Inputs extends object, Result>(
+    screen: Modal<Inputs, Result> | undefined,
+    inputs: NoInfer<Inputs>,
+    look = panel,
+  ): Promise<Result | undefined> {
+    return screen ? this.modals.open(screen, inputs, look) : Promise.resolve(undefined);
+  }
+
+  private blankVenue(event?: EventFixture): EventVenue {
+    const { addressBookId } = this.clubs.getCurrentClub();
+    return {
+      ...{ addressId: -1, addressBookId, venueName: '', homeFixture: 'Unknown' },
+      ...{ address1: '', address2: '', address3: '', city: '', state: '', postCode: '' },
+      ...(event && { addressType: event.eventType }),
+      country: this.user.getCurrentUser().countryName ?? '',
+    };
+  }
+
+  private accessOf(contact: Contact, eventUser: EventUser, event: EventFixture): ManagerAccess {
+    const { contactLabelIds, eventType, creatorId, responseOptions } = event;
+    const isAdmin = contact.voucherAdministrator;
+    const isCreator = creatorId === contact.userAccountId;
+    const teamManager = this.labels.isContactLabelManager(
+      contact.addressLabels,
+      contactLabelIds,
+      contact,
+      eventType,
+    );
+    return {
+      isManager: managesEvent(event, contact, labelsById(this.contactLabels ?? []), eventUser),
+      defaultManager: isAdmin || isCreator || (teamManager && !responseOptions?.limitManagers),
+      managerReason: { isAdmin, isCreator, teamManager },
+    };
+  }
+}
+
+const noAccess: ManagerAccess = { isManager: false, defaultManager: false, managerReason: {} };
