@@ -62,6 +62,8 @@ export const Environment = {
   mapsLibrary: 'https://maps.googleapis.com/maps/api/js',
   /** Draws a map of a place that is known by its address only. */
   staticMaps: 'https://maps.googleapis.com/maps/api/staticmap',
+  /** Searches a place on the device's own maps; more of the query follows. */
+  mapsSearch: 'https://www.google.com/maps/search/?api=1',
   /** The server's frame for the mails that members write. */
   mailTemplate: 'club-mail',
   /** Finds moving pictures for chats, Giphy in production. The key goes nowhere else. */

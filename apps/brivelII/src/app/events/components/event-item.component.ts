@@ -1,3 +1,4 @@
+import { NgTemplateOutlet } from '@angular/common';
 import {
   booleanAttribute,
   Component,
@@ -37,12 +38,14 @@ import {
   statsChartOutline,
 } from 'ionicons/icons';
 import { isDemoVenue } from '../data/demo-fixture';
+import { invitedAmong } from '../data/invited';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventRightsService } from '../data/event-rights.service';
 import { availabilityPopover, openEvent } from '../events.screens';
 import { AttendanceSummaryComponent } from './attendance-summary.component';
 import { AvailabilityViewComponent } from './availability-view.component';
+import { EventHeadComponent } from './event-head.component';
 import { LimitedBannerComponent } from './limited-banner.component';
 
 /**
@@ -56,13 +59,16 @@ import { LimitedBannerComponent } from './limited-banner.component';
     AvailabilityDeadlineComponent,
     AvailabilityViewComponent,
     EventCardComponent,
+    EventHeadComponent,
     IonIcon,
     LimitedBannerComponent,
+    NgTemplateOutlet,
     TranslatePipe,
     UserImageComponent,
   ],
   templateUrl: './event-item.component.html',
   styleUrl: './event-item.component.css',
+  host: { '[class.open]': 'inOpenEvent()' },
 })
 export class EventItemComponent {
   private readonly events = inject(EventFixtureService);
@@ -118,12 +124,7 @@ export class EventItemComponent {
     this.rights.members();
     const me = this.rights.currentUser();
     const views = this.utils.buildAvailabilityViews(event, me, this.currentClub(), this.labels() ?? []);
-    const invited = new Set(event.eventUsersData?.data.map(({ userAccountId }) => userAccountId));
-    const own = event.eventUserStatus?.userAccountId;
-    const isUnknown = !event.eventUsersData;
-    return views.filter(
-      ({ userAccountId }) => isUnknown || invited.has(userAccountId) || own === userAccountId,
-    );
+    return invitedAmong(views, event);
   });
   protected readonly only = computed(() => (this.people().length === 1 ? this.people()[0] : undefined));
   protected readonly family = computed(() => {

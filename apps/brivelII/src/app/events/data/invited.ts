@@ -10,6 +10,18 @@ export function withInvited(event: EventFixture, users: EventUser[], viewerId: n
   return { ...event, eventUsersData, ...(own && { eventUserStatus: own }) };
 }
 
+/** Those of a family who are asked. Until the invited people are known that is everybody. */
+export function invitedAmong<Person extends { userAccountId: number }>(
+  people: readonly Person[],
+  { eventUsersData, eventUserStatus }: Pick<EventFixture, 'eventUsersData' | 'eventUserStatus'>,
+): Person[] {
+  if (!eventUsersData) return [...people];
+  const invited = new Set(eventUsersData.data.map(({ userAccountId }) => userAccountId));
+  return people.filter(
+    ({ userAccountId }) => invited.has(userAccountId) || eventUserStatus?.userAccountId === userAccountId,
+  );
+}
+
 /** Puts a record in the place of the one of the same person, or behind the others. */
 export function putUser(users: readonly EventUser[], user: EventUser): EventUser[] {
   const isSame = (other: EventUser) => other.userAccountId === user.userAccountId;

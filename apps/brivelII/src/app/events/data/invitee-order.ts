@@ -6,6 +6,8 @@ export interface InviteeRow {
   /** "selected", "available", "unknown" and the like. Its first letters decide the order. */
   eventStatus: string;
   eventUser: EventUser;
+  /** The answer of who is in the team, in the same words. */
+  availableStatus?: string;
 }
 
 /** Rows of a team that is being picked. */

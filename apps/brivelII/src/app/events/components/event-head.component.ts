@@ -1,0 +1,70 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { LanguageService } from '@app/platform/data/language.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ClubService } from '@app/session/data/club.service';
+import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import { EventDateIconComponent } from '@app/shared/components/event-date-icon.component';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { SimpleScoreService } from '@app/shared/data/simple-score.service';
+import { isCancelled } from '@common/events';
+import { CRICKET, hasScore, scoreText } from '@common/scores';
+import type { EventFixture } from '@common/wire/events';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close } from 'ionicons/icons';
+import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { EventRightsService } from '../data/event-rights.service';
+
+/** The open event at a glance: a match on its pitch, anything else under its shirt, then when and where. */
+@Component({
+  selector: 'app-event-head',
+  imports: [ClubCrestComponent, DateTimePipe, EventDateIconComponent, IonIcon, TranslatePipe],
+  templateUrl: './event-head.component.html',
+  styleUrl: './event-head.component.css',
+  host: { '[class.cancelled]': 'cancelled()' },
+})
+export class EventHeadComponent {
+  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly texts = inject(GeneralUtilsService);
+  private readonly language = inject(LanguageService);
+  private readonly scores = inject(SimpleScoreService);
+  private readonly labels = inject(EventRightsService).allLabels;
+  private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+
+  readonly event = input.required<EventFixture>();
+
+  protected readonly cancelled = computed(() => isCancelled(this.event()));
+  private readonly teams = computed(() => this.utils.calcEvContactLabels(this.event(), this.labels() ?? []));
+  protected readonly teamsSentence = computed(() =>
+    this.texts.getTeamsSentence(this.teams(), this.event().eventType),
+  );
+  /** The home side stands first, whoever writes it down. */
+  protected readonly sides = computed(() => {
+    const { opponent, title, homeFixture } = this.event();
+    const ours = { name: this.teamsSentence() || this.club().title, crest: this.club() };
+    const theirs = { name: opponent || title, crest: { title: opponent || title } };
+    return homeFixture === 'Away' ? [theirs, ours] : [ours, theirs];
+  });
+  private readonly sport = computed(() => this.utils.calcSportCode(this.club(), this.teams()));
+  protected readonly score = computed(() => {
+    const event = this.event();
+    if (event.eventType !== 'Fixture' || !hasScore(event)) return undefined;
+    return [scoreText(event.homeScore) || '0', scoreText(event.awayScore) || '0'];
+  });
+  /** In cricket the figures alone don't say who won. */
+  protected readonly sentence = computed(() =>
+    this.score() && this.sport() === CRICKET ? this.scores.sentence(this.event(), CRICKET) : '',
+  );
+  protected readonly place = computed(() => {
+    const { homeFixture, matchLocation, locationAddress } = this.event();
+    const side = homeFixture === 'Unknown' ? 'event.where' : `event.${homeFixture}`;
+    const where = matchLocation || locationAddress?.venueName;
+    return where ? { where, label: this.language.text(side) } : undefined;
+  });
+
+  constructor() {
+    addIcons({ close });
+  }
+}

@@ -1,0 +1,64 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { ClipboardService } from '@app/platform/data/clipboard.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { Environment } from '@common/environment';
+import type { EventVenue } from '@common/wire/events';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { copyOutline, navigateOutline } from 'ionicons/icons';
+import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+
+/** Where an event is: a map, the address to copy, and the way there. */
+@Component({
+  selector: 'app-event-venue',
+  imports: [IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  templateUrl: './event-venue.component.html',
+  styles: `
+    img {
+      display: block;
+      inline-size: 100%;
+      block-size: 150px;
+      object-fit: cover;
+    }
+  `,
+})
+export class EventVenueComponent {
+  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly clipboard = inject(ClipboardService);
+  private readonly toasts = inject(ToastService);
+  private readonly language = inject(LanguageService);
+
+  readonly venue = input.required<EventVenue>();
+
+  protected readonly mapUrl = computed(() => {
+    const { latitude, longitude } = this.venue();
+    const isKnown = (latitude && longitude) || Environment.googleMapsApiKey;
+    return isKnown ? this.utils.setUpTheMap(this.venue()) : '';
+  });
+  protected readonly lines = computed(() => {
+    const { address1, address2, address3, city, state, postCode } = this.venue();
+    return [address1, address2, city, state, postCode, address3].filter((line) => line?.trim()).join(', ');
+  });
+  protected readonly directions = computed(() => {
+    const { venueName, address1, postCode, city } = this.venue();
+    const text = [venueName, address1, postCode, city].filter(Boolean).join(',');
+    return text && `${Environment.mapsSearch}&query=${encodeURIComponent(text)}&views=traffic`;
+  });
+
+  constructor() {
+    addIcons({ copyOutline, navigateOutline });
+  }
+
+  protected async copyToClipboard(): Promise<void> {
+    const { venueName, address1, address2, city, state, postCode, country } = this.venue();
+    const fields = [venueName, address1, address2, city, state, postCode, country];
+    await this.clipboard.write({ string: fields.map((field) => field?.trim() ?? '').join(',') });
+    const copied = this.language.text('event.copiedToClipboard');
+    void this.toasts.presentToast(`${copied} ${this.language.text('event.address')}`);
+  }
+}

@@ -1,0 +1,112 @@
+import { computed, inject, Injectable, signal } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { ClubService } from '@app/session/data/club.service';
+import { isCancelled, startOf } from '@common/events';
+import { isLabelManager, labelsById } from '@common/members';
+import type { EventFixture } from '@common/wire/events';
+import { of, switchMap } from 'rxjs';
+import { CompetitionsService } from './competitions.service';
+import { EventFixtureService } from './event-fixture.service';
+import { EventFixtureUtilsService } from './event-fixture-utils.service';
+import { EventRightsService } from './event-rights.service';
+import { invitedAmong } from './invited';
+import { inviteeLists, isPlayer } from './invitee-lists';
+import { sortListData } from './invitee-order';
+
+/** One event as its pages show it, and what the reader is there. Each page provides its own. */
+@Injectable()
+export class EventViewService {
+  private readonly events = inject(EventFixtureService);
+  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly rights = inject(EventRightsService);
+  private readonly competitions = inject(CompetitionsService);
+  private readonly addressBookReady = toSignal(inject(AddressBookService).addressBookReady);
+
+  readonly eventFixtureId = signal(0);
+  /** For who holds the event already. */
+  readonly given = signal<EventFixture | undefined>(undefined);
+
+  private readonly loaded = toSignal(
+    toObservable(this.eventFixtureId).pipe(
+      switchMap((id) => (id > 0 ? this.events.getEvent(id) : of(undefined))),
+    ),
+  );
+  readonly event = computed(() => {
+    const [loaded, given, id] = [this.loaded(), this.given(), this.eventFixtureId()];
+    if (loaded && loaded.eventFixtureId === id) return loaded;
+    return given?.eventFixtureId === id ? given : undefined;
+  });
+  /** There is none for the person, or nobody could say. */
+  readonly missing = computed(() => this.loaded() === false && !this.event());
+
+  readonly currentUser = this.rights.currentUser;
+  readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  /** Of this season. */
+  readonly contactLabels = toSignal(inject(ContactLabelService).currentContactLabels);
+  readonly oldAndNewContactLabels = computed(() => this.rights.allLabels() ?? []);
+  readonly eventContactLabels = computed(() => {
+    const event = this.event();
+    return event ? this.utils.calcEvContactLabels(event, this.oldAndNewContactLabels()) : [];
+  });
+  readonly theSport = computed(() => this.utils.calcSportCode(this.currentClub(), this.eventContactLabels()));
+
+  readonly isManager = computed(() => {
+    const event = this.event();
+    return !!event && this.rights.manages(event);
+  });
+  /** Manages one of the teams, whom the event may keep out all the same. */
+  readonly mightOfBeenManager = computed(() => {
+    const event = this.event();
+    const labels = labelsById(this.oldAndNewContactLabels());
+    return !!event && isLabelManager(this.currentUser(), event.contactLabelIds, labels, event.eventType);
+  });
+  /** The person and their children, as far as they are asked. */
+  readonly availabilityViewsRequired = computed(() => {
+    const event = this.event();
+    if (!event) return [];
+    this.rights.members();
+    const labels = this.oldAndNewContactLabels();
+    const family = this.utils.buildAvailabilityViews(event, this.currentUser(), this.currentClub(), labels);
+    return invitedAmong(family, event);
+  });
+
+  readonly summary = computed(() => {
+    const event = this.event();
+    if (!event?.eventUsersData || !this.addressBookReady()) return undefined;
+    this.rights.members();
+    this.contactLabels();
+    return this.utils.checkInviteData(event, event.eventUsersData, event.addressBookId, {
+      showGuardians: event.eventType !== 'Fixture',
+    });
+  });
+  /** The team, as far as the person may know it. */
+  readonly selectedTeam = computed(() => {
+    const summary = this.summary();
+    const rows = summary ? inviteeLists(summary).selectedTeam : [];
+    return rows.sort(sortListData);
+  });
+  readonly hasTeamSheet = computed(
+    () => this.event()?.eventType === 'Fixture' && !!this.selectedTeam().length,
+  );
+  readonly playerCount = computed(
+    () => this.selectedTeam().filter(({ eventUser }) => isPlayer(eventUser)).length,
+  );
+
+  private readonly allCompetitions = toSignal(this.competitions.watchCompetitions);
+  readonly eventCompetition = computed(() => {
+    const { competitionId = -1 } = this.event() ?? {};
+    if (!this.allCompetitions() || competitionId <= 0) return undefined;
+    return this.competitions.getCompetitionById(competitionId) || undefined;
+  });
+
+  readonly isCancelled = computed(() => {
+    const event = this.event();
+    return !!event && isCancelled(event);
+  });
+  isPast(): boolean {
+    const event = this.event();
+    return !!event && startOf(event) < Date.now();
+  }
+}

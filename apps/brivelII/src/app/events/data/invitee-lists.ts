@@ -1,0 +1,40 @@
+import { isDrafted, isSelected } from '@common/events';
+import type { EventUser } from '@common/wire/events';
+import type { InviteSummary } from './invite-summary';
+import type { InviteeRow } from './invitee-order';
+
+export interface InviteeLists {
+  /** The team with its draft, or who came to what is no match. */
+  selectedTeam: InviteeRow[];
+  /** Everybody else who is invited. */
+  viewListData: InviteeRow[];
+}
+
+const groups = { Yes: 'available', Maybe: 'unknown', No: 'zAvailable' } as const;
+
+/** An event's invited people as rows: those who are picked, and the others. */
+export function inviteeLists({ invited }: Pick<InviteSummary, 'invited'>): InviteeLists {
+  const isPicked = (user: EventUser) => isSelected(user) || isDrafted(user);
+  return {
+    selectedTeam: invited.filter(isPicked).map((eventUser) => ({
+      eventStatus: 'selected',
+      availableStatus: groupOf(eventUser),
+      eventUser,
+    })),
+    viewListData: invited
+      .filter((user) => !isPicked(user))
+      .map((eventUser) => ({ eventStatus: groupOf(eventUser), eventUser })),
+  };
+}
+
+function groupOf({ responseType }: EventUser): string {
+  return responseType ? groups[responseType] : 'unknown';
+}
+
+/** Whether somebody counts as a player of the team. */
+export function isPlayer({ player, roleInTeam, userType }: EventUser): boolean {
+  const plays = (role = '') => /player/i.test(role) && !/non-?player/i.test(role);
+  return (
+    (!!player && (!roleInTeam || roleInTeam === 'Captain')) || plays(roleInTeam) || plays(userType ?? '')
+  );
+}
