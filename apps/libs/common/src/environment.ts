@@ -92,6 +92,8 @@ export const Environment = {
 
   /** Where the national hockey body shows its competitions; the server fetches pages from there. */
   hockeyCompetitions: `${origin}/outside/hockey/competitions`,
+  /** Where football's governing body shows its matches, fetched by the server, too. */
+  fullTimeSite: `${origin}/outside/full-time`,
 
   /** The match that a new manager finds in the calendar. Its venues are addresses that the server keeps. */
   demoFixture: {

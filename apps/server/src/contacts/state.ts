@@ -143,5 +143,9 @@ export function demoAddress({ addressId, roles, club }: Member): Partial<Contact
     hasMedicalData: dice.chance(0.2),
     isFirstAider: dice.chance(0.06),
     ...(plays && { position: { shirtNo: String(dice.between(1, 40)), position: dice.pick(positions) } }),
+    ...(club === 'tern' && plays && { clubData: { playCricket: { memberId: playCricketId(addressId) } } }),
   };
 }
+
+/** By which Play-Cricket knows a member. */
+export const playCricketId = (addressId: number) => 6_000_000 + addressId;

@@ -55,6 +55,17 @@ export function seedClubs(world: World): void {
   join(world, brannocs.club, cast.sami, [years[0], 'Player']).guardianIds = [cast.noor.userAccountId];
   filler.fill(brannocs.club, 30);
   addSupport(world);
+  addCricket(world, tern.club, cast.wren);
+}
+
+/** Some of the hall's people play cricket there, too. */
+function addCricket(world: World, club: string, captain: Account) {
+  const team = world.addTeam({ club, name: 'Indoor Cricket', kind: 'team', parentId: 0 });
+  const adults = world
+    .members(club)
+    .filter(({ roles, guardianIds }) => !guardianIds.length && roles.some(({ isPlayer }) => isPlayer));
+  for (const member of adults.slice(-13)) world.assign(member, team.teamId, 'Player');
+  join(world, club, captain, [team, 'Player']);
 }
 
 /** The product's own people: in everybody's chats, and at home in a club where nobody else is. */

@@ -5,6 +5,7 @@ import { File, insist, type Paths } from '../handlers';
 import type { World } from '../world';
 import { calendarPaths } from './calendar-file';
 import { type Game, type League, leagueNow } from './leagues';
+import { platformPaths } from './platform-paths';
 import { eventsOf } from './state';
 
 /** What the real server fetches from the leagues' sites, and draws. */
@@ -30,6 +31,8 @@ export const paths = (world: World): Paths => ({
     }
     return page(`<div class="c-table-container">${table(league, 'class="js-competition-table"')}</div>`);
   },
+
+  ...platformPaths(world),
 
   'GET /brivel/events/': ({ rest }) => {
     const [club = '', id] = rest.split('/');

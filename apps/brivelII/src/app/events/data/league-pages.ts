@@ -58,9 +58,15 @@ function grab(url: string, querySelector: string): string {
   return `${Environment.webHost}/brivel/gms/domGrab.jsp?${new URLSearchParams({ url, querySelector })}`;
 }
 
+/** What a page of another site shows; nothing in it runs or loads. Fails for what is no page. */
+export function pageBody(text: string): DocumentFragment {
+  const body = /<body[^>]*>([\s\S]*)<\/body>/i.exec(text)?.[1];
+  if (body === undefined) throw new Error('This is no page');
+  return markupNodes(body);
+}
+
 function find(text: string, selector: string): Element {
-  const body = /<body[^>]*>([\s\S]*)<\/body>/i.exec(text)?.[1] ?? '';
-  const found = markupNodes(body).querySelector(selector);
+  const found = pageBody(text).querySelector(selector);
   if (!found) throw new Error(`The league's page has no ${selector}`);
   return found;
 }

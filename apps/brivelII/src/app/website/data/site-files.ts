@@ -4,6 +4,8 @@ import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import type { ClubRecord } from '@common/wire/session';
 import { firstValueFrom } from 'rxjs';
 
+type Club = Pick<ClubRecord, 'dravoVoucherId'>;
+
 /** Reads the files in which a club's website keeps its texts, settings and sponsors. */
 @Injectable({ providedIn: 'root' })
 export class SiteFilesReader {
@@ -11,14 +13,9 @@ export class SiteFilesReader {
   private readonly utils = inject(GeneralUtilsService);
 
   /** Undefined when the club has no such file, or it can't be read now. */
-  async read<T>(
-    { dravoVoucherId }: Pick<ClubRecord, 'dravoVoucherId'>,
-    name: string,
-  ): Promise<T | undefined> {
-    const path = name.split('/').map(encodeURIComponent).join('/');
-    const folder = `/brivel/websites${this.utils.getDirectoryFromId(dravoVoucherId)}`;
+  async read<T>(club: Club, name: string): Promise<T | undefined> {
     try {
-      const text = await firstValueFrom(this.http.absoluteGetText(`${folder}/${path}?dt=${Date.now()}`));
+      const text = await this.readText(club, name);
       const content: unknown = text ? JSON.parse(text) : undefined;
       // A copy of a file holds its text once more.
       return (typeof content === 'string' ? JSON.parse(content) : content) as T | undefined;
@@ -26,4 +23,17 @@ export class SiteFilesReader {
       return undefined;
     }
   }
+
+  /** Fails when there is no such file, which `isMissing` tells from other troubles. */
+  readText({ dravoVoucherId }: Club, name: string): Promise<string> {
+    const path = name.split('/').map(encodeURIComponent).join('/');
+    const folder = `/brivel/websites${this.utils.getDirectoryFromId(dravoVoucherId)}`;
+    return firstValueFrom(this.http.absoluteGetText(`${folder}/${path}?dt=${Date.now()}`));
+  }
+}
+
+/** Whether a file couldn't be read because the club has none of that name. */
+export function isMissing(failure: unknown): boolean {
+  const text = String(failure);
+  return text.includes('HTTP ERROR') && text.includes('404');
 }

@@ -1,0 +1,60 @@
+import type { DateTimeService } from '@app/platform/data/date-time.service';
+import type { EventFixture } from '@common/wire/events';
+import { withTimesOnStartDay } from './event-times';
+
+/** Something of a match that its league's platform tells differently. */
+export interface PlatformChange {
+  /** Whatever is neither "date" nor "time" is another venue. */
+  type: 'date' | 'time' | (string & {});
+  /** A day as its midnight, a time as "HH:mm", a venue as text. */
+  previous: number | string | undefined;
+  update: number | string;
+}
+
+/** Compares the match with what the platform shows: a date "dd/MM/yyyy" and a time "HH:mm", as far as there are some. */
+export function changesOf(
+  { startDate, matchTime }: Pick<EventFixture, 'startDate' | 'matchTime'>,
+  { date = '', time = '' }: { date?: string; time?: string },
+  dates: DateTimeService,
+): PlatformChange[] {
+  const changes: PlatformChange[] = [];
+  const [day, previous] = [dates.fromFormat(date, 'dd/MM/yyyy'), dates.fromMillis(startDate).startOf('day')];
+  if (day.isValid && +day !== +previous) changes.push({ type: 'date', previous: +previous, update: +day });
+  const known = matchTime > -1 ? dates.fromMillis(matchTime).toFormat('HH:mm') : undefined;
+  const update = time.trim();
+  if (dates.fromFormat(update, 'HH:mm').isValid && update !== known) {
+    changes.push({ type: 'time', previous: known, update });
+  }
+  return changes;
+}
+
+/** The match on another day, at the same time of day. */
+export function onDay(event: EventFixture, startDate: number, dates: DateTimeService): Partial<EventFixture> {
+  const { matchTime, meetTime, endDate } = withTimesOnStartDay({ ...event, startDate }, dates, true);
+  return {
+    startDate,
+    ...(matchTime > 1 && { matchTime }),
+    ...(meetTime > 1 && { meetTime }),
+    ...((endDate ?? -1) > 1 && { endDate }),
+  };
+}
+
+/** The match at another time; people meet as long before it as they would have. */
+export function atTime(event: EventFixture, time: string, dates: DateTimeService): Partial<EventFixture> {
+  const { hour, minute } = dates.fromFormat(time, 'HH:mm');
+  const matchTime = +dates.fromMillis(event.startDate).startOf('day').set({ hour, minute });
+  if (!(event.meetTime > -1)) return { matchTime };
+  if (event.matchTime > -1) return { matchTime, meetTime: matchTime - (event.matchTime - event.meetTime) };
+  const { meetTime } = withTimesOnStartDay(event, dates, true);
+  return { matchTime, meetTime };
+}
+
+/** "Full--time", as messages name the platform. */
+export function camelCaseToCapitalizedHyphenated(text: string): string {
+  return text
+    .replace(/([a-z])([A-Z])/g, '$1-$2')
+    .replace(/([A-Z])/g, '-$1')
+    .toLowerCase()
+    .replace(/^-/, '')
+    .replace(/(^|\s)(\S)/g, (letter) => letter.toUpperCase());
+}

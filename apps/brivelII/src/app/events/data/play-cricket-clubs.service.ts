@@ -1,0 +1,33 @@
+import { inject, Injectable } from '@angular/core';
+import { HttpService } from '@app/platform/data/http.service';
+import { Environment } from '@common/environment';
+import type { PlayCricketClub } from '@common/wire/scorecards';
+import { BehaviorSubject, type Observable } from 'rxjs';
+
+/** The clubs that Play-Cricket knows, by which league matches name their sides. */
+@Injectable({ providedIn: 'root' })
+export class PlayCricketClubsService {
+  private readonly http = inject(HttpService);
+  private readonly clubs = new BehaviorSubject<PlayCricketClub[] | undefined>(undefined);
+
+  /** Undefined until they are known. They are fetched once. */
+  getClubs(): Observable<PlayCricketClub[] | undefined> {
+    if (!this.clubs.value) {
+      const address = `${Environment.webHost}/brivel/data/play-cricket/clubs.json?dt=${Date.now()}`;
+      this.http.absoluteGetText(address).subscribe({
+        next: (text) => this.take(text),
+        // Whoever asks next tries again.
+        error: () => undefined,
+      });
+    }
+    return this.clubs.asObservable();
+  }
+
+  private take(text: string): void {
+    try {
+      if (text) this.clubs.next(JSON.parse(text) as PlayCricketClub[]);
+    } catch {
+      console.warn('The list of cricket clubs can’t be read');
+    }
+  }
+}

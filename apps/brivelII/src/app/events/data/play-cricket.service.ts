@@ -1,0 +1,302 @@
+import { inject, Injectable } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { HttpService } from '@app/platform/data/http.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { SaveJsonService } from '@app/website/data/save-json.service';
+import { isMissing, SiteFilesReader } from '@app/website/data/site-files';
+import { Environment } from '@common/environment';
+import { isScore } from '@common/scores';
+import type { EventFixture, PlatformData } from '@common/wire/events';
+import type { CricketScorecard, ScorecardFile } from '@common/wire/scorecards';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { firstValueFrom } from 'rxjs';
+import { EventFixtureService } from './event-fixture.service';
+import { EventRightsService } from './event-rights.service';
+import { fullTimeAddress, type FullTimeFixtureDetail, readFullTimePage } from './full-time-page';
+import {
+  atTime,
+  camelCaseToCapitalizedHyphenated,
+  changesOf,
+  onDay,
+  type PlatformChange,
+} from './platform-changes';
+import { newResult } from './platform-result';
+
+/** The page on which somebody looks at the event. */
+export interface CheckingPage {
+  isManager: () => boolean;
+  /** Set once the platform was asked, until the page is shown again. */
+  checkedPlatform: { set(isChecked: boolean): void };
+  /** Loads the event again. */
+  doRefresh?: () => unknown;
+}
+
+const HOUR = 3_600_000;
+const DAYS = 24 * HOUR;
+
+/**
+ * Matches that a league's platform knows, too: their date, time, result, and in cricket the scorecard. What can't be
+ * read answers false, and the person was told.
+ */
+@Injectable({ providedIn: 'root' })
+export class PlayCricketService {
+  private readonly http = inject(HttpService);
+  private readonly events = inject(EventFixtureService);
+  private readonly rights = inject(EventRightsService);
+  private readonly files = inject(SiteFilesReader);
+  private readonly saveJson = inject(SaveJsonService);
+  private readonly account = inject(UserAccountService);
+  private readonly dates = inject(DateTimeService);
+  private readonly language = inject(LanguageService);
+  private readonly toasts = inject(ToastService);
+  private readonly alerts = inject(AlertsService);
+  private readonly loader = inject(LoaderService);
+
+  readonly camelCaseToCapitalizedHyphenated = camelCaseToCapitalizedHyphenated;
+  runningCheck = false;
+
+  /** Compares the match with its platform now, or without `force` when it is time to. */
+  async checkPlatform(
+    page: CheckingPage,
+    event: EventFixture,
+    club: ClubRecord,
+    user: CurrentUser,
+    noRefresh = false,
+    force = false,
+  ): Promise<void> {
+    if (this.runningCheck) return;
+    this.runningCheck = true;
+    try {
+      if (event.platformData?.platformName === 'playCricket') await this.playCricketCheck(page, event, force);
+      else await this.fullTimeCheck(page, event, club, user, noRefresh, force);
+    } finally {
+      this.runningCheck = false;
+    }
+  }
+
+  async fullTimeCheck(
+    page: CheckingPage,
+    event: EventFixture,
+    _club: ClubRecord,
+    _user: CurrentUser,
+    noRefresh = false,
+    force = false,
+  ): Promise<void> {
+    const { platformName, fieldName } = event.platformData ?? {};
+    if (platformName === 'fullTime' || fieldName === 'fixtureId') {
+      const isDue = force || (page.isManager() && this.isDateDue(event));
+      const checked = isDue ? await this.checkDateAndTime(page, event, force) : event;
+      if (force) {
+        // What couldn't be read a moment ago can't be now.
+        const detail = checked !== event && (await this.getFAFixtureDetail(checked));
+        if (detail) await this.updateAndSaveEvent(detail, checked);
+      } else if (this.isScoreDue(checked) && !noRefresh) {
+        await page.doRefresh?.();
+      }
+    }
+    this.runningCheck = false;
+  }
+
+  async getFAFixtureDetail({ platformData }: EventFixture): Promise<FullTimeFixtureDetail | false> {
+    try {
+      const page = await firstValueFrom(
+        this.http.absoluteGetText(fullTimeAddress(platformData?.fixtureId ?? '')),
+      );
+      return readFullTimePage(page, this.dates) ?? false;
+    } catch (error) {
+      console.warn('Full-Time could not be read', error);
+      return this.fail('event.platform.noFullTime');
+    }
+  }
+
+  /** Asks the person about one change after another, and gives what the event is to take over. */
+  async pcChangesAlert(
+    changes: readonly PlatformChange[],
+    event: EventFixture,
+    showTitle = false,
+  ): Promise<Partial<EventFixture>> {
+    let accepted: Partial<EventFixture> = {};
+    for (const change of changes) {
+      if (!(await this.ask(change, event, showTitle))) continue;
+      const { type, update } = change;
+      const now = { ...event, ...accepted };
+      if (type === 'date') accepted = { ...accepted, ...onDay(now, Number(update), this.dates) };
+      else if (type === 'time') accepted = { ...accepted, ...atTime(now, String(update), this.dates) };
+    }
+    return accepted;
+  }
+
+  /** The club's copy of the scorecard. With the event, one that isn't there yet comes from the platform. */
+  async getScorecardJSON(
+    eventFixtureId: number,
+    club: Pick<ClubRecord, 'dravoVoucherId'>,
+    event?: EventFixture,
+  ): Promise<CricketScorecard | false> {
+    let text: string;
+    try {
+      text = await this.files.readText(club, scorecardFile(eventFixtureId));
+    } catch (failure) {
+      const { platformData } = event ?? {};
+      if (event && platformData && isMissing(failure) && isOlder(platformData, HOUR / 2)) {
+        const fresh = await this.getScoredcardAPI(event);
+        return fresh && { ...fresh, justCalledAPI: true };
+      }
+      return event ? this.fail('event.platform.noScorecard') : false;
+    }
+    try {
+      return (JSON.parse(text) as ScorecardFile).matchDetails ?? false;
+    } catch {
+      return false;
+    }
+  }
+
+  /** The scorecard as it is at the platform now. That of a match that is over becomes the club's copy. */
+  async getScoredcardAPI(event: EventFixture, noSave = false): Promise<CricketScorecard | false> {
+    const matchId = encodeURIComponent(event.platformData?.fixtureId ?? '');
+    const address = `${Environment.webHost}/brivel/data/play-cricket/match-detail.jsp?matchId=${matchId}`;
+    try {
+      const answer = JSON.parse(await firstValueFrom(this.http.absoluteGetText(address))) as {
+        match_details?: CricketScorecard[];
+      };
+      const scorecard = answer.match_details?.[0];
+      if (!scorecard) return this.fail('event.platform.noPlayCricket');
+      if (!noSave && scorecard.result_description) {
+        await this.saveMatchDetail(scorecard, event.eventFixtureId);
+      }
+      return scorecard;
+    } catch {
+      return this.fail('event.platform.noPlayCricket');
+    }
+  }
+
+  async saveMatchDetail(matchDetails: CricketScorecard, eventFixtureId: number): Promise<string | false> {
+    const { userAccountId, address } = await firstValueFrom(this.account.currentUser);
+    if (!address) return false;
+    const file: ScorecardFile = { lastSavedTimestamp: Date.now(), matchDetails };
+    const name = `/${scorecardFile(eventFixtureId)}`;
+    return firstValueFrom(this.saveJson.save(userAccountId, address.addressBookId, file, name)).catch<false>(
+      () => false,
+    );
+  }
+
+  /** Gives the event the result that its platform tells. Only its managers do. */
+  async updateAndSaveEvent(
+    fetched: CricketScorecard | FullTimeFixtureDetail,
+    event: EventFixture,
+  ): Promise<void> {
+    if (!this.rights.manages(event)) return;
+    const result = newResult(event, fetched);
+    const wasJustChecked = !isOlder(event.platformData ?? {}, HOUR / 60);
+    if (!Object.keys(result).length && wasJustChecked) return;
+    await this.save(event, { ...result, platformData: { ...event.platformData, lastChecked: Date.now() } });
+  }
+
+  /** Managers hear of another day or time from five days after they last did. */
+  private isDateDue({ startDate, platformData = {} }: EventFixture): boolean {
+    const { platformName, status } = platformData;
+    const isAhead = +this.dates.fromMillis(startDate).startOf('day') > Date.now();
+    return platformName === 'fullTime' && status !== 'Deleted' && isAhead && isOlder(platformData, 5 * DAYS);
+  }
+
+  /** On the day results come soon, and later they are only corrected. */
+  private isScoreDue({
+    startDate,
+    matchTime,
+    homeScore,
+    notes = '',
+    platformData = {},
+  }: EventFixture): boolean {
+    const isOpen = (!isScore(homeScore) || notes.includes('In Progress')) && !notes.includes('Conceded');
+    const hasBegun = matchTime < Date.now() && startDate < Date.now();
+    const isToday = this.dates.fromMillis(startDate).hasSame(this.dates.getLocal(), 'day');
+    const pause = isToday ? HOUR / 2 : 6 * HOUR;
+    return isOpen && hasBegun && platformData.status !== 'Deleted' && isOlder(platformData, pause);
+  }
+
+  private async checkDateAndTime(
+    page: CheckingPage,
+    event: EventFixture,
+    force: boolean,
+  ): Promise<EventFixture> {
+    page.checkedPlatform.set(true);
+    const detail = await this.getFAFixtureDetail(event);
+    if (!detail) return event;
+    const { match_date: date, match_time: time } = detail;
+    return this.takeOver(event, changesOf(event, { date, time }, this.dates), force, 'FullTime');
+  }
+
+  private async playCricketCheck(page: CheckingPage, event: EventFixture, force: boolean): Promise<void> {
+    const isDue = page.isManager() && isOlder(event.platformData ?? {}, HOUR / 2);
+    if (!force && !isDue) return;
+    page.checkedPlatform.set(true);
+    const scorecard = await this.getScoredcardAPI(event);
+    if (!scorecard) return;
+    const changes = changesOf(event, { date: scorecard.match_date }, this.dates);
+    await this.updateAndSaveEvent(scorecard, await this.takeOver(event, changes, force, 'Play Cricket'));
+  }
+
+  /** Saves what the person accepts, and that the match was looked at. Gives the event as it will be. */
+  private async takeOver(
+    event: EventFixture,
+    changes: PlatformChange[],
+    showTitle: boolean,
+    platform: string,
+  ): Promise<EventFixture> {
+    const accepted = await this.pcChangesAlert(changes, event, showTitle);
+    const platformData = { ...event.platformData, lastChecked: Date.now() };
+    await this.events.mergeEvents([{ ...event, platformData }], { knownOnly: true, persist: false });
+    const hasChanged = Object.keys(accepted).length > 0;
+    const save = async () => {
+      const saved = await this.save(event, { ...accepted, platformData });
+      const text = hasChanged ? 'event.platform.updated' : 'event.platform.same';
+      if (saved) void this.toasts.presentToast(this.language.text(text, { platform }));
+    };
+    // The result is looked up meanwhile.
+    const loader = { message: 'event.platform.updating', spinner: 'bubbles' } as const;
+    (hasChanged ? this.loader.withLoader(save, undefined, loader) : save()).catch((error) => {
+      if (!(error instanceof TimeOutError)) console.error('The match was not updated', error);
+    });
+    return { ...event, ...accepted, platformData };
+  }
+
+  private save({ eventFixtureId }: EventFixture, updateFields: Partial<EventFixture>) {
+    return this.events.saveEvent({ eventFixtureId, localId: Date.now(), updateFields, sendPrompts: false });
+  }
+
+  private async ask(change: PlatformChange, event: EventFixture, showTitle: boolean): Promise<boolean> {
+    const { type, previous, update } = change;
+    const shown = (value: PlatformChange['previous']) =>
+      type === 'date' ? this.dates.toFormat(Number(value), 'dd/MM/yyyy') : String(value);
+    const alert = await this.alerts.create({
+      header: 'event.platform.changed',
+      subHeader: showTitle ? event.title : undefined,
+      message: this.language.text('event.platform.question', {
+        type: ['date', 'time'].includes(type) ? this.language.text(`event.platform.${type}`) : type,
+        platform: camelCaseToCapitalizedHyphenated(event.platformData?.platformName ?? ''),
+        previous: previous === undefined ? this.language.text('event.timeTBC') : shown(previous),
+        update: shown(update),
+      }),
+      buttons: [
+        { text: 'event.No', role: 'cancel' },
+        { text: 'event.Yes', role: 'confirm' },
+      ],
+    });
+    await alert.present();
+    return (await alert.onDidDismiss()).role === 'confirm';
+  }
+
+  private fail(message: string): false {
+    void this.toasts.presentToast(message);
+    return false;
+  }
+}
+
+const scorecardFile = (eventFixtureId: number) => `events/${Number(eventFixtureId)}/scorecard.json`;
+
+/** Whether the platform was last asked before that time, or never. */
+const isOlder = ({ lastChecked }: PlatformData, time: number) =>
+  !lastChecked || Date.now() - lastChecked > time;

@@ -1,0 +1,233 @@
+import { TestBed } from '@angular/core/testing';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { HttpService } from '@app/platform/data/http.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import type { EventFixture, PlatformData } from '@common/wire/events';
+import type { CricketScorecard } from '@common/wire/scorecards';
+import { defer } from 'rxjs';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { paths as eventPaths } from '../../../../../server/src/events/paths';
+import { platformMatches } from '../../../../../server/src/events/platform-matches';
+import type { File, PathRequest } from '../../../../../server/src/handlers';
+import { signIn } from '../../../../../server/src/testing/device';
+import { paths as sitePaths } from '../../../../../server/src/website/handlers';
+import type { World } from '../../../../../server/src/world';
+import { EventFixtureService } from './event-fixture.service';
+import { atTime, changesOf, onDay } from './platform-changes';
+import { newResult } from './platform-result';
+import { PlayCricketService } from './play-cricket.service';
+
+/** The app's requests by HTTP reach the server in this process. */
+function serve(world: World) {
+  const paths = { ...eventPaths(world), ...sitePaths(world) };
+  const http = TestBed.inject(HttpService);
+  const asked: string[] = [];
+  const answer = (method: string, address: string, fields = {}) =>
+    defer(async () => {
+      const { pathname, searchParams: query } = new URL(address, 'http://local');
+      asked.push(`${method} ${pathname}`);
+      const folder = '/brivel/websites/';
+      const path = pathname.startsWith(folder) ? folder : pathname;
+      const handler = paths[`${method} ${path}` as keyof typeof paths];
+      try {
+        const given = handler?.({ query, fields, rest: pathname.slice(folder.length) } as PathRequest);
+        return String((given as File).content ?? (typeof given === 'string' ? given : JSON.stringify(given)));
+      } catch (error) {
+        throw (error as Error).message;
+      }
+    });
+  vi.spyOn(http, 'absoluteGetText').mockImplementation((address) => answer('GET', address));
+  vi.spyOn(http, 'brivelPostEscape').mockImplementation((address, fields) => answer('POST', address, fields));
+  return asked;
+}
+
+describe('a match that a platform knows', () => {
+  let device: Awaited<ReturnType<typeof signIn>>;
+  let asked: string[];
+  let service: PlayCricketService;
+  let questions: string[];
+  let answers: string[];
+  const page = { isManager: () => true, checkedPlatform: { set: vi.fn() }, doRefresh: vi.fn() };
+
+  async function open(name: string, club: string) {
+    vi.useFakeTimers({ now: new Date('2026-03-11T12:00') });
+    device = await signIn(name);
+    asked = serve(device.world);
+    service = TestBed.inject(PlayCricketService);
+    TestBed.inject(LoaderService).withLoader = (work) => work();
+    questions = [];
+    answers = [];
+    vi.spyOn(TestBed.inject(AlertsService), 'create').mockImplementation(async ({ message }) => {
+      questions.push(String(message));
+      const onDidDismiss = async () => ({ role: answers.shift() ?? 'cancel' });
+      return { present: async () => undefined, onDidDismiss } as unknown as HTMLIonAlertElement;
+    });
+    device.enter(club);
+    await vi.advanceTimersByTimeAsync(7000);
+  }
+  const find = (isIt: (event: EventFixture) => boolean) =>
+    TestBed.inject(EventFixtureService).events.find(isIt) as EventFixture;
+  const check = async (event: EventFixture, force = true) => {
+    const { currentUser } = { currentUser: device.user.value };
+    const [club] = device.world.clubsOf(device.userAccountId);
+    await service.checkPlatform(page, event, club!, currentUser, false, force);
+    await vi.advanceTimersByTimeAsync(100);
+  };
+  const saved = () =>
+    device.asked('saveEvent').map(({ fields }) => fields['updateFields'] as Partial<EventFixture>);
+  const toasts = () => device.toasts.mock.calls.map(([text]: unknown[]) => text);
+
+  /** A match to come that Full-Time has at another time. */
+  const moved = () =>
+    find(({ startDate, matchTime, platformData }) => {
+      const there = platformMatches(device.world).get(String(platformData?.fixtureId));
+      return startDate > Date.now() && !!there?.goals && there.start !== matchTime;
+    });
+
+  describe('of football', () => {
+    beforeEach(() => open('Gwenllian Prys-Abercrombie', 'saltmarsh'));
+
+    it('takes over what its manager accepts, and keeps when it was checked', async () => {
+      const event = moved();
+      answers = ['confirm', 'confirm'];
+      await check(event);
+      expect(questions).toHaveLength(2);
+      const there = platformMatches(device.world).get(String(event.platformData?.fixtureId));
+      expect(saved()[0]).toMatchObject({
+        matchTime: there?.start,
+        meetTime: (there?.start ?? 0) - (event.matchTime - event.meetTime),
+        platformData: { lastChecked: expect.any(Number) },
+      });
+      expect(toasts()).toContain('event.platform.updated');
+      expect(find(({ eventFixtureId }) => eventFixtureId === event.eventFixtureId).matchTime).toBe(
+        there?.start,
+      );
+    });
+
+    it('stays as it is when every change is declined', async () => {
+      await check(moved());
+      expect(questions).toHaveLength(2);
+      expect(saved()).toEqual([
+        { platformData: expect.objectContaining({ lastChecked: expect.any(Number) }) },
+      ]);
+      expect(toasts()).toContain('event.platform.same');
+    });
+
+    it('says nothing of an update that the server refused', async () => {
+      device.trouble('saveEvent', { refuse: 'Not today' });
+      answers = ['confirm', 'confirm'];
+      await check(moved());
+      expect(toasts()).not.toContain('event.platform.updated');
+    });
+
+    it('gets a corrected result', async () => {
+      const event = find(({ platformData, homeScore }) => {
+        const there = platformMatches(device.world).get(String(platformData?.fixtureId));
+        return !!there?.goals && !!homeScore && String(there.goals[0]) !== homeScore;
+      });
+      await check(event);
+      expect(saved().at(-1)).toMatchObject({ homeScore: String(Number(event.homeScore) + 1) });
+    });
+
+    it('is left alone when its page fails', async () => {
+      const event = find(({ platformData }) => platformData?.fixtureId === '404');
+      await check(event);
+      expect(saved()).toEqual([]);
+      expect(toasts()).toContain('event.platform.noFullTime');
+    });
+
+    it.each<[string, Partial<PlatformData>, string, number]>([
+      ['never checked', {}, '', 1],
+      ['checked an hour ago', { lastChecked: -1 }, '', 0],
+      ['deleted there', { status: 'Deleted' }, '', 0],
+      ['conceded', {}, '<p>Conceded</p>', 0],
+    ])('that was %s is loaded again or not', async (_, more, notes, times) => {
+      const past = find(({ startDate, platformData }) => startDate < Date.now() && !!platformData);
+      const lastChecked = more.lastChecked && Date.now() - 3_600_000;
+      const platformData = { ...past.platformData, ...more, lastChecked };
+      page.doRefresh.mockClear();
+      await check({ ...past, homeScore: '', notes, platformData }, false);
+      expect(page.doRefresh).toHaveBeenCalledTimes(times);
+    });
+  });
+
+  it('of cricket has a scorecard, which the first reader keeps for the others', async () => {
+    await open('Wren Ito', 'tern');
+    const isPlayed = ({ platformData, homeScore }: EventFixture) =>
+      platformData?.platformName === 'playCricket' && !!homeScore;
+    const event = find(isPlayed);
+    const club = device.world.clubs.get('tern')!;
+    expect(await service.getScorecardJSON(event.eventFixtureId, club)).toBe(false);
+    expect(toasts()).toEqual([]);
+
+    const fresh = await service.getScorecardJSON(event.eventFixtureId, club, event);
+    expect(fresh).toMatchObject({
+      justCalledAPI: true,
+      result_description: expect.stringContaining('Won by'),
+    });
+    asked.length = 0;
+    const kept = await service.getScorecardJSON(event.eventFixtureId, club, event);
+    expect({ ...kept, justCalledAPI: true }).toEqual(fresh);
+    expect(asked).toHaveLength(1);
+
+    const [other] = TestBed.inject(EventFixtureService).events.filter(isPlayed).slice(1) as [EventFixture];
+    const platformData = { ...other.platformData, lastChecked: Date.now() - 600_000 };
+    expect(await service.getScorecardJSON(other.eventFixtureId, club, { ...other, platformData })).toBe(
+      false,
+    );
+    expect(toasts()).toEqual(['event.platform.noScorecard']);
+  });
+});
+
+describe('what a platform changes', () => {
+  beforeEach(async () => {
+    await signIn('Wren Ito');
+    TestBed.inject(DateTimeService).setTimeZone('Europe/London');
+  });
+  const time = (text: string) => TestBed.inject(DateTimeService).fromISO(text).toMillis();
+  const event = (fields: Partial<EventFixture>) =>
+    ({ startDate: time('2026-03-21'), matchTime: -1, meetTime: -1, ...fields }) as EventFixture;
+
+  it('keeps the hour on a day on which clocks change, and the way to the match', () => {
+    const dates = TestBed.inject(DateTimeService);
+    const match = event({ matchTime: time('2026-03-21T14:00'), meetTime: time('2026-03-21T13:15') });
+    const sunday = { ...match, ...onDay(match, time('2026-03-29'), dates) };
+    expect(sunday).toMatchObject({ matchTime: time('2026-03-29T14:00'), meetTime: time('2026-03-29T13:15') });
+    expect(atTime(sunday, '11:30', dates)).toEqual({
+      matchTime: time('2026-03-29T11:30'),
+      meetTime: time('2026-03-29T10:45'),
+    });
+  });
+
+  it('leaves the meeting where it is when the match had no time yet', () => {
+    const dates = TestBed.inject(DateTimeService);
+    const match = event({ meetTime: time('2026-03-21T13:15') });
+    expect(changesOf(match, { date: '21/03/2026', time: '14:00' }, dates)).toEqual([
+      { type: 'time', previous: undefined, update: '14:00' },
+    ]);
+    expect(atTime(match, '14:00', dates)).toEqual({
+      matchTime: time('2026-03-21T14:00'),
+      meetTime: time('2026-03-21T13:15'),
+    });
+    expect(changesOf(match, { time: 'TBC' }, dates)).toEqual([]);
+  });
+
+  it('is the result, and how the match stands', () => {
+    const match = event({ homeScore: '1', awayScore: '0', notes: '<p>In Progress</p><p>Bring oranges</p>' });
+    const notes = '<p>Bring oranges</p>';
+    expect(newResult(match, { homeScore: '1', awayScore: '0', scoreText: 'Full time' })).toEqual({ notes });
+    expect(newResult(match, { homeScore: '-', awayScore: '-', scoreText: 'in progress' })).toEqual({});
+    const card = {
+      home_team_id: 1,
+      away_team_id: '2',
+      result_description: 'Oxley - Conceded',
+      innings: [{ team_batting_id: '2', runs: '88', wickets: '10', overs: '17.4' }],
+    } as CricketScorecard;
+    expect(newResult(match, card)).toEqual({
+      homeScore: '{}',
+      awayScore: '{"runs":88,"wickets":10,"overs":"17.4"}',
+      notes: `<p>Conceded</p>${notes}`,
+    });
+  });
+});

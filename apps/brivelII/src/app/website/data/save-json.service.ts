@@ -1,0 +1,33 @@
+import { inject, Injectable } from '@angular/core';
+import { HttpService } from '@app/platform/data/http.service';
+import { type Observable, throwError } from 'rxjs';
+
+/** Writes the files in which a club's website keeps its texts, settings and sponsors. */
+@Injectable({ providedIn: 'root' })
+export class SaveJsonService {
+  private readonly http = inject(HttpService);
+
+  /**
+   * Puts a file into the folder of the club with this address book. Text stays as it is unless the file is JSON.
+   * Answers "error" when the server refused.
+   */
+  save(
+    userAccountId: number,
+    addressBookId: number,
+    contents: unknown,
+    fileName: string,
+  ): Observable<string> {
+    if (/\\|(^|\/)\.{1,2}(\/|$)/.test(fileName)) {
+      return throwError(() => new Error(`${fileName} leads out of the club's folder`));
+    }
+    return this.http.brivelPostEscape('/brivel/WriteWebsiteJSON.do?dec=none', {
+      userAccountId,
+      addressBookId,
+      contents: fileName.includes('.json') ? JSON.stringify(contents) : plain(String(contents)),
+      fileName,
+    });
+  }
+}
+
+/** The server reads these signs once more than they were written. */
+const plain = (text: string) => text.replaceAll('%', '&#37;').replaceAll('+', '&#43;');

@@ -1,0 +1,36 @@
+import type { PlayCricketClub } from '@common/wire/scorecards';
+import { DateTime } from 'luxon';
+import { File, insist, type Paths } from '../handlers';
+import type { World } from '../world';
+import { isOver, platformMatches, scorecardOf, standing } from './platform-matches';
+
+/** What the real server fetches from the platforms of the leagues. */
+export const platformPaths = (world: World): Paths => ({
+  'GET /brivel/data/fulltime.jsp': ({ query }) => {
+    const asked = query.get('url') ?? '';
+    const id = URL.canParse(asked) ? new URL(asked).searchParams.get('id') : '';
+    const match = platformMatches(world).get(id ?? '');
+    insist(match?.goals, 'There is no such match');
+    const start = DateTime.fromMillis(match.start, { zone: match.timezone });
+    const [home, away] = isOver(match) ? match.goals : ['', ''];
+    return new File(
+      'text/html',
+      `<!doctype html><html><head><title>Full-Time</title></head><body>
+        <div class="fixture-date-time"><span class="bold">${start.toFormat('dd/MM/yy')}</span>
+        <span class="color-dark-grey">${start.toFormat('HH:mm')}</span></div>
+        <div class="score-container"><div><p>${home}</p></div><div><p>${away}</p></div><p>${standing(match)}</p></div>
+      </body></html>`,
+    );
+  },
+
+  'GET /brivel/data/play-cricket/match-detail.jsp': ({ query }) => {
+    const scorecard = scorecardOf(world, query.get('matchId') ?? '');
+    return { match_details: scorecard ? [scorecard] : [] };
+  },
+
+  'GET /brivel/data/play-cricket/clubs.json': () => {
+    const sides = [...platformMatches(world).values()].flatMap(({ home, away }) => [home, away]);
+    const clubs = new Map(sides.map(({ clubId, club }) => [clubId, club]));
+    return [...clubs].map(([siteId, title]): PlayCricketClub => ({ siteId: String(siteId), title }));
+  },
+});
