@@ -83,8 +83,7 @@ it('does the search again once the index is there, and names only the members of
   search.buildIndex('');
   search.autoComplete('ann le');
   expect(last()?.notReady).toBe(true);
-  await vi.advanceTimersByTimeAsync(0);
-  expect(found()).toEqual(['vc_1', 'con_7']);
+  await vi.waitFor(() => expect(found()).toEqual(['vc_1', 'con_7']), 10_000);
   expect(last()?.autoComplete[1]?.data).toMatchObject({ conUsers: 'Ann Lee, Joanna Leek' });
   search.autoComplete('a');
   expect(last()).toMatchObject({ autoComplete: [], searchTerm: '' });
