@@ -1,19 +1,38 @@
 import type { SignUpMethods, UserAction, UserAttribute } from '@common/wire/sign-up';
+import type { ClubRecord } from '@common/wire/session';
+import { at } from '../demo/tools';
 import { type Handlers, insist } from '../handlers';
-import { areaState } from '../world';
-
-const completed: UserAction = { name: 'hasCompletedProfile', latestDate: 1 };
+import { type Account, areaState, type World } from '../world';
 
 /** Other areas read here what a person did and chose. */
 export const marksOf = areaState((world) => ({
-  // Who has told the club about themselves isn't asked for it again.
-  actions: new Map<number, Map<string, UserAction>>(
-    [...world.accounts.values()]
-      .filter(({ dob, gender }) => dob && gender)
-      .map(({ userAccountId }) => [userAccountId, new Map([[completed.name, completed]])]),
+  actions: new Map([...world.accounts.values()].map((account) => [account.userAccountId, doneBy(account)])),
+  attributes: new Map(
+    [...world.clubs.values()].flatMap((club) => toursOf(world, club)).map((row) => [row.attributeId, row]),
   ),
-  attributes: new Map<number, UserAttribute>(),
 }));
+
+/** The people of the demo know the app: they have told the club about themselves, and seen their tools. */
+function doneBy({ dob, gender }: Account): Map<string, UserAction> {
+  const names = dob && gender ? ['hasCompletedProfile', 'seenAdminMenu'] : [];
+  return new Map(names.map((name) => [name, { name, latestDate: 1 }]));
+}
+
+/** How far the administrators came on the tour of the app: in a new club only to its first station. */
+function toursOf(world: World, { club, dravoVoucherId, createdDateTimestamp }: ClubRecord): UserAttribute[] {
+  return world
+    .members(club)
+    .filter(({ administrator }) => administrator)
+    .map(({ userAccountId }) => ({
+      attributeId: world.nextId('attribute'),
+      userAccountId,
+      dravoVoucherId,
+      created: createdDateTimestamp,
+      edited: createdDateTimestamp,
+      name: 'onBoardingSlidesProgress',
+      value: createdDateTimestamp > at(-7) ? 'members' : 'dismissed',
+    }));
+}
 
 export const marks: Handlers<SignUpMethods> = {
   recordAction: ({ name }, { world, userId }) => {
@@ -40,7 +59,7 @@ export const marks: Handlers<SignUpMethods> = {
     const now = Date.now();
     const saved = {
       ...attribute,
-      attributeId: known?.attributeId ?? attributes.size + 1,
+      attributeId: known?.attributeId ?? world.nextId('attribute'),
       created: known?.created ?? now,
       edited: now,
     };

@@ -1,6 +1,7 @@
 import type { PhoneValue } from '@app/shared/data/phone-value';
 import type { Look, Modal } from '@app/shared/modal.service';
 import type { CodeProof } from '@common/wire/sign-up';
+import type { OnboardingSlide } from './data/onboarding-slides';
 
 // What other areas may open here.
 
@@ -48,6 +49,10 @@ export const userCheck: Modal<
   { mobileNumberObj: Partial<PhoneValue>; email: string; addressBookId: number; sendSMS: boolean },
   UserCheckResult
 > = () => import('./pages/user-check.page').then((m) => m.UserCheckComponent);
+
+/** The tour of what the app does for a club. Open it with `OnboardingSlidesService`. */
+export const onboardingSlides: Modal<{ tutSlides: OnboardingSlide[]; startIndex: number }, void> = () =>
+  import('./pages/onboarding-slides.page').then((m) => m.OnboardingSlidesComponent);
 
 /** The help page of one feature. Open it with `TutorialOpenerService`. */
 export const featurePage = undefined as

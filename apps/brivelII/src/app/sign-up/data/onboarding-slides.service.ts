@@ -1,0 +1,190 @@
+import { inject, Injectable } from '@angular/core';
+import { Router } from '@angular/router';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ClubFolderService } from '@app/shared/data/club-folder.service';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import { ModalService } from '@app/shared/modal.service';
+import { isStockImage } from '@common/branding';
+import { firstKnown } from '@common/first-known';
+import type { ClubRecord } from '@common/wire/session';
+import type { UserAttribute } from '@common/wire/sign-up';
+import { ModalController } from '@ionic/angular/modal-controller';
+import { BehaviorSubject, filter, firstValueFrom } from 'rxjs';
+import { onboardingSlides } from '../sign-up.screens';
+import { branding, clubDocuments, type OnboardingSlide, tutSlides } from './onboarding-slides';
+
+const progress = 'onBoardingSlidesProgress';
+/** Clubs that were made after this moment meet their documents earlier. */
+const DOCUMENTS_EARLY = 1_680_562_799_999;
+
+/** A tour of what the app does for a club. It opens by itself for an administrator who has never seen it. */
+@Injectable({ providedIn: 'root' })
+export class OnboardingSlidesService {
+  private readonly actions = inject(UserActionService);
+  private readonly alerts = inject(AlertsService);
+  private readonly attributes = inject(UserAttributesService);
+  private readonly dates = inject(DateTimeService);
+  private readonly folders = inject(ClubFolderService);
+  private readonly modals = inject(ModalService);
+  private readonly overlays = inject(ModalController);
+  private readonly router = inject(Router);
+  private readonly session = inject(UserAccountService);
+
+  readonly tutSlides = tutSlides;
+  /** The label of the last slide that the person saw in the current club, or "dismissed"; "" when there is none. */
+  readonly lastSeenSubject = new BehaviorSubject('');
+
+  private lastStarted = 0;
+  private lastRun = 0;
+  private isOpen = false;
+  /** One entry after the other, so that none is lost and no second row is made. */
+  private recording: Promise<unknown> = Promise.resolve();
+
+  constructor() {
+    this.session.clubService.eachClub.subscribe(() => {
+      this.lastSeenSubject.next('');
+      void this.checkLastSeen();
+    });
+  }
+
+  thisGetSlides(club?: Pick<ClubRecord, 'createdDateTimestamp'>): OnboardingSlide[] {
+    if (!club) return [...this.tutSlides];
+    const place = club.createdDateTimestamp > DOCUMENTS_EARLY ? 6 : this.tutSlides.length;
+    return [...this.tutSlides.slice(0, place), clubDocuments, ...this.tutSlides.slice(place)];
+  }
+
+  /** A club without a badge of its own is asked for one first. */
+  async getSlides(context?: 'sideMenu'): Promise<OnboardingSlide[]> {
+    const club = await this.club();
+    return context !== 'sideMenu' && hasDefaultIcon(club)
+      ? [branding, ...this.thisGetSlides(club)]
+      : this.thisGetSlides(club);
+  }
+
+  /** Whether the button with the administrator's tools shall greet. May open the tour, or the offer of free drills. */
+  async checkNewClub(): Promise<boolean> {
+    const now = this.dates.getLocal();
+    const time = now.toMillis();
+    if (time - this.lastStarted < 5000 || time - this.lastRun < 300_000) return false;
+    this.lastStarted = time;
+
+    const club = await this.club();
+    const row = await this.rowOf(club);
+    const { createdDateTimestamp: created } = club;
+    const isRecent = created > now.minus({ days: 7 }).toMillis();
+    const isNew = created < now.plus({ days: 1 }).toMillis() && (isRecent || !row);
+    if (!isNew) return this.hasNotSeenMenu();
+
+    const packs = await firstKnown(this.attributes.hasAttribute('freeFolderAccess'));
+    if (packs) {
+      await this.offerFolder(packs[0]?.value ?? '', club);
+      return false;
+    }
+
+    this.lastRun = time;
+    const slides = this.thisGetSlides(club);
+    if (!row) {
+      const hasBranding = await firstKnown(this.actions.hasAction('hasBranding'));
+      await this.afterOthers();
+      // They may have chosen another club meanwhile.
+      if (this.session.clubService.getCurrentClub().club !== club.club) return false;
+      await this.open(hasBranding ? slides[0]?.label : '', true);
+      return false;
+    }
+    const seen = row.value ? row.value.split(',') : [slides[0]?.label];
+    const isThrough = !seen.includes('dismissed') && slides.every(({ label }) => seen.includes(label));
+    return isThrough && this.hasNotSeenMenu();
+  }
+
+  async checkLastSeen(): Promise<void> {
+    const before = this.lastSeenSubject.value;
+    const club = await this.club();
+    const row = await this.rowOf(club);
+    const isSameClub = this.session.clubService.getCurrentClub().club === club.club;
+    // What the person saw meanwhile is newer.
+    if (!isSameClub || this.lastSeenSubject.value !== before) return;
+    this.lastSeenSubject.next(row ? (row.value.split(',').at(-1) ?? '') : '');
+  }
+
+  /** How far the person came in that club: false when they never began. */
+  async checkAttribute(dravoVoucherId: number): Promise<UserAttribute | UserAttribute[] | false> {
+    const rows = await firstKnown(this.attributes.hasAttribute(progress));
+    const own = rows ? rows.filter((row) => row.dravoVoucherId === dravoVoucherId) : [];
+    const [first, ...others] = own;
+    return !first ? false : others.length ? own : first;
+  }
+
+  /** Remembers that a slide was seen, or with "dismissed" that the person wants no more of it. */
+  record(entry: string): Promise<void> {
+    this.lastSeenSubject.next(entry);
+    const club = this.session.clubService.getCurrentClub();
+    const { userAccountId } = this.session.getCurrentUser();
+    const recorded = this.recording.then(async () => {
+      const row = await this.rowOf(club);
+      const entries = row?.value ? row.value.split(',') : [];
+      if (entries.includes(entry)) return;
+      await this.attributes.record({
+        attributeId: row?.attributeId ?? -1,
+        userAccountId,
+        dravoVoucherId: club.dravoVoucherId,
+        created: -1,
+        edited: -1,
+        name: progress,
+        value: [...entries, entry].join(','),
+      });
+    });
+    this.recording = recorded;
+    return recorded;
+  }
+
+  /** Goes on after the slide with that label, or after the last one that was seen. */
+  async open(label = '', force = false): Promise<void> {
+    if (this.isOpen || this.router.url.includes('welcome')) return;
+    this.isOpen = true;
+    try {
+      const club = await this.club();
+      const withBranding = (label === 'branding' || force) && hasDefaultIcon(club);
+      const slides = [...(withBranding ? [branding] : []), ...this.thisGetSlides(club)];
+      const last = label || this.lastSeenSubject.value;
+      const startIndex = slides.findIndex((slide) => slide.label === last) + 1;
+      await this.modals.open(
+        onboardingSlides,
+        { tutSlides: slides, startIndex },
+        { cssClass: 'fullHeight480' },
+      );
+    } finally {
+      this.isOpen = false;
+    }
+  }
+
+  private async offerFolder(code: string, club: ClubRecord): Promise<void> {
+    if (this.router.url.includes('welcome') || (await this.overlays.getTop())) return;
+    if (await firstKnown(this.actions.hasAction('shownFreeFolderPopUp'))) return;
+    setTimeout(() => void this.folders.openFreeFolderModal(code, club), 1000);
+    this.actions.record('shownFreeFolderPopUp');
+  }
+
+  private async hasNotSeenMenu(): Promise<boolean> {
+    return !(await firstKnown(this.actions.hasAction('seenAdminMenu')));
+  }
+
+  private async rowOf({ dravoVoucherId }: ClubRecord): Promise<UserAttribute | undefined> {
+    const found = await this.checkAttribute(dravoVoucherId);
+    return found ? [found].flat()[0] : undefined;
+  }
+
+  private club(): Promise<ClubRecord> {
+    return firstValueFrom(this.session.clubService.currentClub.pipe(filter(({ club }) => !!club)));
+  }
+
+  /** The tour waits until what else was asked has its answer. */
+  private async afterOthers(): Promise<void> {
+    const top = async () => (await this.alerts.getTop()) ?? (await this.overlays.getTop());
+    for (let other = await top(); other; other = await top()) await other.onDidDismiss();
+  }
+}
+
+const hasDefaultIcon = ({ groupIcon }: ClubRecord) => isStockImage(groupIcon);

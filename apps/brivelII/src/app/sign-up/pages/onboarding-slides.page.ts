@@ -1,0 +1,112 @@
+import {
+  Component,
+  computed,
+  effect,
+  type ElementRef,
+  inject,
+  input,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { GotoPageService } from '@app/home/data/goto-page.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import type { ViewDidEnter } from '@ionic/angular';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { arrowBack, chevronForward, close, informationCircleOutline } from 'ionicons/icons';
+import type { OnboardingSlide } from '../data/onboarding-slides';
+import { OnboardingSlidesService } from '../data/onboarding-slides.service';
+import { TutorialOpenerService } from '../data/tutorial-opener.service';
+
+/** One thing after another that the app does for a club, each with the way to it. */
+@Component({
+  selector: 'app-onboarding-slides',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonTitle,
+    IonToolbar,
+    SafePipe,
+    TranslatePipe,
+  ],
+  templateUrl: './onboarding-slides.page.html',
+  styleUrl: './onboarding-slides.page.css',
+})
+export class OnboardingSlidesComponent extends ModalScreen<void> implements ViewDidEnter {
+  private readonly goto = inject(GotoPageService);
+  private readonly onboardingSlidesService = inject(OnboardingSlidesService);
+  private readonly tutorials = inject(TutorialOpenerService);
+
+  readonly tutSlides = input.required<OnboardingSlide[]>();
+  /** Past the last slide the tour begins again. */
+  readonly startIndex = input(0);
+
+  private readonly slider = viewChild.required<ElementRef<HTMLElement>>('slider');
+  /** Unknown until the slider stands where the tour begins. */
+  private readonly active = signal<number | undefined>(undefined);
+  protected readonly activeIndex = computed(() => this.active() ?? this.start());
+  protected readonly isFirst = computed(() => this.activeIndex() === 0);
+  protected readonly isLast = computed(() => this.activeIndex() === this.tutSlides().length - 1);
+  private readonly start = computed(() =>
+    this.startIndex() < this.tutSlides().length ? this.startIndex() : 0,
+  );
+
+  constructor() {
+    super();
+    addIcons({ arrowBack, chevronForward, close, informationCircleOutline });
+    effect(() => {
+      const seen = this.tutSlides()[this.active() ?? -1];
+      if (seen) void this.onboardingSlidesService.record(seen.label);
+    });
+  }
+
+  ionViewDidEnter(): void {
+    this.goToActive();
+  }
+
+  private goToActive(): void {
+    this.show(this.start(), 'instant');
+    this.active.set(this.start());
+  }
+
+  protected slideChange(): void {
+    const { scrollLeft, clientWidth } = this.slider().nativeElement;
+    if (this.active() !== undefined && clientWidth) this.active.set(Math.round(scrollLeft / clientWidth));
+  }
+
+  protected show(index: number, behavior: ScrollBehavior = 'smooth'): void {
+    const slider = this.slider().nativeElement;
+    slider.scrollTo({ left: index * slider.clientWidth, behavior });
+  }
+
+  protected leads({ cta, link }: OnboardingSlide): boolean {
+    return !!cta && this.goto.leads(link);
+  }
+
+  protected async doCTA({ link }: OnboardingSlide): Promise<void> {
+    await this.close();
+    await this.goto.open(link);
+  }
+
+  protected async help({ helpCenter }: OnboardingSlide): Promise<void> {
+    await this.tutorials.openTutorial(helpCenter, '');
+  }
+
+  protected async skip(): Promise<void> {
+    void this.onboardingSlidesService.record('dismissed');
+    await this.close();
+  }
+}

@@ -1,0 +1,20 @@
+import { marksOf } from '../../apps/server/src/sign-up/marks';
+import { expect, test } from '../journey';
+
+test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'hollowood' });
+
+test('an administrator who never saw the tour gets it, and is led on from it', async ({ page, server }) => {
+  const { attributes } = marksOf(server.world);
+  attributes.clear();
+  await page.goto('/app/dashboard');
+  await expect(page.getByRole('heading', { name: 'Bring everybody in' })).toBeVisible();
+  await page.getByRole('button', { name: 'Next', exact: true }).click();
+  await expect(page.getByRole('img', { name: '2 of 8' })).toBeVisible();
+  await expect(page.getByRole('heading', { name: 'Plan the season' })).toBeVisible();
+  await page.getByRole('button', { name: 'Back', exact: true }).click();
+  await page.getByRole('button', { name: 'Add members' }).click();
+
+  await expect(page.getByRole('heading', { name: 'What your club can do' })).toBeHidden();
+  await expect(page.getByRole('heading', { name: 'Add members' })).toBeVisible();
+  expect([...attributes.values()].map(({ value }) => value)).toEqual(['members,calendar']);
+});
