@@ -9,7 +9,7 @@ test('a finger that rests on a message opens its options, which stay when it lea
   test.skip(!isMobile, 'A mouse has a button for them');
   await page.goto('/app/chats/open/1');
   const message = page.getByText('cycle and regret');
-  await expect(message).toBeInViewport();
+  await message.click({ trial: true });
   const { x, y } = (await message.boundingBox()) ?? { x: 0, y: 0 };
   const fingers = await page.context().newCDPSession(page);
 

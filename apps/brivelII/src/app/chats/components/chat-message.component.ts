@@ -149,6 +149,7 @@ export class ChatMessageComponent {
   readonly removeAttachment = output<number>();
   readonly clearQuoted = output<void>();
 
+  private hasOptions = false;
   protected readonly deltaX = signal(0);
   protected readonly isDragged = signal(false);
 
@@ -279,7 +280,10 @@ export class ChatMessageComponent {
   protected async messageOptions(event: Event): Promise<void> {
     event.preventDefault();
     event.stopPropagation();
-    if (this.inViewer() || this.isDeleted()) return;
+    // A device may tell of a long press, too.
+    if (this.inViewer() || this.isDeleted() || this.hasOptions) return;
+    this.hasOptions = true;
+    if (event.type !== 'click') ignoreRelease();
     const popover = await this.popovers.create({
       component: MessageOptionsComponent,
       componentProps: { options: this.options() },
@@ -288,6 +292,7 @@ export class ChatMessageComponent {
     });
     await popover.present();
     const { data } = await popover.onDidDismiss<MessageOption>();
+    this.hasOptions = false;
     if (data) await this.choose(data);
   }
 
@@ -457,7 +462,6 @@ export class ChatMessageComponent {
     const element = start.currentTarget as HTMLElement;
     const press = setTimeout(() => {
       end();
-      ignoreRelease();
       void this.messageOptions(start);
     }, PRESS_THRESHOLD);
     const move = ({ clientX, clientY }: PointerEvent) => {
@@ -492,12 +496,19 @@ export class ChatMessageComponent {
   }
 }
 
-/** The finger that opened the options would close them as it leaves. */
+/** The finger that opened the options would close them as it leaves, however late the browser tells of that. */
 function ignoreRelease(): void {
-  const ignore = (click: Event) => click.stopPropagation();
-  const left = () => setTimeout(() => removeEventListener('click', ignore, true), 50);
+  const next = ['pointerdown', 'keydown'];
+  const ignore = (click: Event) => {
+    click.stopPropagation();
+    stop();
+  };
+  const stop = () => {
+    removeEventListener('click', ignore, true);
+    for (const name of next) removeEventListener(name, stop, true);
+  };
   addEventListener('click', ignore, true);
-  for (const name of ['pointerup', 'pointercancel']) addEventListener(name, left, { once: true });
+  for (const name of next) addEventListener(name, stop, true);
 }
 
 /** A file that was just picked has its data under other names. */

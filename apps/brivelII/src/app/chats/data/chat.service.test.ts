@@ -3,7 +3,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubService } from '@app/session/data/club.service';
 import { StoreCollection } from '@app/session/data/store/schema';
 import { isDeletedMessage } from '@common/conversations';
-import type { Conversation, ConversationMessage, ConversationUser } from '@common/wire/chats';
+import type { Conversation, ConversationMessage, ConversationUser, PollQuestion } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 import { beforeEach, expect, it, vi } from 'vitest';
@@ -13,6 +13,7 @@ import { Dice } from '../../../../../server/src/demo/tools';
 import { World } from '../../../../../server/src/world';
 import { signIn } from '../../../../../server/src/testing/device';
 import { ChatService } from './chat.service';
+import { PollsService } from './polls.service';
 
 beforeEach(() => vi.useFakeTimers());
 
@@ -71,6 +72,31 @@ it('shows a refused message as failed, and sends it on a second try', async () =
   await chats.resendMessage(await last());
   expect((await last()).conversationMessageId).toBeGreaterThan(0);
   expect((await last()).sendFailed).toBeFalsy();
+});
+
+it('tells in the list what a poll asks, also after a restart and to who has not opened it', async () => {
+  const { world, store, chats, list } = await open('Noor Haddad');
+  const team = list().find(({ title }) => title === 'Women’s 2nds') as Conversation;
+  const sent = await chats.sendPollMessage(team.conversationId);
+  const option = { pollAnswerOptionId: 0, pollQuestionId: 0, orderIndex: 0 };
+  const none = { created: 0, edited: 0, createdById: 0, editedById: 0, dravoVoucherId: -1, pollAnswers: [] };
+  const poll: PollQuestion = {
+    ...{
+      ...none,
+      pollQuestionId: 0,
+      questionText: 'Who drives?',
+      allowMultipleAnswers: false,
+      type: 'BASIC',
+    },
+    pollAnswerOptions: ['Me', 'Not me'].map((answerText) => ({ ...option, answerText })),
+  };
+  await TestBed.inject(PollsService).savePoll(poll, 'CONVERSATION_MESSAGE', sent?.conversationMessageId ?? 0);
+
+  const again = await open('Noor Haddad', { world, store });
+  const other = await open('Noor Haddad', { world });
+  for (const device of [again, other]) {
+    expect(device.list()[0]?.messages.at(-1)?.poll?.questionText).toBe('Who drives?');
+  }
 });
 
 it('counts what the person has not seen, in each club, and tells of it', async () => {

@@ -34,6 +34,7 @@ import {
 } from 'rxjs';
 import { ChatUtilsService } from './chat-utils.service';
 import type { Surroundings } from './conversation-display';
+import { pollIdOf } from './poll-view';
 import { StoredConversationsService } from './stored-conversations.service';
 
 const DAY = 86_400_000;
@@ -421,7 +422,8 @@ function updated(sent: Conversation, held: Conversation | undefined): Conversati
   const { latestMessage: known, userConversationData: own } = held ?? {};
   const isNew =
     latestMessage?.conversationMessageId !== known?.conversationMessageId ||
-    latestMessage?.deleted !== known?.deleted;
+    latestMessage?.deleted !== known?.deleted ||
+    (latestMessage && pollIdOf(latestMessage)) !== (known && pollIdOf(known));
   const messages = [...(sent.messages ?? []), ...(latestMessage && isNew ? [latestMessage] : [])];
   if (!held) return { ...sent, messages };
   const { pendingMessageText, pendingQuotedMessage, image, localImage } = held;

@@ -13,7 +13,9 @@ import {
   type SketchData,
 } from '@common/wire/chats';
 import { filter } from 'rxjs';
+import { isUnknownPoll } from './chat-list';
 import { Conversations, keyOf } from './conversations';
+import { pollIdOf } from './poll-view';
 import { PollsService } from './polls.service';
 
 /** A poll is asked for again when it is older. */
@@ -41,6 +43,15 @@ export abstract class MessageContent extends Conversations {
     inject(UploaderService)
       .ready.pipe(filter(({ objectData }) => !objectData.sessionFolderId))
       .subscribe(({ objectData, sketch }) => this.quietly(this.processAttachmentData(objectData, sketch)));
+  }
+
+  /** A list tells what a poll asks that nobody has opened yet. */
+  override async mergeConversations(conversations: readonly Conversation[]): Promise<Conversation[]> {
+    const merged = await super.mergeConversations(conversations);
+    for (const conversation of merged) {
+      if (isUnknownPoll(conversation)) this.quietly(this.fetchPollsData(conversation));
+    }
+    return merged;
   }
 
   /** Brings what the loaded messages of a conversation still lack. */
@@ -290,8 +301,3 @@ const lacksQuote = ({ quotedMessageId, quotedMessage }: ConversationMessage) =>
   (quotedMessageId ?? -1) > 0 && !quotedMessage;
 
 const isStale = (poll: PollQuestion | undefined) => !poll || Date.now() - (poll.lastFetch ?? 0) > POLL_HOLDS;
-
-/** The poll that a message asks. */
-export function pollIdOf({ resourceTags }: ConversationMessage): number | undefined {
-  return resourceTags?.find(({ targetType }) => targetType === 'POLL_QUESTION')?.targetId;
-}

@@ -1,4 +1,9 @@
-import type { PollAnswer, PollAnswerOption, PollQuestion } from '@common/wire/chats';
+import type { ConversationMessage, PollAnswer, PollAnswerOption, PollQuestion } from '@common/wire/chats';
+
+/** The poll that a message asks. */
+export function pollIdOf({ resourceTags }: Pick<ConversationMessage, 'resourceTags'>): number | undefined {
+  return resourceTags?.find(({ targetType }) => targetType === 'POLL_QUESTION')?.targetId;
+}
 
 /** What an answer changes: in a poll with one answer each, a new one takes the place of the one before. */
 export function withAnswer(poll: PollQuestion, answer: PollAnswer): PollQuestion {

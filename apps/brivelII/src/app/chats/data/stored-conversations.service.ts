@@ -288,11 +288,11 @@ export class StoredConversationsService {
   /** Shows a conversation at once, and writes what changed of it. */
   private async keep(held: Held, conversation: Conversation, pages: Page[] = []): Promise<void> {
     const before = held.conversation;
-    held.conversation = conversation;
+    held.conversation = withCurrentLatest(conversation);
     this.publishSoon();
     await Promise.all([
       this.writePages(conversation.conversationId, pages),
-      this.writeUnsent(before, conversation),
+      this.writeUnsent(before, held.conversation),
       this.store.updateStore({
         collectionName: StoreCollection.CONVERSATIONS,
         row: [toRow(held)],
@@ -345,6 +345,15 @@ const keyOf = ({ conversationId, sentLocal }: ConversationMessage) => `${convers
 
 function latestOf({ latestMessage }: Pick<Conversation, 'latestMessage'>): ConversationMessage[] {
   return latestMessage ? [latestMessage] : [];
+}
+
+/** The latest message stands for all until the conversation is opened, so it has to know what its own record knows. */
+function withCurrentLatest(conversation: Conversation): Conversation {
+  const { latestMessage, messages } = conversation;
+  if (!latestMessage) return conversation;
+  const id = latestMessage.conversationMessageId;
+  const current = messages.find((message) => message.conversationMessageId === id);
+  return current && current !== latestMessage ? { ...conversation, latestMessage: current } : conversation;
 }
 
 function toRow({ conversation, pages }: Held): Row {
