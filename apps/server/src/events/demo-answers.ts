@@ -18,7 +18,7 @@ export const pickedAt = ({ startDate }: EventFixture) => Math.min(startDate - 2 
 /** Who is invited and what they said: the same at every start. */
 export function demoPlaces(world: World, event: EventFixture, members: Member[]): EventUser[] {
   const dice = new Dice(event.eventFixtureId * 31);
-  const places = members.map((member) => answered(event, placeOf(event, member), dice));
+  const places = members.map((member) => seen(answered(event, placeOf(event, member), dice)));
   for (const place of places) if (place.player) Object.assign(place, castAnswer(world, event, place));
   if (isPicked(event)) pick(event, places);
   return places;
@@ -39,6 +39,13 @@ function answered(event: EventFixture, place: EventUser, dice: Dice): EventUser 
     respondedDate: Math.min(event.startDate, Date.now()) - dice.between(5, 90) * hour,
     selected: came ? event.startDate : -1,
   };
+}
+
+/** Who answered has looked, and some look without an answer. */
+function seen(place: EventUser): EventUser {
+  const { respondedDate = -1, eventFixtureId, userAccountId } = place;
+  const hasLooked = respondedDate > 0 || (eventFixtureId + userAccountId) % 3 === 0;
+  return hasLooked ? { ...place, lastViewedDate: Math.max(respondedDate, Date.now() - 40 * hour) } : place;
 }
 
 /** What journeys and pictures rely on: these people have not answered yet, or have. */

@@ -1,13 +1,14 @@
 import { Component, computed, inject, input, resource } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { isSelected } from '@common/events';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { IonIcon } from '@ionic/angular/ion-icon';
 import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { checkmark, close, eyeOutline, helpOutline, shirt } from 'ionicons/icons';
+import { checkmark, close, eyeOutline, helpOutline, shirt, walk } from 'ionicons/icons';
 import { AddressBookService } from '../data/address-book.service';
 import { availabilityByTeam, availabilityWindow } from '../data/member-page';
 
@@ -48,7 +49,7 @@ export class MemberAvailabilityComponent {
   });
 
   constructor() {
-    addIcons({ checkmark, close, eyeOutline, helpOutline, shirt });
+    addIcons({ checkmark, close, eyeOutline, helpOutline, shirt, walk });
   }
 
   protected startsMonth(events: EventFixture[], at: number): boolean {
@@ -67,5 +68,19 @@ export class MemberAvailabilityComponent {
     if (answer && answer in signs) return signs[answer as keyof typeof signs];
     const viewed = (eventUserStatus?.lastViewedDate ?? -1) > 0;
     return { name: viewed ? 'viewed' : 'unseen', icon: viewed ? 'eye-outline' : '', style: 'open' };
+  }
+
+  /** Picked for the match, or there at the training. */
+  protected partIn({
+    eventUserStatus: own,
+    eventType,
+  }: EventFixture): { name: string; icon: string } | undefined {
+    if (!own || !isSelected(own)) return undefined;
+    const parts = {
+      Fixture: { name: 'selected', icon: 'shirt' },
+      Training: { name: 'attended', icon: 'walk' },
+      Social: undefined,
+    };
+    return parts[eventType];
   }
 }

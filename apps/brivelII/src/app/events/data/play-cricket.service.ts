@@ -12,8 +12,10 @@ import { Environment } from '@common/environment';
 import { isScore } from '@common/scores';
 import type { EventFixture, PlatformData } from '@common/wire/events';
 import type { CricketScorecard, ScorecardFile } from '@common/wire/scorecards';
+import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { firstValueFrom } from 'rxjs';
+import { countMatch, type CricketPlayerStats, playerStats, PlayerTally } from './cricket-stats';
 import { EventFixtureService } from './event-fixture.service';
 import { EventRightsService } from './event-rights.service';
 import { fullTimeAddress, type FullTimeFixtureDetail, readFullTimePage } from './full-time-page';
@@ -181,6 +183,32 @@ export class PlayCricketService {
     return firstValueFrom(this.saveJson.save(userAccountId, address.addressBookId, file, name)).catch<false>(
       () => false,
     );
+  }
+
+  /** What one player did, by their id at Play-Cricket. */
+  readonly getIndividualStats = playerStats;
+
+  /**
+   * The members with what they did in these matches, as far as the club has their scorecards. Of the overs, the part
+   * after the point is one of a whole.
+   */
+  async totalPlayerStatsWithOrginal<Member extends Pick<Contact, 'address'>>(
+    fixtures: readonly EventFixture[],
+    members: readonly Member[],
+    club: Pick<ClubRecord, 'dravoVoucherId'>,
+  ): Promise<(Member & { stats: CricketPlayerStats })[]> {
+    const rows = members.map((member) => ({ member, tally: new PlayerTally() }));
+    const tallies = new Map(
+      rows.flatMap(({ member, tally }) => {
+        const id = Number(member.address?.clubData?.playCricket?.memberId);
+        return id ? [[id, tally] as const] : [];
+      }),
+    );
+    const scorecards = fixtures.map(({ eventFixtureId }) => this.getScorecardJSON(eventFixtureId, club));
+    for (const [place, scorecard] of (await Promise.all(scorecards)).entries()) {
+      if (scorecard) countMatch(scorecard, fixtures[place]!, tallies);
+    }
+    return rows.map(({ member, tally }) => ({ ...member, stats: tally.result(true) }));
   }
 
   /** Gives the event the result that its platform tells. Only its managers do. */
