@@ -90,7 +90,7 @@ it('hides a deleted message from all but its sender and administrators', async (
   expect(await text('Gwenllian Prys-Abercrombie')).toBe(own?.message);
 });
 
-it('lets managers write to many people, and anybody to one', async () => {
+it('lets managers write to many people, others to their teams and to anybody alone', async () => {
   const { ask, world } = server();
   const ids = (...names: string[]) => names.map((name) => world.personNamed(name).userAccountId);
   const send = (name: string, userAccountIds: number[]) =>
@@ -98,6 +98,7 @@ it('lets managers write to many people, and anybody to one', async () => {
   const many = ids('Noor Haddad', 'Wren Ito', 'Mateusz Łuczak');
   expect(await send('Jó Baptista', many)).toContain('Only managers');
   expect(await send('Jó Baptista', many.slice(0, 1))).toMatchObject({ sentLocal: 5 });
+  expect(await send('Wren Ito', ids('Noor Haddad', 'Maëlle Kowalczyk'))).toMatchObject({ sentLocal: 5 });
   expect(await send('Maëlle Kowalczyk', many)).toMatchObject({ sentLocal: 5 });
   const copies = chatsOf(world)
     .of(many[2] as number)

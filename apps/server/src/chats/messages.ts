@@ -173,8 +173,14 @@ function postToEach(message: OutgoingMessage, userIds: number[], session: Sessio
   const members = people.map((id) => world.membership(club, id));
   insist(people.length && members.every((one) => one && !one.waiting), 'A message needs members to go to');
   const manages = administrator || member.roles.some(({ isManager }) => isManager);
-  const toOfficers = members.every((one) => one?.administrator || one?.treasurer);
-  insist(manages || toOfficers || people.length === 1, 'Only managers may write to many people at once');
+  const teams = new Set(member.roles.map(({ teamId }) => teamId));
+  const near = members.every(
+    (one) => one?.administrator || one?.treasurer || one?.roles.some(({ teamId }) => teams.has(teamId)),
+  );
+  insist(
+    manages || near || people.length === 1,
+    'Only managers may write to many people outside their teams',
+  );
 
   const written = content(message, session);
   const access = { chats, chat: people.length > 1 ? outbox(chats, session, people) : undefined };

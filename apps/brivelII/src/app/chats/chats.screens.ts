@@ -33,11 +33,28 @@ export const newPoll: Modal<object, { pollQuestion: PollQuestion }> = () =>
 export const gifSearch: Modal<{ currentUnsent: string }, { giphy: Gif }> = () =>
   import('./pages/gif-search.page').then((m) => m.GifSearchComponent);
 
+const recipientChooser = () => import('./pages/forward-message.page').then((m) => m.ForwardMessagePage);
+
 /** Sends a message on to others. Closes with them once it has gone out. */
 export const forwardMessage: Modal<
-  { forwardMessage: ConversationMessage; fromShare: boolean },
+  { forwardMessage: ConversationMessage | undefined; fromShare: boolean },
   { messageRecipients: Recipient[] }
-> = () => import('./pages/forward-message.page').then((m) => m.ForwardMessagePage);
+> = recipientChooser;
+
+/**
+ * Chooses who gets something, starting from those chosen before. Closes with them, and with the search that found all
+ * of them. `ForwardService.calcUserAccounts()` tells which members they stand for.
+ */
+export const chooseRecipients: Modal<
+  { recipients: Recipient[]; showSearchTerm: string },
+  { recipients: Recipient[]; showSearchTerm: string }
+> = recipientChooser;
+
+/** A page of the quick links: the members who get a product of a kind, one alone for a fine. */
+export const chooseProductMembers: Modal<
+  { productTypeId: number | undefined; callBack: ((members: Contact[]) => unknown) | undefined },
+  never
+> = recipientChooser;
 
 /** Asks for one of the person's chats, and closes with its id. */
 export const chooseChat: Modal<object, number> = () =>

@@ -1,6 +1,7 @@
+import { wordsOf } from '@app/shared/data/words';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import { expect, test } from 'vitest';
-import { membersReached } from './recipients';
+import { commonSearch, memberFinder, membersReached, personRecipient } from './recipients';
 
 const label = (contactLabelId: number, parentSectionContactLabelId = -1) =>
   ({ contactLabelId, parentSectionContactLabelId }) as ContactLabel;
@@ -24,4 +25,33 @@ test('a section reaches all who are on its teams, and nobody who waits or has le
     membersReached(members, chosen, labels).map(({ userAccountId }) => userAccountId);
   expect(reached(label(1))).toEqual([20, 30]);
   expect(reached(label(3), label(4))).toEqual([30, 40]);
+});
+
+test('finds members by name, and by team and role together', () => {
+  const named = (userAccountId: number, firstName: string, labelId: number, isManager = false) =>
+    member(
+      userAccountId,
+      labelId,
+      { firstName, lastName: 'Łuczak' },
+      { clubRole: { name: 'Coach', isManager } },
+    );
+  const labels = [
+    { ...label(1), name: 'Under 12 Otters', deletedDate: -1 },
+    { ...label(2), name: 'Herons', deletedDate: -1 },
+  ] as ContactLabel[];
+  const people = [named(1, 'Jó', 1, true), named(2, 'Ann', 1), named(3, 'Mateusz', 2, true)];
+  const find = memberFinder(labels, 'Managers');
+  const found = (text: string) => find(people, wordsOf(text)).map(({ userAccountId }) => userAccountId);
+  expect(found('jo luczak')).toEqual([1]);
+  expect(found('otters manager')).toEqual([1]);
+  expect(found('otters, coach')).toEqual([1, 2]);
+  expect(found('otters herons')).toEqual([]);
+});
+
+test('one search stands for all recipients only while it found all of them', () => {
+  const found = [1, 2].map((id) => personRecipient(member(id, 1, {}, { clubRole: {} }), 'otters, coach'));
+  expect(commonSearch(found)).toBe('otters, coach');
+  expect(commonSearch([...found, personRecipient(member(3, 1, {}, { clubRole: {} }))])).toBe('');
+  expect(commonSearch([...found, label(4)])).toBe('');
+  expect(commonSearch([])).toBe('');
 });

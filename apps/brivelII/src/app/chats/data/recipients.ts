@@ -1,5 +1,6 @@
-import { isDeletedMember, isLive, isWaiting, labelsById } from '@common/members';
+import { wordsOf } from '@app/shared/data/words';
 import { isInConversation } from '@common/conversations';
+import { isCurrent, isDeletedMember, isLive, isWaiting, labelsById } from '@common/members';
 import type { Conversation, ConversationUser } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 
@@ -8,6 +9,12 @@ export interface PersonRecipient {
   firstName: string;
   lastName: string;
   contact: Contact;
+  isCaptain: boolean;
+  position: string;
+  shirtNumber: string;
+  /** What was searched for, when all who were found were chosen at once. */
+  searchQuery: string;
+  fromSearch: boolean;
 }
 export type ChatRecipient = Conversation & { sendTo: ConversationUser[] };
 
@@ -20,9 +27,62 @@ export const isLabel = (recipient: Recipient): recipient is ContactLabel =>
 export const isPerson = (recipient: Recipient): recipient is PersonRecipient =>
   !isChat(recipient) && !isLabel(recipient);
 
-export function personRecipient(contact: Contact): PersonRecipient {
-  const { userAccountId, firstName, lastName } = contact;
-  return { userAccountId, firstName, lastName, contact };
+export function personRecipient(contact: Contact, searchQuery = ''): PersonRecipient {
+  const { userAccountId, firstName, lastName, address } = contact;
+  const { position = '', shirtNo: shirtNumber = '' } = address?.position ?? {};
+  const isCaptain = hasRole(contact, 'Captain');
+  const fromSearch = !!searchQuery;
+  return {
+    ...{ userAccountId, firstName, lastName, contact },
+    ...{ isCaptain, position, shirtNumber, searchQuery, fromSearch },
+  };
+}
+
+export type Role = 'Captain' | 'Manager' | 'Admin';
+
+export interface RoleFilter {
+  name: Role;
+  checked: boolean;
+}
+
+export function hasRole({ voucherAdministrator, addressLabels }: Contact, role: Role): boolean {
+  if (role === 'Admin') return !!voucherAdministrator;
+  return addressLabels.some(
+    (place) =>
+      isLive(place) && (role === 'Manager' ? place.clubRole.isManager : place.clubRole.name === 'Captain'),
+  );
+}
+
+/** The search that describes all recipients, if they were found by the same one. */
+export function commonSearch(recipients: readonly Recipient[]): string {
+  const [first] = recipients;
+  if (!first || !isPerson(first)) return '';
+  const { searchQuery } = first;
+  return recipients.every((other) => isPerson(other) && other.searchQuery === searchQuery) ? searchQuery : '';
+}
+
+/**
+ * Finds by name, and by team and role together: "otters manager" is who manages the Otters, whatever the club calls
+ * its managers. `manager` is the word for them in the person's language.
+ */
+export function memberFinder(labels: readonly ContactLabel[], manager: string) {
+  const shown = labelsById(labels.filter((label) => isLive(label) && isCurrent(label)));
+  const known = new WeakMap<Contact, string[]>();
+  const linesOf = (contact: Contact) => {
+    const name = `${contact.firstName} ${contact.lastName}`;
+    const places = contact.addressLabels.filter(isLive).map(({ contactLabelId, clubRole }) => {
+      const label = shown.get(contactLabelId);
+      const role = clubRole.isManager ? `${clubRole.name} ${manager}` : clubRole.name;
+      return label ? `${name} ${label.name} ${role}` : name;
+    });
+    const lines = [...new Set([name, ...places])].map((line) => wordsOf(line).join(' '));
+    known.set(contact, lines);
+    return lines;
+  };
+  return (contacts: readonly Contact[], words: readonly string[]) =>
+    contacts.filter((contact) =>
+      (known.get(contact) ?? linesOf(contact)).some((line) => words.every((word) => line.includes(word))),
+    );
 }
 
 /** A chat with those whom a message there reaches. */

@@ -4,7 +4,11 @@ import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.comp
 import { ModalScreen } from '@app/shared/modal.service';
 import { isInConversation } from '@common/conversations';
 import type { Conversation } from '@common/wire/chats';
-import { IonContent, IonItem, IonLabel, IonList, IonSkeletonText } from '@ionic/angular';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatIconComponent } from '../components/chat-icon.component';
 import { isOwnBroadcast, listed } from '../data/chat-list';

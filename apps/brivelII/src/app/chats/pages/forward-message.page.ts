@@ -1,61 +1,112 @@
 import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
-import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
+import {
+  Component,
+  computed,
+  inject,
+  input,
+  linkedSignal,
+  model,
+  resource,
+  signal,
+  untracked,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
-import { reachable } from '@app/contacts/data/member-picker';
+import { isListed, reachable } from '@app/contacts/data/member-picker';
+import { MembersService } from '@app/contacts/data/members.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { ContactRowComponent } from '@app/shared/components/contact-row.component';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
-import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { rowHeight } from '@app/shared/data/row-height';
+import { wordsOf } from '@app/shared/data/words';
 import { ModalScreen } from '@app/shared/modal.service';
-import { isLive } from '@common/members';
-import { ChatType, type ConversationMessage } from '@common/wire/chats';
+import { isInConversation } from '@common/conversations';
+import { isDeletedMember, isLive, labelsById, managerLabelIds } from '@common/members';
+import { ProductType } from '@common/product-type';
+import { ChatType, type Conversation, type ConversationMessage } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { IonBadge } from '@ionic/angular/ion-badge';
 import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
 import { IonCheckbox } from '@ionic/angular/ion-checkbox';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
 import { IonIcon } from '@ionic/angular/ion-icon';
 import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
-import { IonPopover } from '@ionic/angular/ion-popover';
+import { IonNav } from '@ionic/angular/ion-nav';
 import { IonSearchbar } from '@ionic/angular/ion-searchbar';
 import { IonSegment } from '@ionic/angular/ion-segment';
 import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { closeOutline, filterOutline, paperPlane } from 'ionicons/icons';
+import {
+  chatbubbles,
+  chevronBack,
+  closeOutline,
+  filter,
+  filterOutline,
+  paperPlane,
+  people,
+  person,
+  search,
+  shirt,
+} from 'ionicons/icons';
 import { ChatIconComponent } from '../components/chat-icon.component';
 import { ForwardMessagePreviewComponent } from '../components/forward-message-preview.component';
+import { RecipientFilterPopoverComponent } from '../components/recipient-filter-popover.component';
 import { isOwnBroadcast, listed } from '../data/chat-list';
 import { ChatService } from '../data/chat.service';
 import { ForwardService } from '../data/forward.service';
 import {
   chatRecipient,
+  commonSearch,
+  hasRole,
   isChat,
   isLabel,
   isPerson,
   keyOfRecipient,
+  memberFinder,
   personRecipient,
   type Recipient,
+  type RoleFilter,
 } from '../data/recipients';
 
 type GroupType = 'recents' | 'people' | 'teams';
-type Role = 'Captain' | 'Manager' | 'Admin';
+
+/** A line of the list: what may be chosen, or what follows. */
+type Row =
+  | { key: string; heading: GroupType }
+  | { key: string; person: Contact }
+  | { key: string; chat: Conversation; depth: number }
+  | { key: string; label: ContactLabel; depth: number };
+
+/** What the chooser closes with: those whom a message went to, or those who were chosen for something else. */
+export type Chosen = { messageRecipients: Recipient[] } | { recipients: Recipient[]; showSearchTerm: string };
 
 const SENT_SHOWS = 2000;
+/** So many of the recipients have a chip of their own. */
+const CHIPS = 30;
 
-/** Chooses people, teams and chats, and sends them a message. */
+/**
+ * Chooses people, teams and chats: to send them a message, for a broadcast, or, as a page of the quick links, members
+ * who get a product.
+ */
 @Component({
   selector: 'app-forward-message-page',
   imports: [
@@ -64,143 +115,254 @@ const SENT_SHOWS = 2000;
     CdkVirtualScrollViewport,
     ChatIconComponent,
     ContactLabelIconComponent,
+    ContactRowComponent,
     ForwardMessagePreviewComponent,
     IonBadge,
     IonButton,
+    IonButtons,
     IonCheckbox,
     IonContent,
     IonFooter,
+    IonHeader,
     IonIcon,
     IonItem,
     IonLabel,
-    IonPopover,
     IonSearchbar,
     IonSegment,
     IonSegmentButton,
+    IonSkeletonText,
+    IonTitle,
     IonToolbar,
     TranslatePipe,
-    UserImageComponent,
     VimblyHeaderComponent,
   ],
   templateUrl: './forward-message.page.html',
   styleUrl: './forward-message.page.css',
 })
-export class ForwardMessagePage extends ModalScreen<{ messageRecipients: Recipient[] }> {
+export class ForwardMessagePage extends ModalScreen<Chosen> {
   private readonly administrators = inject(IsVoucherAdminService);
   private readonly alerts = inject(AlertsService);
   private readonly chats = inject(ChatService);
   private readonly forwarding = inject(ForwardService);
   private readonly labelService = inject(ContactLabelService);
+  private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
+  private readonly members = inject(MembersService);
+  private readonly popovers = inject(PopoverController);
+  private readonly stack = inject(IonNav, { optional: true });
   private readonly teams = inject(ChooseTeamService);
   private readonly utils = inject(ContactUtilsService);
 
-  readonly forwardMessage = input.required<ConversationMessage>();
+  readonly forwardMessage = input<ConversationMessage>();
   readonly fromShare = input(false);
+  readonly recipients = model<Recipient[]>([]);
+  /** The search that found all of the recipients. */
+  readonly showSearchTerm = model('');
+  /** The kind of product that members get: a fine goes to one at a time. */
+  readonly productTypeId = input<number>();
+  /** What follows for the members who get it. */
+  readonly callBack = input<(members: Contact[]) => unknown>();
 
   private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
   private readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   private readonly book = toSignal(inject(AddressBookService).viewAddressBook);
   private readonly labels = toSignal(this.labelService.currentContactLabels);
   private readonly conversations = toSignal(this.chats.getViewConversations());
-  protected readonly isAdministrator = computed(() => this.administrators.isVoucherAdmin(this.user()));
+  /** Administrators search the whole club, by team and role as well. */
+  protected readonly canAdvanceSearch = computed(() => this.administrators.isVoucherAdmin(this.user()));
+  protected readonly isFine = computed(() => this.productTypeId() === ProductType.Fine);
+  protected readonly isReady = computed(() => !!this.book() && !!this.labels());
 
-  protected readonly groupTypes: GroupType[] = ['recents', 'people', 'teams'];
-  protected readonly groupType = signal<GroupType>('recents');
-  protected readonly typed = signal('');
-  protected readonly recipients = signal<readonly Recipient[]>([]);
+  protected readonly row = rowHeight(24, 44);
+  protected readonly groupTypes = computed<GroupType[]>(() => {
+    if (this.productTypeId()) return ['people'];
+    return this.fromShare() || this.forwardMessage() ? ['recents', 'people', 'teams'] : ['people', 'teams'];
+  });
+  protected readonly groupType = linkedSignal<GroupType>(() => this.groupTypes()[0] ?? 'people');
   /** Leaves the text out and sends only the files. */
   protected readonly clearedMessage = signal(false);
   protected readonly sending = signal(false);
 
-  protected readonly roles: Role[] = ['Captain', 'Manager', 'Admin'];
-  protected readonly filters = signal<ReadonlySet<Role>>(new Set());
-  protected readonly marked = linkedSignal(() => this.filters());
-  protected readonly filterFrom = signal<Event | undefined>(undefined);
+  protected readonly typed = signal('');
+  private readonly searchTerm = computed(() => wordsOf(this.typed()));
+  protected readonly showSearch = computed(() => this.searchTerm().length > 0);
+
+  private readonly currentFilters = signal<readonly RoleFilter[]>([
+    { name: 'Captain', checked: false },
+    { name: 'Manager', checked: false },
+    { name: 'Admin', checked: false },
+  ]);
+  protected readonly filterLength = signal(0);
+
+  /** Who looks after others finds more than the people of their own teams. It is asked for once. */
+  private readonly loadSectionStarted = signal(false);
+  private readonly section = resource({
+    params: () => (this.loadSectionStarted() && this.labels() ? true : undefined),
+    loader: () => this.loadMembersFromClubSection(),
+  });
+  protected readonly showSearchClubMessage = this.section.isLoading;
 
   private readonly contacts = computed(() => {
-    const contacts = this.book();
     const labels = this.labels();
-    if (!contacts || !labels) return [];
+    if (!labels) return [];
     const user = this.user();
-    const found = reachable(contacts, {
+    const near = reachable(this.book() ?? [], {
       ...{ action: 'newChat', user, labels, club: this.club(), excluded: new Set<number>() },
-      administrator: this.isAdministrator(),
+      administrator: this.canAdvanceSearch(),
       manages: (id) => this.labelService.isContactLabelManager(user.addressLabels, [id], user),
-    });
-    return this.utils.sortContacts(this.utils.calcAllTeams(found, labels, this.club().addressBookId));
+    }).filter(({ address }) => address?.inactive === -1);
+    const known = new Set(near.map(({ userAccountId }) => userAccountId));
+    const others = (this.section.value() ?? []).filter(({ userAccountId }) => !known.has(userAccountId));
+    return this.utils.sortContacts([...near, ...others]);
   });
+  protected readonly withTeams = computed(() =>
+    this.utils.teamsNamer(this.labels() ?? [], this.club().addressBookId),
+  );
+  private readonly finder = computed(() =>
+    memberFinder(this.labels() ?? [], this.language.text('recipients.roles.Manager')),
+  );
   protected readonly people = computed(() => {
-    const filters = this.filters();
-    const found = this.contacts().filter(
-      (contact) => !filters.size || [...filters].some((role) => hasRole(contact, role)),
-    );
-    return found.filter(({ firstName, lastName }) => this.isWanted(`${firstName} ${lastName}`));
+    if (this.showSearch()) return this.finder()(this.contacts(), this.searchTerm());
+    const roles = this.currentFilters().filter(({ checked }) => checked);
+    if (!roles.length) return this.contacts();
+    return this.contacts().filter((contact) => roles.some(({ name }) => hasRole(contact, name)));
   });
-  protected readonly recentChats = computed(() =>
-    listed(this.conversations() ?? []).filter(
+
+  private readonly recentChats = computed(() => {
+    const all = this.conversations() ?? [];
+    const { userAccountId } = this.user();
+    // Those that were put away come last.
+    return [...listed(all), ...listed(all, true)].filter(
       (chat) =>
-        chat.conversationId !== this.forwardMessage().conversationId &&
+        chat.conversationId !== this.forwardMessage()?.conversationId &&
         chat.chatType !== ChatType.SUPPORT &&
         !chat.broadcast &&
         !isOwnBroadcast(chat) &&
-        this.isWanted(chat.title),
-    ),
-  );
+        chat.conversationUsers.some((one) => one.userAccountId === userAccountId && isInConversation(one)),
+    );
+  });
+
   private readonly offered = resource({
     params: () => (this.labels() && this.user().userAccountId > 0 ? this.user() : undefined),
     loader: ({ params }) =>
-      this.teams.chooseTeam(params, this.isAdministrator() ? 'broadcast' : 'forwardMessage'),
+      this.teams.chooseTeam(
+        params,
+        this.forwardMessage() && !this.canAdvanceSearch() ? 'forwardMessage' : 'broadcast',
+      ),
   });
-  protected readonly myTeams = computed(() =>
-    (this.offered.value() ?? []).filter(({ name }) => this.isWanted(name)),
-  );
+  private readonly myTeams = computed(() => {
+    const labels = this.offered.value() ?? [];
+    const isFlat = this.forwardMessage() && !this.canAdvanceSearch();
+    return labels.map((label) => ({ label, depth: isFlat ? 0 : depthOf(label, labels) }));
+  });
+
+  protected readonly rows = computed<Row[]>(() => {
+    const people = () => this.people().map((person) => ({ key: `person ${person.userAccountId}`, person }));
+    const chats = () =>
+      this.recentChats().map((chat) => ({ key: `chat ${chat.conversationId}`, chat, depth: 0 }));
+    const teams = () => this.myTeams().map((team) => ({ key: keyOfRecipient(team.label), ...team }));
+    if (!this.showSearch()) return { recents: chats, people, teams }[this.groupType()]();
+
+    const has = (name: string) => {
+      const words = wordsOf(name).join(' ');
+      return this.searchTerm().every((word) => words.includes(word));
+    };
+    const found: Record<GroupType, () => Row[]> = {
+      recents: () => chats().filter(({ chat }) => has(chat.title)),
+      people,
+      teams: () =>
+        teams()
+          .filter(({ label }) => has(label.name))
+          .map((team) => ({ ...team, depth: 0 })),
+    };
+    return this.groupTypes().flatMap((heading) => {
+      const rows = found[heading]();
+      return rows.length ? [{ key: heading, heading }, ...rows] : [];
+    });
+  });
+
   protected readonly chosen = computed(() => new Set(this.recipients().map(keyOfRecipient)));
+  protected readonly shownRecipients = computed(() => this.recipients().slice(0, CHIPS));
+  protected readonly chosenPeople = computed(() =>
+    this.recipients()
+      .filter(isPerson)
+      .map(({ contact }) => contact),
+  );
   /** Whom the chosen teams and chats reach as well. */
   private readonly covered = computed(() => {
     const recipients = this.recipients();
+    const labels = new Set(recipients.filter(isLabel).map(({ contactLabelId }) => contactLabelId));
+    const within = (this.labels() ?? []).filter((label) => labels.has(label.parentSectionContactLabelId));
     return {
-      labels: new Set(recipients.filter(isLabel).map(({ contactLabelId }) => contactLabelId)),
+      labels: new Set([...labels, ...within.map(({ contactLabelId }) => contactLabelId)]),
       people: new Set(
         recipients.filter(isChat).flatMap(({ sendTo }) => sendTo.map((user) => user.userAccountId)),
       ),
     };
   });
-  protected readonly toggleAllChecked = computed(
-    () => this.people().length > 0 && this.people().every((person) => this.isChecked(person)),
+  protected readonly toggleAllChecked = computed(() =>
+    this.people().every((person) => this.isChecked(person)),
   );
+  protected readonly offersAll = computed(() => {
+    const listsPeople = this.showSearch() || this.groupType() === 'people';
+    const mayTakeAll = this.canAdvanceSearch() || (!this.showSearch() && this.filterLength() > 0);
+    return listsPeople && mayTakeAll && !this.isFine() && this.people().length > 0;
+  });
 
   constructor() {
     super();
-    addIcons({ closeOutline, filterOutline, paperPlane });
+    addIcons({
+      ...{ chatbubbles, chevronBack, closeOutline, filter, filterOutline, paperPlane, people, person },
+      ...{ search, shirt },
+    });
   }
 
-  protected readonly byId = (_: number, { userAccountId }: Contact) => userAccountId;
-  protected readonly nameOf = (recipient: Recipient) =>
-    isChat(recipient) ? recipient.title : isLabel(recipient) ? recipient.name : recipient.firstName;
+  protected readonly byKey = (_: number, { key }: Row) => key;
   protected readonly keyOf = keyOfRecipient;
-  protected readonly chatOf = (chat: Parameters<typeof chatRecipient>[0]) =>
-    chatRecipient(chat, this.user().userAccountId);
-  protected readonly personOf = personRecipient;
+  protected readonly chatOf = (chat: Conversation) => chatRecipient(chat, this.user().userAccountId);
+  protected readonly personOf = (contact: Contact) => personRecipient(contact);
 
-  protected isChecked({ userAccountId, addressLabels }: Contact): boolean {
+  protected nameOf(recipient: Recipient): string {
+    if (isChat(recipient)) return recipient.title;
+    return isLabel(recipient) ? recipient.name : `${recipient.firstName} ${recipient.lastName}`;
+  }
+
+  protected iconOf(recipient: Recipient): string {
+    if (isChat(recipient)) return 'chatbubbles';
+    if (isLabel(recipient)) return recipient.displayTeam ? 'shirt' : 'people';
+    return 'person';
+  }
+
+  protected isChecked(person: Contact): boolean {
+    return this.chosen().has(`person ${person.userAccountId}`) || this.isCovered(person);
+  }
+
+  /** They get it with their team or a chat, so there is nothing to choose. */
+  protected isCovered({ userAccountId, addressLabels }: Contact): boolean {
     const { labels, people } = this.covered();
     return (
-      this.chosen().has(`person ${userAccountId}`) ||
       people.has(userAccountId) ||
       addressLabels.some((place) => isLive(place) && labels.has(place.contactLabelId))
     );
   }
 
-  protected async checkChecked(recipient: Recipient): Promise<void> {
-    if (this.chosen().has(keyOfRecipient(recipient))) return this.remove(recipient);
+  protected async checkChecked(checked: boolean, recipient: Recipient): Promise<void> {
+    if (checked === this.chosen().has(keyOfRecipient(recipient))) return;
+    if (!checked) return this.remove(recipient);
+    this.showSearchTerm.set('');
     this.recipients.update((recipients) => [...recipients, recipient]);
-    if (isLabel(recipient)) await this.offerSubGroups(recipient);
+    if (isLabel(recipient) && !this.showSearch()) await this.offerSubGroups(recipient);
   }
 
   protected remove(recipient: Recipient): void {
     const key = keyOfRecipient(recipient);
+    this.showSearchTerm.set('');
     this.recipients.update((recipients) => recipients.filter((other) => keyOfRecipient(other) !== key));
+  }
+
+  protected removeSearch(): void {
+    this.showSearchTerm.set('');
+    this.recipients.set([]);
   }
 
   protected toggleAll(): void {
@@ -208,28 +370,59 @@ export class ForwardMessagePage extends ModalScreen<{ messageRecipients: Recipie
     const others = this.recipients().filter(
       (recipient) => !isPerson(recipient) || !shown.has(recipient.userAccountId),
     );
-    this.recipients.set(
-      this.toggleAllChecked() ? others : [...others, ...this.people().map(personRecipient)],
-    );
+    const query = this.showSearch() ? this.searchTerm().join(', ') : '';
+    const added = this.toggleAllChecked() ? [] : this.people().map((one) => personRecipient(one, query));
+    this.recipients.set([...others, ...added]);
+    this.showSearchTerm.set(added.length ? commonSearch(this.recipients()) : '');
   }
 
-  protected flip(role: Role): void {
-    const marked = new Set(this.marked());
-    if (!marked.delete(role)) marked.add(role);
-    this.marked.set(marked);
+  protected filterTechnologies(text: string): void {
+    this.typed.set(text);
+    const { addressLabels } = this.user();
+    if (this.showSearch() && (this.canAdvanceSearch() || managerLabelIds(addressLabels).size)) {
+      this.loadSectionStarted.set(true);
+    }
   }
 
-  protected apply(): void {
-    this.filters.set(this.marked());
-    this.filterFrom.set(undefined);
+  protected searchDone(): void {
+    this.typed.set('');
+  }
+
+  protected async openFilter(event: Event): Promise<void> {
+    const popover = await this.popovers.create({
+      component: RecipientFilterPopoverComponent,
+      componentProps: { currentFilters: this.currentFilters() },
+      event,
+    });
+    await popover.present();
+    const { data } = await popover.onDidDismiss<{ currentFilters: RoleFilter[]; filterLength: number }>();
+    if (!data) return;
+    this.currentFilters.set(data.currentFilters);
+    this.filterLength.set(data.filterLength);
+  }
+
+  /** For a broadcast. */
+  protected done(): Promise<void> {
+    return this.close({ recipients: this.recipients(), showSearchTerm: this.showSearchTerm() });
+  }
+
+  protected assign(members: Contact[]): void {
+    if (this.isFine()) this.recipients.set(members.map((member) => personRecipient(member)));
+    this.callBack()?.(members);
+  }
+
+  protected async back(): Promise<void> {
+    if (await this.stack?.canGoBack()) await this.stack?.pop();
+    else await this.close();
   }
 
   protected async forwardMessageSend(): Promise<void> {
-    if (this.sending() || !this.recipients().length) return;
+    const message = this.forwardMessage();
+    if (!message || this.sending() || !this.recipients().length) return;
     this.sending.set(true);
     try {
       const recipients = [...this.recipients()];
-      if (!(await this.forwarding.forwardIt(recipients, this.copy()))) return;
+      if (!(await this.forwarding.forwardIt(recipients, this.copyOf(message)))) return;
       await this.close({ messageRecipients: recipients });
       void this.loader.withLoader(() => new Promise((later) => setTimeout(later, SENT_SHOWS)), 10_000, {
         spinner: null,
@@ -242,8 +435,7 @@ export class ForwardMessagePage extends ModalScreen<{ messageRecipients: Recipie
   }
 
   /** The files are on the server already. */
-  private copy(): ConversationMessage {
-    const { message, attachments } = this.forwardMessage();
+  private copyOf({ message, attachments }: ConversationMessage): ConversationMessage {
     const made = this.chats.newMessage(this.clearedMessage() ? '' : message);
     return {
       ...made,
@@ -272,16 +464,36 @@ export class ForwardMessagePage extends ModalScreen<{ messageRecipients: Recipie
     this.recipients.update((recipients) => [...recipients, ...added]);
   }
 
-  private isWanted(name: string): boolean {
-    const words = this.typed().toLowerCase().split(/\s+/);
-    return words.every((word) => name.toLowerCase().includes(word));
+  /** All members for administrators, else those of the sections that the person looks after. */
+  private async loadMembersFromClubSection(): Promise<Contact[]> {
+    const {
+      labels = [],
+      user,
+      club,
+    } = untracked(() => ({
+      ...{ labels: this.labels(), user: this.user(), club: this.club() },
+    }));
+    const byId = labelsById(labels.filter(isLive));
+    const managed = [...managerLabelIds(user.addressLabels)].flatMap((id) => byId.get(id) ?? []);
+    const sections = new Set(managed.map(({ parentSectionContactLabelId: id }) => id));
+    const found = await this.members.getMembersInSections(
+      [...sections].filter((id) => id > 0),
+      labels,
+    );
+    if (!found) return [];
+    return (untracked(this.canAdvanceSearch) ? found.allMembers : found.membersInSection).filter(
+      (contact) =>
+        contact.userAccountId !== user.userAccountId && !isDeletedMember(contact) && isListed(contact, club),
+    );
   }
 }
 
-function hasRole({ voucherAdministrator, addressLabels }: Contact, role: Role): boolean {
-  if (role === 'Admin') return !!voucherAdministrator;
-  return addressLabels.some(
-    (place) =>
-      isLive(place) && (role === 'Manager' ? place.clubRole.isManager : place.clubRole.name === 'Captain'),
-  );
+/** How many of the listed labels stand above one. */
+function depthOf(label: ContactLabel, labels: readonly ContactLabel[]): number {
+  const byId = labelsById(labels);
+  let depth = 0;
+  for (let at = byId.get(label.parentContactLabelId); at && depth < 10; depth++) {
+    at = byId.get(at.parentContactLabelId);
+  }
+  return depth;
 }

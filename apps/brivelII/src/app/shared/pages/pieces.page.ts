@@ -6,6 +6,7 @@ import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { IonButton } from '@ionic/angular/ion-button';
@@ -35,7 +36,7 @@ import { GeneralModalService } from '../data/general-modal.service';
 import { MoreInfoService } from '../data/more-info.service';
 import { ProgressService } from '../data/progress.service';
 import { ShareToService } from '../data/share-to.service';
-import { ModalService, panel } from '../modal.service';
+import { ModalService, panel, sheet } from '../modal.service';
 import {
   cropper,
   imageCrop,
@@ -165,6 +166,20 @@ export class PiecesPage {
     'documents-picker': async () => {
       const { documentsPicker, documentsPickerLook } = await import('@app/club-folders/club-folders.screens');
       await this.modals.open(documentsPicker, { inModal: true }, documentsPickerLook);
+    },
+    'choose-recipients': async () => {
+      const { chooseRecipients } = await import('@app/chats/chats.screens');
+      await this.modals.open(chooseRecipients, { recipients: [], showSearchTerm: '' }, sheet);
+    },
+    'choose-product-members': async () => {
+      const { chooseProductMembers } = await import('@app/chats/chats.screens');
+      const callBack = (members: Contact[]) =>
+        this.toast.presentToast(members.map(({ firstName }) => firstName).join(', '));
+      await this.modals.open(
+        chooseProductMembers,
+        { productTypeId: ProductType.Fine, callBack },
+        { ...panel, stack: true },
+      );
     },
     'image-crop': () =>
       this.modals.open(

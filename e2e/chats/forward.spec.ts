@@ -1,0 +1,33 @@
+import { expect, test } from '../journey';
+
+test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
+
+/** The first sync of a device leaves after five seconds, so that the start of the app goes first. */
+const synced = { timeout: 15_000 };
+
+test('an administrator sends a message on to all whom a search finds, and to a team', async ({
+  page,
+  server,
+}) => {
+  await page.goto('/app/chats');
+  await page.locator('app-chat-row', { hasText: 'Noor Haddad' }).click(synced);
+  await page.locator('app-chat-message .text').last().dispatchEvent('contextmenu');
+  await page.getByText('Forward', { exact: true }).click();
+  const chooser = page.locator('app-forward-message-page');
+  await chooser.getByPlaceholder('Name, team or role').fill('otters manager');
+  await chooser.getByRole('checkbox', { name: 'Select All' }).click();
+  await expect(chooser.getByRole('listitem')).toContainText('otters, manager');
+  await chooser.getByRole('button', { name: 'Done', exact: true }).click();
+  await chooser.locator('ion-segment-button', { hasText: 'Teams' }).click();
+  await chooser.getByRole('checkbox', { name: 'Under 12 Otters' }).click();
+  await expect(chooser.getByRole('listitem')).toHaveCount(2);
+  await chooser.getByRole('button', { name: 'Send' }).click();
+  await expect(chooser).toBeHidden(synced);
+
+  const { userAccountId } = server.world.personNamed('Oluwaseun Adébáyò-Fairweather');
+  const [sent, ...others] = server.received('sendMessageMkII');
+  const people = sent?.fields['userAccountIds'] as number[];
+  expect(others).toEqual([]);
+  expect(people.filter((id) => id === userAccountId)).toHaveLength(1);
+  expect(people.length).toBeGreaterThan(5);
+});
