@@ -137,9 +137,12 @@ async function longestTasks() {
     '--remote-debugging-port=0',
     `--user-data-dir=${folder}`,
   ];
-  const process = spawn(executablePath, [...args, ...alone], { stdio: ['ignore', 'ignore', 'pipe'] });
+  const browser = spawn(executablePath, [...args, ...alone], {
+    stdio: ['ignore', 'ignore', 'pipe'],
+    detached: true,
+  });
   try {
-    const address = await listening(process.stderr);
+    const address = await listening(browser.stderr);
     const watch = async <T>(look: (page: Page) => Promise<T>) => {
       const connection = await chromium.connectOverCDP(address);
       const context = connection.contexts()[0] as BrowserContext;
@@ -190,8 +193,9 @@ async function longestTasks() {
     });
     return { members, events, changes };
   } finally {
-    process.kill();
-    await once(process, 'exit');
+    // With its helpers, which would write into the folder for a moment longer.
+    if (browser.pid) process.kill(-browser.pid, 'SIGKILL');
+    await once(browser, 'exit');
     rmSync(folder, { recursive: true, force: true, maxRetries: 9, retryDelay: 300 });
   }
 }
