@@ -35,6 +35,8 @@ test('a logo is cut with keys, a finger or the mouse, and a file that is none is
   expect(await cut(page)).toEqual(['255,255,255', '255,255,255']);
 
   await choose(page, isMobile, file);
+  const drawn = () => picture.locator('canvas').hover();
+  await drawn();
   const box = (await picture.boundingBox())!;
   const [x, y] = [box.x + box.width / 2, box.y + box.height / 2];
   await page.mouse.move(x, y);
@@ -46,6 +48,7 @@ test('a logo is cut with keys, a finger or the mouse, and a file that is none is
   expect(await cut(page)).toEqual(['255,0,0', '255,0,0']);
 
   await choose(page, isMobile, file);
+  await drawn();
   if (isMobile) {
     // Two fingers move apart over the green field, left of the middle.
     const touch = await page.context().newCDPSession(page);
