@@ -13,6 +13,8 @@ export const paths = (world: World): Paths => ({
   ...calendarPaths(world),
   'GET /brivel/maps/map.jsp': ({ query }) => new File('image/svg+xml', map(query)),
 
+  'GET /brivel/weather/5dayFromGeo.jsp': ({ query }) => JSON.stringify({ list: forecast(query) }),
+
   'GET /brivel/gms/league.jsp': ({ query }) => {
     const league = leagueNow(query.get('leagueId') ?? '');
     insist(league, 'There is no such league');
@@ -93,4 +95,28 @@ function map(query: URLSearchParams): string {
     <path fill="#8fc49b" stroke="#fff" stroke-width="3" d="M${x - 50} ${y - 10}h100v64h-100zM${x} ${y - 10}v64"/>
     <path fill="#${colour}" stroke="#fff" stroke-width="3" d="M${x} ${y + 22}c-26-34-24-62 0-62s26 28 0 62z"/>
     <circle cx="${x}" cy="${y - 17}" r="7" fill="#fff"/></svg>`;
+}
+
+const skies = [
+  ['10d', 'light rain'],
+  ['04d', 'overcast clouds'],
+  ['03d', 'scattered clouds'],
+  ['01d', 'clear sky'],
+  ['09d', 'shower rain'],
+] as const;
+
+/** Five days in steps of three hours, the same for the same place and day. */
+function forecast(query: URLSearchParams) {
+  const start = DateTime.utc().startOf('day');
+  const dice = new Dice(Math.round(Number(query.get('lat')) * 997) + start.ordinal);
+  return Array.from({ length: 48 }, (_, step) => {
+    const time = start.plus({ hours: step * 3 });
+    const [icon, description] = dice.pick(skies);
+    return {
+      dt: time.toSeconds(),
+      main: { temp: 279.15 + 5 * Math.sin(((time.hour - 8) / 12) * Math.PI) + dice.between(0, 3) },
+      wind: { speed: dice.between(2, 14) },
+      weather: [{ icon, description }],
+    };
+  });
 }

@@ -20,3 +20,6 @@ export const postDetail: Modal<
   },
   void
 > = () => import('./pages/feed-post-detail.component').then((m) => m.FeedPostDetailComponent);
+
+/** Writes a post, about an event if one is named. */
+export const newPost = undefined as Modal<{ postEventFixtureId: number }, unknown> | undefined;

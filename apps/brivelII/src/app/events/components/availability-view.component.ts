@@ -52,7 +52,11 @@ const answers: Record<EventFixture['eventType'], ResponseType[]> = {
   imports: [IonIcon, NgTemplateOutlet, TranslatePipe, UserImageComponent],
   templateUrl: './availability-view.component.html',
   styleUrl: './availability-view.component.css',
-  host: { '[class.wide-row]': 'isRow()', '[class.labelled]': 'labelMe()' },
+  host: {
+    '[class.wide-row]': 'isRow()',
+    '[class.labelled]': 'labelMe()',
+    '[class.open]': 'inOpenEvent()',
+  },
 })
 export class AvailabilityViewComponent {
   private readonly events = inject(EventFixtureService);
@@ -75,6 +79,8 @@ export class AvailabilityViewComponent {
   readonly hideIfNotSelected = input(false);
   /** Shows a small sign that opens the question, where there is no room for it. */
   readonly compact = input(false, { transform: booleanAttribute });
+  /** The open event keeps the answers on show, with the one that stands marked. */
+  readonly inOpenEvent = input(false, { transform: booleanAttribute });
   /** The person has just given this answer. */
   readonly update = output<ResponseType>();
 
@@ -119,10 +125,15 @@ export class AvailabilityViewComponent {
     () =>
       this.cancelled() || (this.hideIfNotSelected() && !this.inTeam() && !this.rights.manages(this.event())),
   );
+  protected readonly showsAnswers = computed(
+    () =>
+      !this.isClosed() &&
+      (this.needResponse() || (this.inOpenEvent() && !!this.answer() && !this.inTeam() && !this.isOver())),
+  );
   /** The question takes a row of its own; a sign stands beside the event. */
   protected readonly isRow = computed(() => {
-    const asks = this.needResponse() && !this.isClosed() && !this.compact();
-    return asks || this.toConfirm() || this.needsPayment();
+    const asks = this.showsAnswers() && !this.compact();
+    return asks || this.toConfirm() || this.needsPayment() || this.inOpenEvent();
   });
   protected readonly name = computed(() => (this.labelMe() ? `${this.contact().firstName}: ` : ''));
 
@@ -139,6 +150,8 @@ export class AvailabilityViewComponent {
   }
 
   protected async respondToEvent(tap: Event, responseType: ResponseType): Promise<void> {
+    const answer = this.answer();
+    if (answer) return this.changeStatus(tap, answer === responseType ? null : responseType);
     keepFromCard(tap);
     const place = this.place();
     if (!place || !(await this.mayAnswer())) return;
@@ -156,8 +169,8 @@ export class AvailabilityViewComponent {
     );
   }
 
-  /** An answer that stands is changed after a question: it is taken back, and the person answers again. */
-  protected async changeStatus(tap: Event): Promise<void> {
+  /** An answer that stands is changed after a question. It is taken back, unless the person said what else. */
+  protected async changeStatus(tap: Event, responseType: ResponseType | null = null): Promise<void> {
     keepFromCard(tap);
     const place = this.place();
     if (!place || this.isOver() || (await this.offline.checkNow()).offline || !(await this.mayAnswer()))
@@ -167,7 +180,7 @@ export class AvailabilityViewComponent {
       await this.managerCheckAndAlert(true);
       return;
     }
-    await this.events.saveResponseToEvent({ ...place, responseType: null, responseMessage: '' }, true);
+    await this.events.saveResponseToEvent({ ...place, responseType, responseMessage: '' }, true);
   }
 
   protected async confirmSelection(tap: Event): Promise<void> {

@@ -1,17 +1,40 @@
-import { Component, computed, effect, inject, input, signal, untracked } from '@angular/core';
+import {
+  Component,
+  computed,
+  effect,
+  ElementRef,
+  inject,
+  input,
+  resource,
+  signal,
+  untracked,
+  viewChild,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, Router } from '@angular/router';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { hasPage } from '@app/home/data/tabs';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { KeyboardService } from '@app/platform/data/keyboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
+import { StatusBarService } from '@app/platform/data/status-bar.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { EventDateIconComponent } from '@app/shared/components/event-date-icon.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { EventPublishService } from '@app/session/data/event-publish.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { ToolTipService } from '@app/shared/data/tool-tip.service';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import type { EventFixture } from '@common/wire/events';
-import type { RefresherCustomEvent } from '@ionic/angular';
+import { Task } from '@app/shared/task';
+import { isLiveEvent } from '@common/events';
+import type { Competition, EventFixture } from '@common/wire/events';
+import type { RefresherCustomEvent, ViewDidEnter, ViewWillLeave } from '@ionic/angular';
 import { IonButton } from '@ionic/angular/ion-button';
 import { IonButtons } from '@ionic/angular/ion-buttons';
 import { IonCard } from '@ionic/angular/ion-card';
@@ -28,28 +51,46 @@ import { IonRefresherContent } from '@ionic/angular/ion-refresher-content';
 import { IonSegment } from '@ionic/angular/ion-segment';
 import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
 import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
+import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import {
+  archiveOutline,
   chevronBack,
+  chevronForward,
   close,
-  copyOutline,
+  createOutline,
   documentTextOutline,
+  ellipsisHorizontal,
   flagOutline,
-  navigateOutline,
+  globeOutline,
+  informationCircleOutline,
+  lockClosedOutline,
   peopleOutline,
+  podiumOutline,
+  shareOutline,
   shirtOutline,
+  timeOutline,
   trophyOutline,
 } from 'ionicons/icons';
 import { map } from 'rxjs';
 import { AttendanceSummaryComponent } from '../components/attendance-summary.component';
 import { EventItemComponent } from '../components/event-item.component';
+import { EventReportComponent } from '../components/event-report.component';
 import { EventVenueComponent } from '../components/event-venue.component';
+import { EventWeatherComponent } from '../components/event-weather.component';
+import { KestroCheckInFromEventComponent } from '../components/kestro-checkin-from-event.component';
+import { CompetitionsService } from '../data/competitions.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventViewService } from '../data/event-view.service';
+import { EventWeatherService } from '../data/event-weather.service';
+import { OpenEventActionsService } from '../data/open-event-actions.service';
+import type { EventOption } from '../data/open-event-options';
+import { manageEvent } from '../events.screens';
 
 type Section = 'details' | 'teamsheet';
 
@@ -62,7 +103,9 @@ type Section = 'details' | 'teamsheet';
     DateTimePipe,
     EventDateIconComponent,
     EventItemComponent,
+    EventReportComponent,
     EventVenueComponent,
+    EventWeatherComponent,
     IonButton,
     IonButtons,
     IonCard,
@@ -77,23 +120,39 @@ type Section = 'details' | 'teamsheet';
     IonSegment,
     IonSegmentButton,
     IonSkeletonText,
+    IonSpinner,
     IonTitle,
     IonToolbar,
+    KestroCheckInFromEventComponent,
     SafePipe,
     TranslatePipe,
     UserImageComponent,
   ],
-  providers: [EventViewService],
+  providers: [EventViewService, OpenEventActionsService],
   templateUrl: './open-event.page.html',
   styleUrl: './open-event.page.css',
 })
-export class OpenEventPage extends ModalScreen<void> {
+export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, ViewWillLeave {
   protected readonly view = inject(EventViewService);
+  protected readonly actions = inject(OpenEventActionsService);
   private readonly events = inject(EventFixtureService);
+  private readonly competitions = inject(CompetitionsService);
+  private readonly forecasts = inject(EventWeatherService);
+  private readonly book = inject(AddressBookService);
+  private readonly alerts = inject(AlertsService);
+  private readonly browser = inject(SafariViewControllerService);
+  private readonly keyboard = inject(KeyboardService);
   private readonly language = inject(LanguageService);
+  private readonly info = inject(MoreInfoService);
+  private readonly popovers = inject(PopoverController);
+  private readonly statusBar = inject(StatusBarService);
   private readonly texts = inject(GeneralUtilsService);
+  private readonly tips = inject(ToolTipService);
+  private readonly toasts = inject(ToastService);
+  private readonly publishing = inject(EventPublishService);
   private readonly navigation = inject(NavController);
   private readonly router = inject(Router);
+  private readonly route = inject(ActivatedRoute);
   protected readonly stack = inject(IonNav, { optional: true });
   protected readonly inOverlay = !!inject(IonModalToken, { optional: true });
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
@@ -102,18 +161,24 @@ export class OpenEventPage extends ModalScreen<void> {
   readonly eventFixtureId = input<string | number>();
   /** For who holds it already. */
   readonly event = input<EventFixture>();
+  /** Beside a day's calendar, where there is room for the main things only. */
+  readonly justDayCal = input(false);
+  /** Beside the table in which teams are picked. */
+  readonly selectionManager = input(false);
+  /** Part of another page, which has its own header. */
+  readonly fromImport = input(false);
 
   private readonly query = toSignal(
-    inject(ActivatedRoute).queryParamMap.pipe(
+    this.route.queryParamMap.pipe(
       map((query) => ({ team: idIn(query.get('fromTeam')), chat: idIn(query.get('fromChat')) })),
     ),
     { initialValue: { team: 0, chat: 0 } },
   );
-  protected readonly fromTeamId = computed(() => (this.inOverlay ? 0 : this.query().team));
-  protected readonly fromChatId = computed(() => (this.inOverlay ? 0 : this.query().chat));
+  protected readonly notPuppet = !this.publishing.showPuppet();
 
   protected readonly section = signal<Section>('details');
   protected readonly shown = computed(() => (this.view.hasTeamSheet() ? this.section() : 'details'));
+  protected readonly eventFull = signal(false);
   protected readonly title = computed(() => {
     const event = this.view.event();
     return event ? `event.kind.${event.eventType}` : '';
@@ -123,21 +188,100 @@ export class OpenEventPage extends ModalScreen<void> {
     const sentence = this.texts.getTeamsSentence(names, this.view.event()?.eventType ?? '');
     return sentence || (names.length ? this.language.text('event.everyone') : '');
   });
+  protected readonly showCancelledUser = computed(() => {
+    const { cancelledById } = this.view.event()?.responseOptions ?? {};
+    if (!cancelledById || !this.view.isCancelled()) return undefined;
+    const contact = this.book.getContactSync(cancelledById);
+    return { name: contact ? `${contact.firstName} ${contact.lastName}` : '' };
+  });
+  /** What others answered is to be seen, by who takes part or manages it. */
+  protected readonly showsOthers = computed(() => {
+    const event = this.view.event();
+    if (!event || event.eventType === 'Social' || this.selectionManager() || !this.canManage) return false;
+    return event.publishOptions?.availabilityVisible !== false || this.view.isManager();
+  });
+  protected readonly limitsManagers = computed(() => {
+    const { responseOptions, contactLabelIds = [] } = this.view.event() ?? {};
+    return !!responseOptions?.limitManagers && contactLabelIds.length > 1 && this.view.mightOfBeenManager();
+  });
+  protected readonly league = computed(() => {
+    const { website, competitionData: { compType, flId } = {} } = this.view.eventCompetition() ?? {};
+    return { website: website?.trim(), flId: compType === 'League' ? flId : undefined };
+  });
+  protected readonly canManage = hasPage(`${manageEvent.slice(5)}/1`, this.router.config);
+
+  private readonly forecast = resource({
+    params: () => {
+      const { eventFixtureId = 0, matchTime = -1 } = this.view.event() ?? {};
+      return `${eventFixtureId} ${matchTime}`;
+    },
+    loader: () => {
+      const event = this.view.event();
+      return event && !this.justDayCal() ? this.forecasts.loadWeather(event) : Promise.resolve([]);
+    },
+  });
+  protected readonly weatherToDraw = computed(() => (this.forecast.hasValue() ? this.forecast.value() : []));
+
+  protected readonly tapToLoad = new Task(async (fresh: boolean) => {
+    const id = this.view.eventFixtureId();
+    if (id > 0) await this.events.getInviteData(id, fresh);
+  });
+  private readonly kestroCheckIn = viewChild(KestroCheckInFromEventComponent);
+  private readonly shareEvent = viewChild('shareEvent', { read: ElementRef<HTMLElement> });
 
   constructor() {
     super();
     addIcons({
-      ...{ chevronBack, close, copyOutline, documentTextOutline, flagOutline, navigateOutline },
-      ...{ peopleOutline, shirtOutline, trophyOutline },
+      ...{ archiveOutline, chevronBack, chevronForward, close, createOutline, documentTextOutline },
+      ...{ ellipsisHorizontal, flagOutline, globeOutline, informationCircleOutline, lockClosedOutline },
+      ...{ peopleOutline, podiumOutline, shareOutline, shirtOutline, timeOutline, trophyOutline },
     });
     effect(() => {
       const event = this.event();
       this.view.given.set(event);
-      const id = Number(this.eventFixtureId() ?? event?.eventFixtureId) || 0;
-      this.view.eventFixtureId.set(id);
+      this.view.eventFixtureId.set(Number(this.eventFixtureId() ?? event?.eventFixtureId) || 0);
       untracked(() => this.section.set('details'));
-      if (id > 0) untracked(() => void this.events.getInviteData(id));
+      untracked(() => void this.tapToLoad.run(false));
     });
+    effect(() => void this.kestroCheckIn()?.checkLogins());
+  }
+
+  async ionViewDidEnter(): Promise<void> {
+    await this.statusBar.setLight();
+    void this.keyboard.showAccessoryBar(true);
+    if (!this.notPuppet) {
+      await this.initPuppet();
+      return;
+    }
+    this.actions.checkedPlatform.set(false);
+    const event = this.view.event();
+    if (event && !isLiveEvent(event)) void this.toasts.presentToast('event.deleted');
+    await new Promise((later) => setTimeout(later, 1000));
+    void this.kestroCheckIn()?.checkLogins();
+    const target = this.shareEvent()?.nativeElement as HTMLElement | undefined;
+    const { address } = this.view.currentUser();
+    if (!target?.isConnected || !address) return;
+    const anchor = { target } as unknown as Event;
+    await this.tips.check('publishEvent', anchor, address.createdTimestamp, this.view.isManager());
+  }
+
+  async ionViewWillLeave(): Promise<void> {
+    void this.keyboard.showAccessoryBar(false);
+    await this.statusBar.setBrandContrast();
+    await (await this.popovers.getTop())?.dismiss();
+  }
+
+  /** The server draws the event in the name of a member, whom the address names. */
+  private async initPuppet(): Promise<boolean> {
+    const { e = '', uaId, userHash = '', clubCode = '', eventFixtureId } = this.named();
+    if (!e || !Number(uaId) || !userHash || !clubCode || !Number(eventFixtureId)) return false;
+    const event = encodeURIComponent(e);
+    return this.publishing.initPuppet(Number(uaId), userHash, clubCode, Number(eventFixtureId), event);
+  }
+
+  private named(): Record<string, string | undefined> {
+    const { params, queryParams } = this.route.snapshot;
+    return { ...queryParams, ...params };
   }
 
   protected segmentChanged(section: unknown): void {
@@ -146,8 +290,77 @@ export class OpenEventPage extends ModalScreen<void> {
 
   async doRefresh(refresher?: RefresherCustomEvent): Promise<void> {
     const id = this.view.event()?.eventFixtureId;
-    if (id && (await this.events.getEventFixture(id))) await this.events.getInviteData(id, true);
+    if (id && (await this.events.getEventFixture(id))) await this.tapToLoad.run(true);
     await refresher?.target.complete();
+    void this.kestroCheckIn()?.checkLogins();
+  }
+
+  protected async eventOptions(event: EventFixture, tap: Event): Promise<void> {
+    const choice = await this.actions.chooseOption(event, tap);
+    const does: Partial<Record<EventOption, () => Promise<unknown>>> = {
+      editEvent: () => this.actions.editEvent(event),
+      duplicate: () => this.actions.editEvent(event, true),
+      manageEvent: () => this.manageEvent(),
+    };
+    if (choice) await does[choice]?.();
+  }
+
+  /** Who is invited, who comes, and who is picked. */
+  protected async manageEvent(): Promise<void> {
+    const eventFixtureId = this.view.eventFixtureId();
+    await this.navigation.navigateForward(`${manageEvent}${this.isMobile ? '' : '-md'}/${eventFixtureId}`);
+  }
+
+  protected async editCancelledMessage(event: EventFixture): Promise<void> {
+    const kind = this.language.text(`event.kind.${event.eventType}`);
+    const alert = await this.alerts.create({
+      header: `${this.language.text('events.editEvent.cancel')} ${kind}`,
+      inputs: [
+        {
+          name: 'message',
+          type: 'textarea',
+          value: event.responseOptions?.cancelledMessage ?? '',
+          placeholder: this.language.text('event.cancellation.placeholder'),
+          attributes: { maxlength: 75 },
+        },
+      ],
+      buttons: [
+        { text: 'Back', role: 'cancel' },
+        { text: 'event.cancellation.update', role: 'update' },
+      ],
+      backdropDismiss: false,
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: { message?: string } }>();
+    if (role !== 'update') return;
+    const cancelledMessage = data?.values?.message?.trim();
+    if (cancelledMessage) await this.actions.saveCancelledMessage(event, cancelledMessage);
+    else await this.refuseEmptyMessage();
+  }
+
+  private async refuseEmptyMessage(): Promise<void> {
+    const alert = await this.alerts.create({
+      header: 'event.cancellation.warning',
+      message: 'event.cancellation.blank',
+      buttons: ['OK'],
+    });
+    await alert.present();
+  }
+
+  protected async explainLimitManagers(tap: Event): Promise<void> {
+    const [heading, message] = ['event.limited.title', 'event.limited.text'];
+    await this.info.moreInfo(tap, {
+      heading: this.language.text(heading),
+      message: this.language.text(message),
+    });
+  }
+
+  protected openWebsite(website: string): Promise<void> {
+    return this.browser.openUrl(/^[a-z]+:/i.test(website) ? website : `https://${website}`);
+  }
+
+  protected openTable(flId: string, competition: Competition | undefined): Promise<void> {
+    return this.competitions.openTable(flId, competition);
   }
 
   protected async onCancel(): Promise<void> {
@@ -156,7 +369,7 @@ export class OpenEventPage extends ModalScreen<void> {
       return;
     }
     if (this.inOverlay) return this.close();
-    const [team, chat] = [this.fromTeamId(), this.fromChatId()];
+    const { team, chat } = this.query();
     if (team || chat) {
       const chats = this.isMobile ? 'open' : 'open-md';
       await this.navigation.navigateBack(team ? `/app/club/team/${team}` : `/app/chats/${chats}/${chat}`);

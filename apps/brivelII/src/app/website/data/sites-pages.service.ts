@@ -5,7 +5,7 @@ import { WebsocketService } from '@app/session/data/websocket.service';
 import type { PagesSearch, SitePage } from '@common/wire/website';
 
 /** All pages of the club. */
-const everything: PagesSearch = {
+export const everything: PagesSearch = {
   editedSince: -1,
   previousId: -1,
   userId: -1,

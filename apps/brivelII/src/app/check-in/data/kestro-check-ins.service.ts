@@ -1,0 +1,52 @@
+import { inject, Injectable } from '@angular/core';
+import { told } from '@app/contacts/data/told';
+import { ToastService } from '@app/platform/data/toast.service';
+import { EventPublishService } from '@app/session/data/event-publish.service';
+import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
+import type { CheckInReportRow } from '@common/wire/check-in';
+import { BehaviorSubject, type Observable } from 'rxjs';
+
+/** Screens that ask for the same event within this time share an answer. */
+const SHARED = 7000;
+
+/** Who checked in at the club's venues. */
+@Injectable({ providedIn: 'root' })
+export class KestroCheckInsService {
+  private readonly wss = inject(WebsocketService);
+  private readonly bsms = inject(SocketSubjectCacheService);
+  private readonly toasts = inject(ToastService);
+  private readonly headless = inject(EventPublishService).showPuppet();
+  private readonly refreshTrigger = new BehaviorSubject<unknown>(false);
+
+  /** At a venue between two times, or with its id and -1 for both all of one event. False after a failure. */
+  async getCheckInData(
+    kestroUrl: string,
+    startDate: number,
+    endDate: number,
+    eventFixtureId?: number,
+  ): Promise<CheckInReportRow[] | false> {
+    if (this.headless) return [];
+    const fields = { kestroUrl, startDate, endDate, eventFixtureId };
+    const isShared = !kestroUrl && eventFixtureId;
+    const key = `${startDate}_${endDate}_${eventFixtureId}`;
+    const request = isShared
+      ? this.bsms.request('kestroCheckIns', fields, key, SHARED)
+      : this.wss.request('kestroCheckIns', fields);
+    const answer = await told(this.toasts, request);
+    return answer && answer.checkIns;
+  }
+
+  /** The next question is asked afresh. */
+  forget(eventFixtureId: number): void {
+    this.bsms.getSubject('kestroCheckIns', `-1_-1_${eventFixtureId}`).lastStart = 0;
+  }
+
+  setRefreshTrigger(value: unknown): void {
+    this.refreshTrigger.next(value);
+  }
+
+  getRefreshTrigger(): Observable<unknown> {
+    return this.refreshTrigger;
+  }
+}

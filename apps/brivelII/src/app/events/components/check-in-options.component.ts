@@ -1,0 +1,33 @@
+import { Component, inject, input } from '@angular/core';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import type { Contact } from '@common/wire/contacts';
+import type { CurrentUser } from '@common/wire/session';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { PopoverController } from '@ionic/angular/popover-controller';
+
+/** Who of a family checks in now. */
+@Component({
+  selector: 'app-check-in-options',
+  imports: [IonItem, IonLabel, IonList, UserImageComponent],
+  template: `
+    <ion-list>
+      @for (person of checkInsRequired(); track person.userAccountId) {
+        <ion-item button [detail]="false" (click)="choose(person)">
+          <app-user-image slot="start" [contact]="person" />
+          <ion-label>{{ person.firstName }}</ion-label>
+        </ion-item>
+      }
+    </ion-list>
+  `,
+})
+export class CheckInOptionsComponent {
+  private readonly popovers = inject(PopoverController);
+
+  readonly checkInsRequired = input.required<(Contact | CurrentUser)[]>();
+
+  protected async choose(person: Contact | CurrentUser): Promise<void> {
+    await this.popovers.dismiss(person);
+  }
+}

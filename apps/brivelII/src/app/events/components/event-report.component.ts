@@ -1,0 +1,66 @@
+import { Component, computed, inject, resource } from '@angular/core';
+import { mediaAddress } from '@app/platform/data/addresses';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { ContentReaderService } from '@app/website/data/content-reader.service';
+import { RoPublishService } from '@app/website/data/ro-publish.service';
+import type { SitePage } from '@common/wire/website';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronForward, createOutline, peopleOutline } from 'ionicons/icons';
+import { EventViewService } from '../data/event-view.service';
+
+/** What somebody wrote about the event for the club's website, for those who may read it there. */
+@Component({
+  selector: 'app-event-report',
+  imports: [IonIcon, SafePipe, TranslatePipe],
+  templateUrl: './event-report.component.html',
+  styleUrl: './event-report.component.css',
+})
+export class EventReportComponent {
+  protected readonly view = inject(EventViewService);
+  private readonly admins = inject(IsVoucherAdminService);
+  private readonly book = inject(AddressBookService);
+  private readonly pages = inject(RoPublishService);
+  private readonly reader = inject(ContentReaderService);
+
+  private readonly id = computed(() => this.view.event()?.eventFixtureId);
+  private readonly page = resource({
+    params: () => ({ id: this.id(), club: this.view.currentClub() }),
+    loader: async ({ params: { id, club } }) =>
+      id ? this.pages.loadPage(`events/reports/${id}`, club) : undefined,
+  });
+  protected readonly linkedArticle = computed(() => {
+    const page = this.page.hasValue() ? this.page.value() : undefined;
+    return page && page !== 'error' && this.mayRead() ? page : undefined;
+  });
+  protected readonly author = computed(() => {
+    const id = this.linkedArticle()?.data.authorId;
+    const contact = id ? this.book.getContactSync(id) : undefined;
+    return contact && `${contact.firstName} ${contact.lastName}`;
+  });
+
+  private readonly mayRead = computed(() => {
+    const user = this.view.currentUser();
+    const invited = this.view.event()?.eventUsersData?.data;
+    return (
+      !!invited?.some(({ userAccountId }) => userAccountId === user.userAccountId) ||
+      this.admins.isVoucherAdmin(user) ||
+      !!user.address?.isWebmaster
+    );
+  });
+
+  constructor() {
+    addIcons({ chevronForward, createOutline, peopleOutline });
+  }
+
+  protected banner({ bannerImageUrl }: SitePage): string {
+    return bannerImageUrl && mediaAddress(bannerImageUrl);
+  }
+
+  protected async readReport(content: SitePage): Promise<void> {
+    await this.reader.openReader([{ content, contentType: 'News article' }], 0, this.view.currentClub());
+  }
+}

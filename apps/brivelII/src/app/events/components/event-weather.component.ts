@@ -1,0 +1,93 @@
+import { Component, computed, input } from '@angular/core';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  cloudOutline,
+  cloudyOutline,
+  flagOutline,
+  moonOutline,
+  partlySunnyOutline,
+  rainyOutline,
+  snowOutline,
+  sunnyOutline,
+  thunderstormOutline,
+} from 'ionicons/icons';
+import type { Forecast } from '../data/event-weather.service';
+
+/** By the first two signs of the provider's code; the third tells day from night. */
+const icons: Record<string, string> = {
+  '01': 'sunny-outline',
+  '02': 'partly-sunny-outline',
+  '03': 'cloud-outline',
+  '04': 'cloudy-outline',
+  '09': 'rainy-outline',
+  '10': 'rainy-outline',
+  '11': 'thunderstorm-outline',
+  '13': 'snow-outline',
+  '50': 'cloudy-outline',
+};
+
+const warmth = [
+  [28, 'hot'],
+  [23, 'veryWarm'],
+  [17, 'warm'],
+  [12, 'moderate'],
+  [8, 'mild'],
+  [2, 'cool'],
+  [-1, 'cold'],
+] as const;
+
+const WINDY = 10;
+
+/** The weather around kick-off, hour by hour. */
+@Component({
+  selector: 'app-event-weather',
+  imports: [DateTimePipe, IonIcon, TranslatePipe],
+  template: `
+    @for (item of items(); track $index) {
+      <li>
+        <time>{{ item.time | dateTime: 'toFormat' : 'HH:mm' }}</time>
+        <ion-icon [name]="item.icon" aria-hidden="true" />
+        <strong [class]="item.warmth">{{ item.degrees }}℃</strong>
+        <span>{{ item.description }}</span>
+        @if (item.wind) {
+          <span class="wind">
+            <ion-icon name="flag-outline" size="small" />{{ 'event.windy' | translate: { speed: item.wind } }}
+          </span>
+        }
+      </li>
+    }
+  `,
+  styleUrl: './event-weather.component.css',
+  host: { role: 'list', class: 'card' },
+})
+export class EventWeatherComponent {
+  readonly data = input.required<Forecast[]>();
+
+  protected readonly items = computed(() =>
+    this.data().flatMap(({ dt, main, wind, weather }) =>
+      weather.map(({ icon, description }) => {
+        const degrees = main.temp - 273.15;
+        const isNight = icon.startsWith('01') && icon.endsWith('n');
+        const speed = Math.round(wind?.speed ?? 0);
+        return {
+          time: dt * 1000,
+          icon: isNight ? 'moon-outline' : (icons[icon.slice(0, 2)] ?? 'cloud-outline'),
+          degrees: Math.round(degrees),
+          warmth: warmth.find(([above]) => degrees > above)?.[1] ?? 'freezing',
+          wind: speed > WINDY ? speed : 0,
+          description,
+        };
+      }),
+    ),
+  );
+
+  constructor() {
+    addIcons({
+      ...{ cloudOutline, cloudyOutline, flagOutline, moonOutline, partlySunnyOutline },
+      ...{ rainyOutline, snowOutline, sunnyOutline, thunderstormOutline },
+    });
+  }
+}

@@ -1,0 +1,117 @@
+import { Component, computed, inject, input, signal } from '@angular/core';
+import { CheckInService } from '@app/check-in/data/check-in.service';
+import { KestroCheckInsService } from '@app/check-in/data/kestro-check-ins.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { Task } from '@app/shared/task';
+import { isCancelled, startOf } from '@common/events';
+import type { CheckInReportRow } from '@common/wire/check-in';
+import type { Contact } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import type { CurrentUser } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { PopoverController } from '@ionic/angular/popover-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { checkmarkCircle, qrCodeOutline } from 'ionicons/icons';
+
+type Person = Contact | CurrentUser;
+
+/** Says that the family is at the venue, without its code. */
+@Component({
+  selector: 'app-kestro-checkin-from-event',
+  imports: [IonButton, IonIcon, IonItem, IonLabel, IonList, IonSpinner, TranslatePipe],
+  template: `
+    @if (availabilityViewsRequired().length) {
+      <ion-list>
+        <ion-item>
+          <ion-icon slot="start" [name]="isDone() ? 'checkmark-circle' : 'qr-code-outline'" />
+          <ion-label class="ion-text-wrap">
+            <h3>{{ (isDone() ? 'event.checkIn.done' : 'event.checkIn.title') | translate }}</h3>
+            @if (names(); as names) {
+              <p>{{ 'event.checkIn.here' | translate: { names } }}</p>
+            } @else if (!isToday()) {
+              <p>{{ 'event.checkIn.onTheDay' | translate }}</p>
+            }
+          </ion-label>
+          @if (loading() || checkIn.running()) {
+            <ion-spinner slot="end" name="dots" />
+          } @else if (checkInsRequired().length && isToday()) {
+            <ion-button slot="end" size="small" fill="outline" (click)="choose($event)">
+              {{ 'event.checkIn.now' | translate }}
+            </ion-button>
+          }
+        </ion-item>
+      </ion-list>
+    }
+  `,
+})
+export class KestroCheckInFromEventComponent {
+  private readonly checkInService = inject(CheckInService);
+  private readonly kestro = inject(KestroCheckInsService);
+  private readonly dates = inject(DateTimeService);
+  private readonly popovers = inject(PopoverController);
+
+  readonly event = input.required<EventFixture>();
+  readonly availabilityViewsRequired = input.required<Person[]>();
+
+  readonly loading = signal(false);
+  readonly checkIns = signal<CheckInReportRow[] | undefined>(undefined);
+  readonly checkInsRequired = computed(() => {
+    const here = new Set(this.checkIns()?.map(({ userAccountId }) => userAccountId));
+    return this.availabilityViewsRequired().filter(({ userAccountId }) => !here.has(userAccountId));
+  });
+  protected readonly isDone = computed(() => !!this.checkIns() && !this.checkInsRequired().length);
+  protected readonly names = computed(() =>
+    this.availabilityViewsRequired()
+      .filter((person) => !this.checkInsRequired().includes(person))
+      .map(({ firstName }) => firstName)
+      .join(', '),
+  );
+  protected readonly isToday = computed(() => {
+    const day = (time: number) => this.dates.toFormat(time, 'yyyy-MM-dd');
+    return !isCancelled(this.event()) && day(startOf(this.event())) === day(Date.now());
+  });
+
+  protected readonly checkIn = new Task(async ({ userAccountId, firstName, lastName }: Person) => {
+    const { eventFixtureId } = this.event();
+    const name = `${firstName} ${lastName}`;
+    const data = { userAccountId, name, email: '', number: '', eventFixtureId };
+    if (!(await this.checkInService.doCheckIn(data))) return;
+    this.kestro.forget(eventFixtureId);
+    await this.checkLogins();
+  });
+
+  constructor() {
+    addIcons({ checkmarkCircle, qrCodeOutline });
+  }
+
+  /** Looks again who of the family is there. */
+  async checkLogins(): Promise<void> {
+    this.loading.set(!this.checkIns());
+    const checkIns = await this.kestro.getCheckInData('', -1, -1, this.event().eventFixtureId);
+    if (checkIns) this.checkIns.set(checkIns);
+    this.loading.set(false);
+  }
+
+  protected async choose(event: Event): Promise<void> {
+    const [first, ...others] = this.checkInsRequired();
+    const person = others.length ? await this.ask(event) : first;
+    if (person) await this.checkIn.run(person);
+  }
+
+  private async ask(event: Event): Promise<Person | undefined> {
+    const { CheckInOptionsComponent } = await import('./check-in-options.component');
+    const popover = await this.popovers.create({
+      component: CheckInOptionsComponent,
+      componentProps: { checkInsRequired: this.checkInsRequired() },
+      event,
+    });
+    await popover.present();
+    return (await popover.onDidDismiss<Person>()).data;
+  }
+}

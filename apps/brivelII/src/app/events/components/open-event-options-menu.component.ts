@@ -1,0 +1,95 @@
+import { booleanAttribute, Component, computed, inject, input } from '@angular/core';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { PopoverController } from '@ionic/angular/popover-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  chatbubblesOutline,
+  copyOutline,
+  createOutline,
+  imagesOutline,
+  megaphoneOutline,
+  newspaperOutline,
+  peopleOutline,
+  syncOutline,
+} from 'ionicons/icons';
+import type { EventOption } from '../data/open-event-options';
+
+const icons: Record<EventOption, string> = {
+  editEvent: 'create-outline',
+  playCricket: 'sync-outline',
+  fullTime: 'sync-outline',
+  manageEvent: 'people-outline',
+  promote: 'megaphone-outline',
+  writeReport: 'newspaper-outline',
+  vimbly: 'images-outline',
+  message: 'chatbubbles-outline',
+  duplicate: 'copy-outline',
+};
+
+/** What may be done with an open event. Closes with the choice. */
+@Component({
+  selector: 'app-open-event-options-menu',
+  imports: [IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  template: `
+    <ion-list>
+      @for (option of options(); track option) {
+        <ion-item button [detail]="false" [disabled]="isDisabled(option)" (click)="choose(option)">
+          <ion-icon slot="start" [name]="icons[option]" />
+          <ion-label>{{ 'event.options.' + option | translate }}</ion-label>
+        </ion-item>
+      }
+    </ion-list>
+  `,
+})
+export class OpenEventOptionsMenuComponent {
+  private readonly popovers = inject(PopoverController);
+
+  readonly isManager = input(false, { transform: booleanAttribute });
+  readonly hasUserData = input(false, { transform: booleanAttribute });
+  readonly showPromote = input(false, { transform: booleanAttribute });
+  readonly showVimbly = input(false, { transform: booleanAttribute });
+  readonly showWriteReport = input(false, { transform: booleanAttribute });
+  readonly showPlayCricket = input(false, { transform: booleanAttribute });
+  readonly showFAFullTime = input(false, { transform: booleanAttribute });
+  readonly showDuplicate = input(false, { transform: booleanAttribute });
+  /** The league was asked already. */
+  readonly plCricketDisabled = input(false, { transform: booleanAttribute });
+  /** There is a form to edit events. */
+  readonly canEdit = input(true, { transform: booleanAttribute });
+
+  protected readonly icons = icons;
+  protected readonly options = computed(() => {
+    const isManager = this.isManager();
+    const shown: Record<EventOption, boolean> = {
+      editEvent: isManager && this.canEdit(),
+      playCricket: isManager && this.showPlayCricket(),
+      fullTime: isManager && this.showFAFullTime(),
+      manageEvent: isManager && this.hasUserData(),
+      promote: this.showPromote(),
+      writeReport: this.showWriteReport(),
+      vimbly: this.showVimbly(),
+      message: isManager,
+      duplicate: this.showDuplicate() && this.canEdit(),
+    };
+    return (Object.keys(shown) as EventOption[]).filter((option) => shown[option]);
+  });
+
+  constructor() {
+    addIcons({
+      ...{ chatbubblesOutline, copyOutline, createOutline, imagesOutline, megaphoneOutline },
+      ...{ newspaperOutline, peopleOutline, syncOutline },
+    });
+  }
+
+  protected isDisabled(option: EventOption): boolean {
+    return (option === 'playCricket' || option === 'fullTime') && this.plCricketDisabled();
+  }
+
+  protected async choose(option: EventOption): Promise<void> {
+    await this.popovers.dismiss(option, 'done');
+  }
+}

@@ -1,0 +1,98 @@
+import { inject, Injectable } from '@angular/core';
+import { HttpService } from '@app/platform/data/http.service';
+import { ClubService } from '@app/session/data/club.service';
+import { EventPublishService } from '@app/session/data/event-publish.service';
+import type { EventFixture, EventVenue } from '@common/wire/events';
+import { firstValueFrom } from 'rxjs';
+import { EventFixtureService } from './event-fixture.service';
+import { EventRightsService } from './event-rights.service';
+
+const HOUR = 3_600_000;
+/** So far ahead there is a forecast. */
+const REACH = 120 * HOUR;
+/** A forecast serves for so long. */
+const HOLDS = 2 * HOUR;
+
+/** One step of a forecast, as the server has it. */
+export interface Forecast {
+  /** In seconds. */
+  dt: number;
+  /** In kelvin. */
+  main: { temp: number };
+  wind?: { speed: number };
+  weather: { icon: string; description: string }[];
+}
+
+interface GeocoderAnswer {
+  results: { geometry: { location: { lat: () => number; lng: () => number } } }[];
+}
+
+/** The weather around kick-off, for the few days that somebody can foresee. */
+@Injectable({ providedIn: 'root' })
+export class EventWeatherService {
+  private readonly http = inject(HttpService);
+  private readonly events = inject(EventFixtureService);
+  private readonly rights = inject(EventRightsService);
+  private readonly clubs = inject(ClubService);
+  private readonly headless = inject(EventPublishService).showPuppet();
+
+  /** Empty when nobody knows. */
+  async loadWeather(event: EventFixture): Promise<Forecast[]> {
+    const { matchTime, weatherNearGame, locationAddress } = event;
+    const ahead = matchTime - Date.now();
+    if (this.headless || matchTime <= 0 || ahead < 0 || ahead >= REACH || !locationAddress) return [];
+    if (weatherNearGame && weatherNearGame.lastUpdated > Date.now() - HOLDS) {
+      return weatherNearGame.data as Forecast[];
+    }
+    try {
+      const place = locationAddress.latitude ? locationAddress : await this.locate(event, locationAddress);
+      return place ? await this.getWeather(event, place) : [];
+    } catch (error) {
+      console.warn('There is no forecast', error);
+      return [];
+    }
+  }
+
+  private async getWeather(event: EventFixture, place: EventVenue): Promise<Forecast[]> {
+    const where = { lat: String(Number(place.latitude)), lon: String(Number(place.longitude)) };
+    const answer = await firstValueFrom(
+      this.http.get<{ list?: Forecast[] }>('/brivel/weather/5dayFromGeo.jsp', where),
+    );
+    if (!answer.list) return [];
+    const data = nearGame(answer.list, event.matchTime);
+    await this.events.keepWithEvent(event.eventFixtureId, {
+      weatherNearGame: { data, lastUpdated: Date.now() },
+    });
+    return data;
+  }
+
+  /** Finds the venue on the map, once for everybody when a manager looks first. */
+  private async locate(event: EventFixture, venue: EventVenue): Promise<EventVenue | undefined> {
+    const address = addressOf(venue);
+    if (!address) return undefined;
+    const { Geocoder } = await this.events.getGoogleMaps();
+    if (!Geocoder) return undefined;
+    const geocoder = new Geocoder() as { geocode: (asked: object) => Promise<GeocoderAnswer> };
+    const { results } = await geocoder.geocode({ address });
+    const location = results[0]?.geometry.location;
+    if (!location) return undefined;
+    const place = { ...venue, latitude: location.lat(), longitude: location.lng() };
+    await this.events.keepWithEvent(event.eventFixtureId, { locationAddress: place });
+    const isOurs = venue.addressBookId === this.clubs.getCurrentClub().addressBookId;
+    if (isOurs && this.rights.manages(event)) await this.events.saveAddress(place);
+    return place;
+  }
+}
+
+/** From three hours before kick-off to five after it. */
+export function nearGame(list: readonly Forecast[], matchTime: number): Forecast[] {
+  return list.filter(({ dt }) => dt * 1000 > matchTime - 3 * HOUR && dt * 1000 < matchTime + 5 * HOUR);
+}
+
+function addressOf({ venueName, address1, address2, city, state, postCode, country }: EventVenue): string {
+  if (!postCode?.trim()) return '';
+  if (country === 'England') return `${postCode},${country}`;
+  return [venueName, address1, address2, city, state, postCode, country]
+    .map((part) => part?.trim() ?? '')
+    .join(',');
+}

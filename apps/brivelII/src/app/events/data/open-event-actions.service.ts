@@ -1,0 +1,217 @@
+import { inject, Injectable, signal } from '@angular/core';
+import { NewsfeedService } from '@app/newsfeed/data/newsfeed.service';
+import { NewsfeedUtilsService } from '@app/newsfeed/data/newsfeed-utils.service';
+import { newPost } from '@app/newsfeed/newsfeed.screens';
+import { outsideAddress } from '@app/platform/data/addresses';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
+import { ShareService } from '@app/platform/data/share.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import { ModalService, panel } from '@app/shared/modal.service';
+import { Environment } from '@common/environment';
+import { startOf } from '@common/events';
+import { hasScore } from '@common/scores';
+import type { EventFixture } from '@common/wire/events';
+import { PopoverController } from '@ionic/angular/popover-controller';
+import { firstValueFrom } from 'rxjs';
+import { editEvent } from '../events.screens';
+import { EventFixtureService } from './event-fixture.service';
+import { EventViewService } from './event-view.service';
+import type { EventOption, ShareChoice } from './open-event-options';
+
+/** So long the screen is held for the server. */
+const PATIENCE = 5000;
+
+/** What can be done with the event of a page. Each page provides its own, beside its `EventViewService`. */
+@Injectable()
+export class OpenEventActionsService {
+  private readonly view = inject(EventViewService);
+  private readonly events = inject(EventFixtureService);
+  private readonly alerts = inject(AlertsService);
+  private readonly dates = inject(DateTimeService);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
+  private readonly modals = inject(ModalService);
+  private readonly popovers = inject(PopoverController);
+  private readonly sharing = inject(ShareService);
+  private readonly toasts = inject(ToastService);
+  private readonly texts = inject(GeneralUtilsService);
+  private readonly actions = inject(UserActionService);
+  private readonly newsfeed = inject(NewsfeedService);
+  private readonly newsfeedUtils = inject(NewsfeedUtilsService);
+
+  /** The league was asked during this visit. */
+  readonly checkedPlatform = signal(false);
+  readonly canEdit = !!editEvent;
+
+  /** Shares the event's page. With a tap, who may post can choose to share the result of a match instead. */
+  async shareFixture(event: EventFixture, tap?: Event): Promise<void> {
+    const choice = tap && this.canShareResult(event) ? await this.askWhatToShare(tap) : 'shareFixture';
+    if (choice === 'shareResult') return this.shareResult(event);
+    if (choice === 'shareFixture') return this.shareLink(event);
+  }
+
+  /** What managers can do with it. */
+  async chooseOption(event: EventFixture, tap: Event): Promise<EventOption | undefined> {
+    const { platformName, fixtureId, fieldName } = event.platformData ?? {};
+    const isLinked = !!fixtureId || fieldName === 'fixtureId';
+    const isManager = this.view.isManager();
+    const { OpenEventOptionsMenuComponent } = await import('../components/open-event-options-menu.component');
+    const popover = await this.popovers.create({
+      component: OpenEventOptionsMenuComponent,
+      componentProps: {
+        isManager,
+        hasUserData: !!event.eventUsersData?.data,
+        showPlayCricket: platformName === 'playCricket' && isLinked,
+        showFAFullTime: platformName === 'fullTime' && isLinked,
+        plCricketDisabled: this.checkedPlatform(),
+        showDuplicate: isManager && event.eventType !== 'Fixture',
+        canEdit: this.canEdit,
+      },
+      event: tap,
+    });
+    await popover.present();
+    return (await popover.onDidDismiss<EventOption>()).data;
+  }
+
+  /** Says anew why it was cancelled. A refusal was told, and the old words stay. */
+  async saveCancelledMessage(event: EventFixture, cancelledMessage: string): Promise<void> {
+    const responseOptions = { ...event.responseOptions, cancelledMessage };
+    const change = {
+      eventFixtureId: event.eventFixtureId,
+      localId: Date.now(),
+      updateFields: { responseOptions },
+      sendPrompts: false,
+    };
+    await this.hold(() => this.events.saveEvent(change));
+  }
+
+  async editEvent(event: EventFixture, duplicate = false): Promise<void> {
+    if (!editEvent) return;
+    const { eventFixtureId } = event;
+    await this.modals.open(
+      editEvent,
+      duplicate ? { eventFixtureId: -1, externalEvent: this.copyOf(event), duplicate } : { eventFixtureId },
+      { ...panel, backdropDismiss: false },
+    );
+  }
+
+  private canShareResult(event: EventFixture): boolean {
+    const [user, club] = [this.view.currentUser(), this.view.currentClub()];
+    return (
+      !!newPost &&
+      event.eventType === 'Fixture' &&
+      startOf(event) < Date.now() &&
+      hasScore(event) &&
+      this.view.isManager() &&
+      this.newsfeedUtils.postPermission(this.view.contactLabels() ?? [], user, club)
+    );
+  }
+
+  private async askWhatToShare(event: Event): Promise<ShareChoice | undefined> {
+    const { ShareOptionsComponent } = await import('../components/share-options.component');
+    const popover = await this.popovers.create({ component: ShareOptionsComponent, event });
+    await popover.present();
+    return (await popover.onDidDismiss<ShareChoice>()).data;
+  }
+
+  private async shareResult({ eventFixtureId }: EventFixture): Promise<void> {
+    const { feedPosts } = await firstValueFrom(this.newsfeed.watchNewsFeed());
+    const isPosted = feedPosts.some((post) => post.eventFixtureId === eventFixtureId && post.deleted === -1);
+    if (isPosted) return this.toasts.presentToast('event.share.postedAlready');
+    const wants = await this.alerts.confirm('event.shareOnNewsfeed', 'event.shareOnNewsfeedMsg', 'Ok');
+    if (wants && newPost) {
+      await this.modals.open(
+        newPost,
+        { postEventFixtureId: eventFixtureId },
+        { cssClass: 'inset-growing-modal' },
+      );
+    }
+  }
+
+  private async shareLink(event: EventFixture): Promise<void> {
+    const { eventFixtureId, matchTime, startDate } = event;
+    const published = await this.publish(event);
+    const htmlUrl = typeof published === 'object' ? published.htmlUrl : undefined;
+    if (!htmlUrl) return this.toasts.presentToast('event.shareNotReady');
+    const { club } = this.view.currentClub();
+    const isPage = htmlUrl.includes('events/event') && /^https?:/.test(outsideAddress(htmlUrl) ?? '');
+    const url = isPage ? htmlUrl : `${Environment.webHost}/club/${club}/event/${eventFixtureId}`;
+    const teams = this.texts.getTeamsSentence(this.view.eventContactLabels(), event.eventType);
+    const title = `${teams} ${event.title}`.trim();
+    const when =
+      matchTime > -1
+        ? this.dates.toFormat(matchTime, 'd LLL, HH:mm')
+        : this.dates.toFormat(startDate, 'd LLLL yyyy');
+    const alert = await this.alerts.create({
+      header: 'event.share.ready',
+      message: 'event.share.preview',
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'event.share.now', role: 'share' },
+      ],
+    });
+    await alert.present();
+    this.addPreview(alert, url);
+    if ((await alert.onDidDismiss()).role !== 'share') return;
+    await this.sharing.shareWithOptions({ title, description: `${title}, ${when}`, url }, { url }, () =>
+      this.actions.recordOnce('hasSharedFixture'),
+    );
+  }
+
+  private publish(event: EventFixture) {
+    const copy = { ...event, publishAttempted: 1 };
+    return this.hold(() => this.events.publishFixture(event.eventFixtureId, copy, { runNow: true }));
+  }
+
+  /** Holds the screen for a moment. What takes longer comes all the same. */
+  private async hold<T>(work: () => Promise<T>): Promise<T> {
+    const answer = work();
+    try {
+      return await this.loader.withLoader(() => answer, PATIENCE);
+    } catch (error) {
+      if (error instanceof TimeOutError) return answer;
+      throw error;
+    }
+  }
+
+  /** What stops windows that open by themselves lets a tap on a link pass. */
+  private addPreview(alert: HTMLIonAlertElement, address: string): void {
+    const link = Object.assign(document.createElement('a'), {
+      href: address,
+      target: '_blank',
+      rel: 'noopener',
+      className: 'chip due',
+      textContent: this.language.text('event.share.inBrowser'),
+    });
+    const note = document.createElement('small');
+    note.textContent = this.language.text('event.share.whyPopUp');
+    const holder = document.createElement('p');
+    holder.append(link, document.createElement('br'), note);
+    alert.querySelector('.alert-message')?.append(holder);
+  }
+
+  /** The same for the coming Saturday, without what became of the first. */
+  private copyOf(event: EventFixture): EventFixture {
+    const today = this.dates.getLocal().startOf('day');
+    const startDate = today.plus({ days: (13 - today.weekday) % 7 }).toMillis();
+    const before = (time?: number | null) => (time && time > 0 ? event.startDate - time : undefined);
+    const copy: EventFixture & { conversationMap?: unknown } = structuredClone(event);
+    delete copy.conversationMap;
+    delete copy.responseOptions?.cancelledById;
+    delete copy.responseOptions?.cancelledMessage;
+    delete copy.publishOptions?.reportUrl;
+    return {
+      ...copy,
+      ...{ eventFixtureId: -1, cancelledDate: -1, deletedDate: -1, startDate, dates: [startDate] },
+      firstPromptDuration: before(event.firstPrompt),
+      finalPromptDuration: before(event.finalPrompt),
+      ...{ eventUsersData: undefined, eventUserStatus: undefined },
+      ...{ teamConfirmed: -1, feesConfirmed: -1 },
+    };
+  }
+}

@@ -1,0 +1,13 @@
+/** What a menu offers for an open event. */
+export type EventOption =
+  | 'editEvent'
+  | 'playCricket'
+  | 'fullTime'
+  | 'manageEvent'
+  | 'promote'
+  | 'writeReport'
+  | 'vimbly'
+  | 'message'
+  | 'duplicate';
+
+export type ShareChoice = 'shareResult' | 'shareFixture';

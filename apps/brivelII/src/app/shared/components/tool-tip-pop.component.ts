@@ -1,0 +1,51 @@
+import { Component, inject, input } from '@angular/core';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { PopoverController } from '@ionic/angular/popover-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close } from 'ionicons/icons';
+
+/** A few words about something new. Open it with `ToolTipService`. */
+@Component({
+  selector: 'app-tool-tip-pop',
+  imports: [IonButton, IonIcon, TranslatePipe],
+  template: `
+    <p>
+      <strong>{{ 'shared.toolTips.' + name() + '.headline' | translate }}</strong>
+      {{ 'shared.toolTips.' + name() + '.text' | translate }}
+    </p>
+    <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="close()">
+      <ion-icon slot="icon-only" name="close" />
+    </ion-button>
+  `,
+  styles: `
+    :host {
+      display: flex;
+      align-items: start;
+      gap: var(--space-2);
+      padding: var(--space-2) var(--space-2) var(--space-4) var(--space-4);
+      font: var(--text-small);
+    }
+    p {
+      padding-block-start: var(--space-2);
+    }
+    strong {
+      display: block;
+      font: var(--kit-title);
+    }
+  `,
+})
+export class ToolTipPopComponent {
+  private readonly popovers = inject(PopoverController);
+
+  readonly name = input.required<string>();
+
+  constructor() {
+    addIcons({ close });
+  }
+
+  protected async close(): Promise<void> {
+    await this.popovers.dismiss();
+  }
+}

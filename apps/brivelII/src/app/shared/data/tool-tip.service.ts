@@ -1,0 +1,49 @@
+import { inject, Injectable } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { PopoverController } from '@ionic/angular/popover-controller';
+import { filter, firstValueFrom } from 'rxjs';
+import { UserActionService } from './user-action.service';
+
+const DAY = 86_400_000;
+/** A phone has no room beside its buttons. */
+const WIDE = 768;
+
+const toolTips = {
+  publishEvent: { action: 'seenPublishedEventUpdate', onlyManagers: true, daysSinceJoined: 14 },
+  triedSearch: { action: 'seenNewSearchBox', onlyManagers: false, daysSinceJoined: 0 },
+} as const;
+
+export type ToolTip = keyof typeof toolTips;
+
+/** Points once at something new. */
+@Injectable({ providedIn: 'root' })
+export class ToolTipService {
+  private readonly actions = inject(UserActionService);
+  private readonly alerts = inject(AlertsService);
+  private readonly popovers = inject(PopoverController);
+  private readonly shownToday = new Set<ToolTip>();
+
+  /** Shows a tip at the event's target, unless this person has seen it, is new in the club or busy with an alert. */
+  async check(name: ToolTip, anchorEvent: Event, joinedAt: number | undefined, isManager: boolean) {
+    const { action, onlyManagers, daysSinceJoined } = toolTips[name];
+    if (this.shownToday.has(name) || innerWidth < WIDE || (onlyManagers && !isManager)) return;
+    if (await this.alerts.getTop()) return;
+    const isNew = !joinedAt || Date.now() - joinedAt <= DAY * daysSinceJoined;
+    if (daysSinceJoined && isNew) return;
+    const seen = await firstValueFrom(
+      this.actions.hasAction(action).pipe(filter((known) => known !== undefined)),
+    );
+    if (seen || this.shownToday.has(name)) return;
+    this.shownToday.add(name);
+    const { ToolTipPopComponent } = await import('../components/tool-tip-pop.component');
+    const popover = await this.popovers.create({
+      component: ToolTipPopComponent,
+      componentProps: { name },
+      cssClass: 'popToolTip',
+      event: anchorEvent,
+      showBackdrop: false,
+    });
+    await popover.present();
+    this.actions.record(action);
+  }
+}
