@@ -1,4 +1,5 @@
 import type { ChatsMethods, NewConversation } from '@common/wire/chats';
+import { linkChat, selectedFor } from '../events/state';
 import { allow, type Handlers, insist, Refusal, type Session } from '../handlers';
 import { type Access, reading, takingPart } from './access';
 import { type Chat, type Chats, support, takesPart } from './chats';
@@ -148,7 +149,8 @@ function create(chats: Chats, wish: NewConversation, session: Session): Chat {
     insist(isOn, 'Only members of a team can start its chat');
   }
   const team = world.members(club).filter(({ roles }) => roles.some(({ teamId }) => labels.includes(teamId)));
-  const people = [userId, ...others, ...team.map(({ userAccountId }) => userAccountId)];
+  const picked = eventFixtureId ? selectedFor({ world, club }, eventFixtureId) : [];
+  const people = [userId, ...others, ...picked, ...team.map(({ userAccountId }) => userAccountId)];
   const guardians = people.flatMap((id) => world.membership(club, id)?.guardianIds ?? []);
   const all = new Set([...people, ...guardians]);
   insist(
@@ -156,7 +158,7 @@ function create(chats: Chats, wish: NewConversation, session: Session): Chat {
     'There is no such member',
   );
   if (all.size > MOST_MEMBERS) throw new Refusal('Too many people in the chat', { message: '256 users' });
-  return chats.start(club, [...all], {
+  const chat = chats.start(club, [...all], {
     title,
     ...(image && { image }),
     creatorId: userId,
@@ -164,4 +166,6 @@ function create(chats: Chats, wish: NewConversation, session: Session): Chat {
     labels: labels.length ? labels.map((contactLabelId) => ({ contactLabelId })) : null,
     ...(eventFixtureId && { eventFixtureId }),
   });
+  if (eventFixtureId) linkChat({ world, club }, eventFixtureId, chat.record.conversationId);
+  return chat;
 }

@@ -1,6 +1,6 @@
 import { type Attachment, type ConversationMessage, POLL_TIME_MESSAGE } from '@common/wire/chats';
 import { at, day, Dice } from '../demo/tools';
-import { eventsOf } from '../events/state';
+import { eventsOf, linkChat } from '../events/state';
 import type { World } from '../world';
 import { type Chat, type Chats, support } from './chats';
 import { brannocsChats, saltmarshChats, type Script, ternChats } from './scripts';
@@ -52,6 +52,7 @@ class Telling {
       },
       at(-400, 9),
     );
+    if (match) linkChat({ world: this.world, club: this.club }, match, chat.record.conversationId);
     for (const line of script.lines.trim().split('\n')) this.say(chat, line.trim());
     this.look(chat);
     for (const name of script.mutedBy ?? []) {

@@ -28,7 +28,7 @@ const serversOwn = [
     'eventUsersData',
     'weatherNearGame',
   ],
-  ...['imageData', 'dates', 'dateCorrected'],
+  ...['imageData', 'dates', 'dateCorrected', 'conversationMap'],
 ];
 
 export const eventHandlers: Handlers<EventsMethods> = {

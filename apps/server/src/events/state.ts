@@ -1,3 +1,4 @@
+import { isSelected } from '@common/events';
 import { isLive } from '@common/members';
 import type { Competition, EventFixture, EventUser, EventVenue } from '@common/wire/events';
 import { labelsOf } from '../contacts/records';
@@ -62,6 +63,21 @@ export const eventsOf =
   (world: World) =>
   (club: string): Map<number, EventFixture> =>
     calendarOf(world, club).events;
+
+/** The event knows its chat from then on, and who is picked for it. */
+export function linkChat({ world, club }: Place, eventFixtureId: number, conversationId: number): void {
+  const events = eventsOf(world)(club);
+  const event = events.get(eventFixtureId);
+  if (event) events.set(eventFixtureId, { ...event, conversationMap: { SelectedTeam: conversationId } });
+}
+
+/** Who is in the team of an event. */
+export function selectedFor({ world, club }: Place, eventFixtureId: number): number[] {
+  const calendar = calendarOf(world, club);
+  const event = calendar.events.get(eventFixtureId);
+  const places = event ? [...calendar.placesOf(event).values()] : [];
+  return places.filter(isSelected).map(({ userAccountId }) => userAccountId);
+}
 
 type Place = Pick<Calendar, 'world' | 'club'>;
 

@@ -71,8 +71,10 @@ export function phonePaths(world: World): Paths {
     'GET /brivel/VerifyFirebaseMobile.do': ({ query }) =>
       prove(query.get('mobileNumber') ?? '', query.get('idToken') ?? ''),
 
-    // Plays the outside service that knows which country a place is in.
+    // Plays the outside service that knows places: in which country one is, and where an address lies.
     'GET /outside/maps/api/geocode/json': ({ query }) => {
+      const address = query.get('address')?.trim();
+      if (address) return { results: [placeOf(address)] };
       const [latitude = 0, longitude = 0] = (query.get('latlng') ?? '').split(',').map(Number);
       const country = countries.find(
         ([, south, north, west, east]) =>
@@ -100,5 +102,22 @@ export function phonePaths(world: World): Paths {
       }
       return { idToken: world.issueCode({ phone: sessionInfo } satisfies Proof, { digits: 12 }) };
     },
+  };
+}
+
+/** The same for every search, somewhere around the mouth of the Thames. */
+function placeOf(address: string) {
+  const number = [...address].reduce((sum, letter) => (sum * 31 + letter.charCodeAt(0)) % 9973, 7);
+  const part = (type: string, long_name: string) => ({ types: [type], long_name, short_name: long_name });
+  return {
+    address_components: [
+      part('route', ['Ferry Lane', 'Mill Street', 'Park Road'][number % 3] ?? ''),
+      part('locality', ['Hillside', 'Tolver', 'Port Ellery'][number % 3] ?? ''),
+      part('postal_town', 'Saltmarsh'),
+      part('administrative_area_level_2', 'Kent'),
+      part('country', address.includes('Ireland') ? 'Ireland' : 'England'),
+      part('postal_code', `SM${1 + (number % 9)} ${1 + (number % 8)}QX`),
+    ],
+    geometry: { location: { lat: 51.3 + (number % 200) / 1000, lng: 0.8 + (number % 170) / 1000 } },
   };
 }

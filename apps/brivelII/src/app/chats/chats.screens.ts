@@ -2,6 +2,7 @@ import type { Modal } from '@app/shared/modal.service';
 import type { Person } from '@app/shared/data/person';
 import type { ChatType, Conversation, ConversationMessage, PollQuestion } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { ConversationInput } from './data/chat.service';
 import type { Gif } from './data/gif-search.service';
@@ -17,9 +18,19 @@ export const newChat: Modal<{ showBroadcast: boolean }, ChatType> = () =>
 export const chatOptionsExplainer: Modal<{ showBroadcast: boolean; priority: string }, ChatType> = () =>
   import('./pages/chat-options-explainer.page').then((m) => m.ChatOptionsExplainerComponent);
 
+export interface BroadcastInputs {
+  sendType: 'broadcast' | 'notification';
+  showChoice: boolean;
+  isModal: boolean;
+  /** To these; without them the person chooses. */
+  recipientUserAccounts?: Contact[];
+  event?: EventFixture;
+  /** Which of an event's people they are, such as "available". */
+  messageType?: string;
+}
+
 /** Writes to many people at once. Closes once that was sent. */
-export const broadcastComposer = undefined as
-  Modal<{ sendType: 'broadcast'; showChoice: boolean; isModal: boolean }, void> | undefined;
+export const broadcastComposer = undefined as Modal<BroadcastInputs, void> | undefined;
 
 /** Names a new group or a team's chat. Follows on the member picker, too. */
 export const newGroupChat: Modal<{ contactLabel: ContactLabel | undefined }, ConversationInput> = () =>

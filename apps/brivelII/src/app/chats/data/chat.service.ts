@@ -46,6 +46,8 @@ export interface ParamTarget {
   /** The fees of an event that a team's manager looks through. */
   reviewFees?: number;
   cLId?: number;
+  /** An event whose tickets are given to people. */
+  tickets?: number;
 }
 
 /** What is tied to a record is asked for again after this time. */
@@ -115,6 +117,7 @@ export class ChatService extends Sending {
     if (event) await this.navigation.navigateForward(`/app/events/open${this.suffix}/${event}`);
     else if (fees.matchFee) await this.pages.open({ funcName: 'matchFee', funcData: fees });
     else if (fees.reviewFees) await this.pages.open({ funcName: 'reviewFees', funcData: fees });
+    else if (fees.tickets) await this.pages.open({ funcName: 'tickets', funcData: fees });
   }
 
   async openConversation(conversationId: number, detail = false): Promise<void> {

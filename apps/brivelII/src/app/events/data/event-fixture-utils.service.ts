@@ -14,11 +14,10 @@ import { BehaviorSubject } from 'rxjs';
 import { calendarFilter, longTermAvailability, type LongTermInputs } from '../events.screens';
 import { type CalendarFilter, everything } from './calendar-filter';
 import { inCalendarOrder } from './event-order';
-import { EventPickers } from './event-pickers';
+import { EventBatches } from './event-batches';
 import { withTimesOnStartDay } from './event-times';
 import { annotate, type InviteSummary, summarise } from './invite-summary';
 import * as order from './invitee-order';
-import { SimpleScoreService } from '@app/shared/data/simple-score.service';
 
 /** The day that a calendar shows, for the others to follow. */
 export interface DateMark {
@@ -34,8 +33,7 @@ const MANY = 250;
 
 /** What every screen with events needs to show them. */
 @Injectable({ providedIn: 'root' })
-export class EventFixtureUtilsService extends EventPickers {
-  private readonly scores = inject(SimpleScoreService);
+export class EventFixtureUtilsService extends EventBatches {
   private readonly headless = inject(EventPublishService).showPuppet();
 
   /** True once members can be looked up. */

@@ -12,7 +12,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { type Modal, ModalService, panel } from '@app/shared/modal.service';
+import { ModalService, panel } from '@app/shared/modal.service';
 import { managesEvent } from '@common/events';
 import { labelsById } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -73,7 +73,7 @@ export abstract class EventPickers {
 
   /** One day, or with `multiple` many. */
   selectDates(dates: number | number[], multiple = false): Promise<ChosenDates | undefined> {
-    return this.ask(datePicker, { dates, multiple }, panel);
+    return this.modals.open(datePicker, { dates, multiple }, panel);
   }
 
   /** Where an event takes place. With a venue, that one is changed. */
@@ -83,7 +83,7 @@ export abstract class EventPickers {
     { kestro = false, suggestion, isAdminEdit = false }: VenueOptions = {},
   ): Promise<{ venue: EventVenue } | undefined> {
     if (venue) return this.editNewLocation(venue, event, undefined, isAdminEdit);
-    const choice = await this.ask(venueList, { kestro, isAdminEdit }, panel);
+    const choice = await this.modals.open(venueList, { kestro, isAdminEdit }, panel);
     if (!choice) return undefined;
     if ('new' in choice) return this.editNewLocation(undefined, event, suggestion, isAdminEdit);
     if ('edit' in choice) return this.editNewLocation(choice.venue, event, undefined, isAdminEdit);
@@ -98,7 +98,7 @@ export abstract class EventPickers {
     isAdminEdit = false,
   ): Promise<{ venue: EventVenue } | undefined> {
     const location = venue ?? this.blankVenue(event);
-    return this.ask(venueForm, { location, suggestNewLocation, isAdminEdit }, panel);
+    return this.modals.open(venueForm, { location, suggestNewLocation, isAdminEdit }, panel);
   }
 
   /** The id of a league or cup, or -1 for a friendly. A new one can be made for the team. */
@@ -120,7 +120,7 @@ export abstract class EventPickers {
     await sheet.present();
     const { data } = await sheet.onDidDismiss<number | 'new'>();
     if (data !== 'new') return data;
-    return (await this.ask(competitionForm, { contactLabel, importData }, panel))?.competitionId;
+    return (await this.modals.open(competitionForm, { contactLabel, importData }, panel))?.competitionId;
   }
 
   /** Members to invite; none when the person would rather add somebody new to the club. */
@@ -136,7 +136,7 @@ export abstract class EventPickers {
   /** The event with other settings. The given one stays as it is. */
   async advancedSettings(event: EventFixture): Promise<EventFixture | undefined> {
     const copy = structuredClone(withOptions(event));
-    return (await this.ask(eventSettings, { event: copy }, panel))?.data;
+    return (await this.modals.open(eventSettings, { event: copy }, panel))?.data;
   }
 
   /** What an invited person does in this event, as `setEventUserType` takes it. */
@@ -145,7 +145,7 @@ export abstract class EventPickers {
     const contact = this.book.getContactSync(eventUser.userAccountId);
     const access = contact ? this.accessOf(contact, eventUser, event) : noAccess;
     const inputs = { event, eventUser: { ...eventUser, contact: contact ?? eventUser.contact }, ...access };
-    return this.ask(eventRole, inputs);
+    return this.modals.open(eventRole, inputs, panel);
   }
 
   /** A member's page over the event. */
@@ -238,17 +238,14 @@ export abstract class EventPickers {
       event?.preventDefault();
       if (await stack.canGoBack()) return void (await stack.pop());
     }
-    const top = await this.overlays.getTop();
-    if (top) await top.dismiss();
-    else if (fallback) await this.navigation.navigateBack(fallback);
+    if (!(await this.closeTop()) && fallback) await this.navigation.navigateBack(fallback);
   }
 
-  private ask<Inputs extends object, Result>(
-    screen: Modal<Inputs, Result> | undefined,
-    inputs: NoInfer<Inputs>,
-    look = panel,
-  ): Promise<Result | undefined> {
-    return screen ? this.modals.open(screen, inputs, look) : Promise.resolve(undefined);
+  /** False when no modal was open. */
+  protected async closeTop(): Promise<boolean> {
+    const top = await this.overlays.getTop();
+    await top?.dismiss();
+    return !!top;
   }
 
   private blankVenue(event?: EventFixture): EventVenue {

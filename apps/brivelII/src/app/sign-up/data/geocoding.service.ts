@@ -9,23 +9,32 @@ interface Component {
   types: string[];
 }
 
-/** Names a place on the map. */
+/** A place as the map service knows it. */
+export interface Place {
+  address_components: Component[];
+  geometry?: { location: { lat: number; lng: number } };
+}
+
+/** Names and finds places on the map. */
 @Injectable({ providedIn: 'root' })
 export class GeocodingService {
   private readonly http = inject(HttpService);
 
   /** Nothing when the place has no name, or the service no answer. */
   async addressAt({ latitude, longitude }: GeolocationCoordinates): Promise<Component[]> {
+    return (await this.find({ latlng: `${latitude},${longitude}` }))?.address_components ?? [];
+  }
+
+  /** The first place that fits an address, or lies at "51.5,-0.1"; undefined when there is none, or no answer. */
+  async find(what: { address: string } | { latlng: string }): Promise<Place | undefined> {
     const address = `${Environment.mapsHost}/maps/api/geocode/json`;
-    const query = { key: Environment.googleMapsApiKey, latlng: `${latitude},${longitude}` };
+    const query = { key: Environment.googleMapsApiKey, ...what };
     try {
-      const { results } = await firstValueFrom(
-        this.http.get<{ results?: { address_components: Component[] }[] }>(address, query),
-      );
-      return results?.[0]?.address_components ?? [];
+      const { results } = await firstValueFrom(this.http.get<{ results?: Place[] }>(address, query));
+      return results?.[0];
     } catch {
       console.warn('The map service did not answer');
-      return [];
+      return undefined;
     }
   }
 }

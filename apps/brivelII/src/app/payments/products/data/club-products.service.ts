@@ -1,18 +1,32 @@
 import { inject, Injectable } from '@angular/core';
 import { told } from '@app/contacts/data/told';
+import { GotoPageService } from '@app/home/data/goto-page.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import type { EventInvoiceSummary, Invoice } from '@common/wire/payments/invoices';
-import type { ClubSeason } from '@common/wire/payments/products';
+import type { ClubSeason, Product, ProductTypeRecord } from '@common/wire/payments/products';
 
 /** Several screens that ask within this time share an answer. */
 const SHARED = 3000;
+/** For questions that many screens ask, and whose answer hardly changes. */
+const LONG = 60_000;
 
 /** What the club sells, and what became of it. */
 @Injectable({ providedIn: 'root' })
 export class ClubProductsService {
   private readonly toasts = inject(ToastService);
   private readonly bsms = inject(SocketSubjectCacheService);
+  private readonly alerts = inject(AlertsService);
+  private readonly loader = inject(LoaderService);
+  private readonly offline = inject(OfflineCheckService);
+  private readonly pages = inject(GotoPageService);
+  private readonly user = inject(UserAccountService);
+  private readonly administrators = inject(IsVoucherAdminService);
 
   /** What was asked and paid for an event, or false after a failure, which the person is told of. */
   async getEventInvoiceSummary(
@@ -35,8 +49,84 @@ export class ClubProductsService {
 
   /** The club's years, or false after a failure, which the person is told of. */
   async getAllClubSeasons(): Promise<ClubSeason[] | false> {
-    const answer = await told(this.toasts, this.bsms.request('getAllClubSeasons', {}, 'all', 60_000));
+    const answer = await told(this.toasts, this.bsms.request('getAllClubSeasons', {}, 'all', LONG));
     return answer && answer.clubSeasons;
+  }
+
+  /** The season in which the club sells now, or false when it has none or the server didn't tell. */
+  async getCurrentClubSeason(): Promise<ClubSeason | false> {
+    const answer = await told(this.toasts, this.bsms.request('latestClubSeason', {}, 'latest', LONG));
+    return (answer && answer.clubSeason) || false;
+  }
+
+  async getProductTypes(): Promise<ProductTypeRecord[] | false> {
+    const request = this.bsms.request('getAllProductTypes', { live: true }, 'all', LONG);
+    const answer = await told(this.toasts, request);
+    return answer && answer.productTypes;
+  }
+
+  /** What is sold in a season, or with -1 in any. With `forLong` an answer of the last minute will do. */
+  async getProducts(
+    clubSeasonId: number,
+    includeDeleted = false,
+    forLong = false,
+  ): Promise<Product[] | false> {
+    const window = includeDeleted ? 0 : forLong ? LONG : SHARED;
+    const fields = { clubSeasonId, includeDeleted };
+    const key = `${clubSeasonId}${includeDeleted ? '_deleted' : ''}`;
+    const answer = await told(this.toasts, this.bsms.request('getStripeClubProducts', fields, key, window));
+    return answer && answer.products;
+  }
+
+  /** Certain products, the deleted ones too. */
+  async getStripeProduct(stripeProductIds: number[]): Promise<Product[]> {
+    const request = this.bsms.request(
+      'stripeProduct',
+      { stripeProductIds },
+      stripeProductIds.join('_'),
+      SHARED,
+    );
+    const answer = await told(this.toasts, request);
+    return answer ? answer.stripeProducts : [];
+  }
+
+  async getCurrentClubSeasonProducts(): Promise<Product[]> {
+    const season = await this.getCurrentClubSeason();
+    return (season && (await this.getProducts(season.clubSeasonId))) || [];
+  }
+
+  /** Whether the club asks for match fees. Who is told no hears what can be done about it. */
+  async checkHasMatchFees(): Promise<boolean> {
+    if ((await this.offline.checkNow()).offline) return false;
+    const hasSome = await this.loader.withLoader(() => this.hasMatchFees());
+    if (!hasSome) await this.noMatchFeesSetup();
+    return hasSome;
+  }
+
+  async hasMatchFees(): Promise<boolean> {
+    const [season, types] = await Promise.all([this.getCurrentClubSeason(), this.getProductTypes()]);
+    const fee = types && types.find(({ key }) => key === 'matchfee');
+    const products = season && fee && (await this.getProducts(season.clubSeasonId, false, true));
+    return (
+      !!products &&
+      products.some(({ stripeProductTypeId }) => stripeProductTypeId === fee.stripeProductTypeId)
+    );
+  }
+
+  private async noMatchFeesSetup(): Promise<void> {
+    const isAdministrator = this.administrators.isVoucherAdmin(this.user.getCurrentUser());
+    const way = { appPath: isAdministrator ? '/app/manage' : '/app/contacts/contactAdmins' };
+    const go = isAdministrator ? 'clubProducts.goToClubProducts' : 'clubProducts.showMeAdmins';
+    const alert = await this.alerts.create({
+      header: 'clubProducts.noProductFound',
+      message: isAdministrator ? 'clubProducts.productsMoreInfo' : 'clubProducts.contactClubAdmin',
+      buttons: [
+        { text: 'clubProducts.cancel', role: 'cancel' },
+        ...(this.pages.leads(way) ? [{ text: go, role: 'go' }] : []),
+      ],
+    });
+    await alert.present();
+    if ((await alert.onDidDismiss()).role === 'go') await this.pages.open(way);
   }
 }
 

@@ -50,6 +50,11 @@ export interface CropPurpose extends Size {
 export type Cut = (wish: { exact?: Size; most?: number; fill?: string }) => HTMLCanvasElement;
 
 const largest = 720;
+const eventImages = 'brivel/EventFixture/UpdateImage.do';
+
+/** The address in the answer to the upload of an event's picture. */
+export const eventImageOf = (data: string) =>
+  (JSON.parse(data) as { eventFixtureImageUrl?: string }).eventFixtureImageUrl;
 
 /** Logos and covers may be smaller than their frame. */
 export const isLoose = (whose: Whose): boolean => whose === 'qsiteSponsorLogo' || whose === 'qsiteCoverImage';
@@ -91,13 +96,15 @@ export class CropDeliveryService {
         imageData: image,
       });
     }
-    if (whose === 'event') {
-      return upload('brivel/EventFixture/UpdateImage.do', {
-        eventFixtureId: updateId,
-        imageData: image,
-      });
-    }
+    if (whose === 'event') return upload(eventImages, { eventFixtureId: updateId, imageData: image });
     return { imageData };
+  }
+
+  /** Gives an event the picture that was cut before it was made. Answers with its address. */
+  async sendEventImage(eventFixtureId: number, imageData: string): Promise<string | undefined> {
+    const image = encodeURIComponent(imageData.replace(/^data:[^,]*,/, ''));
+    const result = await this.upload(eventImages, { eventFixtureId, imageData: image });
+    return result?.data && eventImageOf(result.data);
   }
 
   /** The picture itself, and a small one for lists. */

@@ -1,0 +1,103 @@
+import {
+  afterRenderEffect,
+  Component,
+  type ElementRef,
+  inject,
+  input,
+  output,
+  signal,
+  untracked,
+  viewChild,
+} from '@angular/core';
+import { Environment } from '@common/environment';
+import type { EventVenue } from '@common/wire/events';
+import { TranslatePipe } from '@ngx-translate/core';
+import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { EventFixtureService, type GoogleMaps } from '../data/event-fixture.service';
+import type { Position } from '../data/venue-address';
+
+interface LatLng {
+  lat(): number;
+  lng(): number;
+}
+interface Marker {
+  setPosition(place: object): void;
+  getPosition(): LatLng | undefined;
+  addListener(event: string, listener: () => void): void;
+}
+interface DrawnMap {
+  setCenter(place: object): void;
+}
+
+/** Where a venue is, with a marker that can be dragged. Without Google's maps it is a picture. */
+@Component({
+  selector: 'app-venue-map',
+  imports: [TranslatePipe],
+  template: `
+    @if (isDrawn) {
+      <div #map></div>
+    } @else if (!failed()) {
+      <img
+        [src]="utils.setUpTheMap(venue())"
+        [alt]="'events.editEvent.editNewlocation.map' | translate"
+        (error)="failed.set(true)"
+      />
+    }
+  `,
+  styles: `
+    :host {
+      display: block;
+    }
+    div,
+    img {
+      display: block;
+      inline-size: 100%;
+      aspect-ratio: 2;
+      border-radius: var(--radius-card);
+      object-fit: cover;
+    }
+  `,
+})
+export class VenueMapComponent {
+  private readonly events = inject(EventFixtureService);
+  protected readonly utils = inject(EventFixtureUtilsService);
+
+  /** With a position. */
+  readonly venue = input.required<EventVenue>();
+  readonly moved = output<Position>();
+
+  protected readonly isDrawn = !!Environment.googleMapsApiKey;
+  protected readonly failed = signal(false);
+  private readonly map = viewChild<ElementRef<HTMLElement>>('map');
+  private drawn?: Promise<{ map: DrawnMap; marker: Marker }>;
+
+  constructor() {
+    afterRenderEffect(() => {
+      const { latitude: lat = 0, longitude: lng = 0 } = this.venue();
+      const element = this.map()?.nativeElement;
+      if (element) untracked(() => void this.show(element, { lat, lng }));
+    });
+  }
+
+  private async show(element: HTMLElement, center: { lat: number; lng: number }): Promise<void> {
+    try {
+      this.drawn ??= this.events.getGoogleMaps().then((maps) => this.draw(maps, element, center));
+      const { map, marker } = await this.drawn;
+      map.setCenter(center);
+      marker.setPosition(center);
+    } catch {
+      console.warn('The map could not be drawn');
+    }
+  }
+
+  private draw({ Map: GoogleMap, Marker: Pin }: GoogleMaps, element: HTMLElement, center: object) {
+    if (!GoogleMap || !Pin) throw new Error('The library has no maps');
+    const map = new GoogleMap(element, { center, zoom: 14, disableDefaultUI: true }) as DrawnMap;
+    const marker = new Pin({ map, position: center, draggable: true, animation: 2 }) as Marker;
+    marker.addListener('dragend', () => {
+      const at = marker.getPosition();
+      if (at) this.moved.emit({ latitude: at.lat(), longitude: at.lng() });
+    });
+    return { map, marker };
+  }
+}

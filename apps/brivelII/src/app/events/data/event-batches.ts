@@ -1,0 +1,147 @@
+import { inject } from '@angular/core';
+import { CropDeliveryService } from '@app/shared/data/images/crop-delivery.service';
+import { ProgressService } from '@app/shared/data/progress.service';
+import { firstKnown } from '@common/first-known';
+import type { EventFixture } from '@common/wire/events';
+import { EventMessages } from './event-messages';
+import { type Change, fieldsOf, onDay } from './event-saving';
+import { movesToSeason } from './season-move';
+
+/** "settings": the person would rather change the reminders first. Nothing when they turned back, or a save failed. */
+export type BatchResult = 'complete' | 'settings' | undefined;
+
+/** A save was refused, which the person was told: the others wait. */
+class Stopped extends Error {}
+
+/** Many events at once, each saved after the one before. */
+export abstract class EventBatches extends EventMessages {
+  private readonly progress = inject(ProgressService);
+  private readonly pictures = inject(CropDeliveryService);
+
+  /** Makes one event on each of its `dates`, after a question. */
+  async createMultiple(event: EventFixture, sendPrompts = false): Promise<BatchResult> {
+    const { dates = [], eventType, finalPromptDuration } = event;
+    const alert = await this.alerts.create({
+      header: this.language.text(`events.newEvent.multipleFixtures.createMultiple.${eventType}`, {
+        count: dates.length,
+      }),
+      backdropDismiss: false,
+      buttons: [
+        { text: 'events.newEvent.multipleFixtures.no', role: 'cancel' },
+        { text: 'events.newEvent.multipleFixtures.yes', role: 'yes' },
+      ],
+    });
+    await alert.present();
+    if ((await alert.onDidDismiss()).role !== 'yes') return undefined;
+    if (!(await this.remindersAreFine(dates[0], finalPromptDuration))) return 'settings';
+    return this.doCreate(
+      dates.map((startDate) => onDay(event, startDate, this.dates)),
+      sendPrompts,
+    );
+  }
+
+  /** Makes events that were read from a table. */
+  async importMultiple(events: readonly EventFixture[], sendPrompts = false): Promise<BatchResult> {
+    const [first] = events;
+    if (!(await this.remindersAreFine(first?.startDate, first?.finalPromptDuration))) return 'settings';
+    return this.doCreate(events, sendPrompts);
+  }
+
+  /** Asks the events that start in the new season to go to its teams. */
+  async updateEventContactLabels(): Promise<void> {
+    const [season, events, labels] = await Promise.all([
+      this.cps.getCurrentClubSeason(),
+      firstKnown(this.events.viewEvents),
+      firstKnown(this.labels.allContactLabels),
+    ]);
+    if (!season) return;
+    const moves = movesToSeason(events, labels, season.startTimestamp);
+    const count = moves.length;
+    if (!count) return;
+    const question = this.language.text('events.newSeason.question', { count });
+    if (!(await this.alerts.confirm('events.newSeason.title', question, 'events.newSeason.update'))) return;
+    const changes = moves.map(({ event: { eventFixtureId }, contactLabelIds }) => ({
+      eventFixtureId,
+      contactLabelIds,
+      sendPrompts: false,
+    }));
+    // A refused one, which the person is told, leaves the others in their right.
+    await this.saveAll('events.newSeason.updating', changes, false);
+  }
+
+  /** Makes a new event, with the picture that it was given before it had an id. */
+  async create(event: EventFixture, how: Omit<Change, 'eventFixtureId'>): Promise<EventFixture | false> {
+    const change = { eventFixtureId: -1, contactLabelIds: event.contactLabelIds, ...how };
+    const saved = await this.save({ ...change, updateFields: fieldsOf(event) });
+    if (!saved || !event.imageData) return saved;
+    const imageUrl = await this.pictures.sendEventImage(saved.eventFixtureId, event.imageData);
+    if (!imageUrl) return saved;
+    const pictured = { ...saved, imageUrl };
+    await this.events.mergeEvents([pictured], { knownOnly: true });
+    return pictured;
+  }
+
+  save(change: Change): Promise<EventFixture | false> {
+    return this.events.saveEvent({ localId: Date.now(), ...change });
+  }
+
+  /** Saves one after the other, and shows how far it is. False when one was refused, with which it ends. */
+  saveAll(heading: string, changes: readonly Change[], stops = true): Promise<boolean> {
+    return this.eachOf(
+      heading,
+      changes,
+      (change, isLast) => this.save({ ...change, publishICal: isLast }),
+      stops,
+    );
+  }
+
+  /** Does something to each event, and ends with the first that is refused. */
+  async eachOf<Item>(
+    heading: string,
+    items: readonly Item[],
+    work: (item: Item, isLast: boolean) => Promise<unknown>,
+    stops = true,
+  ): Promise<boolean> {
+    try {
+      await this.progress.each(heading, items, async (item) => {
+        if (!(await work(item, item === items.at(-1))) && stops) throw new Stopped();
+      });
+      return true;
+    } catch (error) {
+      if (!(error instanceof Stopped)) throw error;
+      return false;
+    }
+  }
+
+  private async doCreate(events: readonly EventFixture[], sendPrompts: boolean): Promise<BatchResult> {
+    let picture: Partial<EventFixture> = {};
+    const isDone = await this.eachOf(
+      'events.newEvent.multipleFixtures.creating',
+      events,
+      async (event, publishICal) => {
+        const saved = await this.create({ ...event, ...picture }, { sendPrompts, publishICal });
+        // One upload is enough for all.
+        if (saved && event.imageData) picture = { imageData: undefined, imageUrl: saved.imageUrl };
+        return saved;
+      },
+    );
+    return isDone ? 'complete' : undefined;
+  }
+
+  /** The last reminder may be due before the event is made: then nobody gets it. */
+  private async remindersAreFine(start = 0, duration: number | null = 0): Promise<boolean> {
+    const due = start - (duration ?? 0);
+    if (!((duration ?? 0) > 0) || due <= 0 || due > Date.now()) return true;
+    const alert = await this.alerts.create({
+      header: 'events.newEvent.multipleFixtures.prompts',
+      message: 'events.newEvent.multipleFixtures.promptsQuery',
+      backdropDismiss: false,
+      buttons: [
+        { text: 'events.newEvent.multipleFixtures.cancel', role: 'cancel' },
+        { text: 'events.newEvent.multipleFixtures.continue', role: 'continue' },
+      ],
+    });
+    await alert.present();
+    return (await alert.onDidDismiss()).role === 'continue';
+  }
+}

@@ -1,0 +1,146 @@
+import { inject } from '@angular/core';
+import { broadcastComposer } from '@app/chats/chats.screens';
+import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
+import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
+import { SimpleScoreService } from '@app/shared/data/simple-score.service';
+import { panel } from '@app/shared/modal.service';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { Competition, EventFixture, EventUser } from '@common/wire/events';
+import { eventTable, inviteTable } from './event-tables';
+import { EventProducts } from './event-products';
+
+/** A list of an event's people, by what they said. */
+export type InviteList =
+  'invited' | 'selected' | 'available' | 'maybe' | 'notAvailable' | 'unknown' | 'attendance';
+
+/** Talking to the people of an event, and taking its lists away. */
+export abstract class EventMessages extends EventProducts {
+  protected readonly scores = inject(SimpleScoreService);
+  private readonly people = inject(ContactUtilsService);
+  private readonly downloadCVSService = inject(DownloadCVSService);
+
+  /** Messages to many people at once can be written. */
+  readonly canBroadcast = !!broadcastComposer;
+
+  /** Opens the chat of the players who were picked, for one of them. */
+  async matchDayChat(selected: readonly EventUser[], event: EventFixture): Promise<void> {
+    const me = this.user.getCurrentUser().userAccountId;
+    if (!selected.some(({ userAccountId }) => userAccountId === me)) {
+      const alert = await this.alerts.create({
+        header: 'events.matchDayChat.notInTeam',
+        message: 'events.matchDayChat.notInTeamText',
+        buttons: ['Ok'],
+      });
+      return alert.present();
+    }
+    const conversationId = await this.findAndOpenEventChat(event, true, selected, me);
+    if (conversationId) await this.openChat(conversationId);
+  }
+
+  /** The chat of the players who were picked; with `create` it is made when there is none. Null without one. */
+  async findAndOpenEventChat(
+    event: EventFixture,
+    create: boolean,
+    selected: readonly EventUser[],
+    userAccountId: number,
+  ): Promise<number | null> {
+    const { eventFixtureId, conversationMap } = event;
+    const known = conversationMap?.SelectedTeam;
+    if (known) {
+      if (selected.some((user) => user.userAccountId === userAccountId)) return known;
+      if (!create) return null;
+      const { chat } = await this.chats.getConversation(known, true);
+      if (chat?.conversationId) return chat.conversationId;
+      const alert = await this.alerts.create({ message: 'events.matchDayChat.notFound', buttons: ['Ok'] });
+      await alert.present();
+      return null;
+    }
+    const fresh = await this.events.getEventFixture(eventFixtureId);
+    if (!fresh) return null;
+    // Somebody made it on another device since.
+    if (fresh.conversationMap?.SelectedTeam) {
+      return this.findAndOpenEventChat(fresh, create, selected, userAccountId);
+    }
+    if (!create) return null;
+    const wish = { conversationType: 'SelectedTeam', eventFixtureId } as const;
+    const conversationId = (await this.chats.createOrFindConversation(wish))?.conversationId;
+    if (!conversationId) return null;
+    const linked = { ...fresh, conversationMap: { SelectedTeam: conversationId } };
+    await this.events.mergeEvents([linked], { knownOnly: true });
+    return conversationId;
+  }
+
+  /** Opens a chat from an event. Among the chats, where the event lies over them, it takes its place. */
+  async openChat(conversationId: number): Promise<void> {
+    if (!location.pathname.includes('app/chats'))
+      return this.chats.navToParamFake({ chatId: conversationId });
+    await this.closeTop();
+    const suffix = this.resolution.isMobileResolution ? '' : '-md';
+    await this.navigation.navigateBack(`/app/chats/open${suffix}/${conversationId}`);
+  }
+
+  /** Writes to some of an event's people: a message, or with `asNotification` only a notification. */
+  async sendEventBroadcastMessage(
+    event: EventFixture,
+    invitees: readonly EventUser[],
+    messageType: InviteList,
+    asNotification = false,
+  ): Promise<void> {
+    if (!broadcastComposer) return;
+    const recipientUserAccounts = this.membersOf(invitees).map(({ contact }) => contact);
+    const count = recipientUserAccounts.length;
+    void this.toasts.presentToast(this.language.text(`eventMessaging.messageAll.${messageType}`, { count }));
+    const sendType = asNotification ? 'notification' : 'broadcast';
+    const about = { event, recipientUserAccounts, messageType };
+    await this.modals.open(
+      broadcastComposer,
+      { sendType, showChoice: false, isModal: true, ...about },
+      panel,
+    );
+  }
+
+  /** A table of an event's people. */
+  async inviteDataDownload(
+    event: EventFixture,
+    invitees: readonly EventUser[],
+    list: InviteList,
+  ): Promise<void> {
+    const { addressBookId } = this.clubs.getCurrentClub();
+    const rows = this.membersOf(invitees).map(({ contact, eventUser }) => ({
+      contact,
+      eventUser,
+      teams:
+        event.eventType === 'Fixture'
+          ? undefined
+          : this.people.calcTeams(contact, this.contactLabels ?? [], addressBookId),
+    }));
+    const count = rows.length;
+    void this.toasts.presentToast(this.language.text(`eventDownload.downloadAll.${list}`, { count }));
+    const { header, cells } = inviteTable(rows, event.eventType, list === 'invited');
+    await this.downloadCVSService.makeCVS(header, cells, `inviteData_${list}`);
+  }
+
+  /** A table of events. -1 may stand among the competitions for friendlies. */
+  async download(
+    events: readonly EventFixture[],
+    labels: ReadonlyMap<number, ContactLabel>,
+    sportCodeId: number,
+    competitions: ReadonlyMap<number, Pick<Competition, 'title'>>,
+  ): Promise<void> {
+    const { header, cells } = eventTable(events, {
+      labels,
+      competitions,
+      format: (time, format) => this.dates.toFormat(time, format),
+      score: (event) => this.scores.text(event, sportCodeId),
+    });
+    await this.downloadCVSService.makeCVS(header, cells, 'events');
+  }
+
+  /** Whom nobody knows is left out. */
+  private membersOf(invitees: readonly EventUser[]): { contact: Contact; eventUser: EventUser }[] {
+    return invitees.flatMap((eventUser) => {
+      const contact = eventUser.contact ?? this.book.getContactSync(eventUser.userAccountId);
+      return contact ? [{ contact, eventUser }] : [];
+    });
+  }
+}

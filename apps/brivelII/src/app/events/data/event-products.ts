@@ -1,0 +1,327 @@
+import { inject, signal } from '@angular/core';
+import { ChatService, type ParamTarget } from '@app/chats/data/chat.service';
+import { chooseProduct, fineForm } from '@app/payments/invoices/invoices.screens';
+import { QuickLinksService } from '@app/payments/invoices/data/quick-links.service';
+import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { productEditor, type ProductInput, seasonEditor } from '@app/payments/products/products.screens';
+import type { Alert } from '@app/platform/data/alerts.service';
+import { MoneyService } from '@app/platform/data/money.service';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { panel } from '@app/shared/modal.service';
+import { ProductType } from '@common/product-type';
+import type { Contact } from '@common/wire/contacts';
+import type { EventFixture, EventType, EventUser } from '@common/wire/events';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { ClubSeason, Product } from '@common/wire/payments/products';
+import { BehaviorSubject, type Observable, skip } from 'rxjs';
+import { EventPickers } from './event-pickers';
+import { productSentence } from './product-sentence';
+
+/** To the tickets of an event: load them again, go back to the choice, or book this one. */
+export type TicketSignal = number | { home: true } | { setProduct: Product };
+
+/** Ionic gives no answer for an alert in which nothing was ticked. */
+type Ticked = number | number[] | undefined;
+
+/** A list of tickets is so high until it has measured itself. */
+const TICKETS_HEIGHT = 130;
+
+/** What events cost: match fees, tickets and passes, and fines. */
+export abstract class EventProducts extends EventPickers {
+  protected readonly cps = inject(ClubProductsService);
+  protected readonly chats = inject(ChatService);
+  private readonly money = inject(MoneyService);
+  private readonly quickLinks = inject(QuickLinksService);
+  private readonly administrators = inject(IsVoucherAdminService);
+
+  /** Those that were loaded last; undefined before. */
+  readonly products = signal<Product[] | undefined>(undefined);
+  readonly currentSeason = signal<ClubSeason | undefined>(undefined);
+  readonly allClubSeasons = signal<ClubSeason[]>([]);
+  /** For whom tickets are to be assigned: the page for that takes them from here. */
+  pendingUserAccountIds: number[] = [];
+
+  private readonly ticketHeights = new Map<number, BehaviorSubject<number>>();
+  private readonly ticketSignals = new Map<number, BehaviorSubject<TicketSignal>>();
+
+  constructor() {
+    super();
+    this.clubs.switching.subscribe(() => {
+      this.products.set(undefined);
+      this.currentSeason.set(undefined);
+      this.allClubSeasons.set([]);
+      this.pendingUserAccountIds = [];
+    });
+  }
+
+  /** Loads these products, or all of the season, or with an empty list those of every season. False without any. */
+  async initProducts(includeDeleted = false, productIds?: number[]): Promise<Product[] | false> {
+    const found = productIds?.length
+      ? await this.loadProducts(productIds)
+      : await this.loadSeason(includeDeleted, !!productIds);
+    if (!found?.length) return false;
+    this.products.set(found);
+    return found;
+  }
+
+  /** "Adult Ticket - £5.00, £3.00", of the products that were loaded. */
+  calcProductSentence(event: EventFixture, withPrices = false): string {
+    const products = this.products();
+    if (!products) return '';
+    return productSentence(event, products, {
+      seasons: this.allClubSeasons(),
+      currentSeason: this.currentSeason(),
+      price: withPrices ? (amount, currency) => this.money.format(amount, currency) : undefined,
+      notFound: this.language.text('events.products.notFound'),
+    });
+  }
+
+  /** What an event sells: its match fee, or tickets and passes. Nothing when the person turned back, or there is none. */
+  async openChooseProduct(
+    productTypeId: number,
+    event: EventFixture,
+  ): Promise<{ stripeProductIds: number[] } | undefined> {
+    const isMatch = event.eventType === 'Fixture';
+    const kinds: number[] = isMatch ? [ProductType.MatchFee] : [ProductType.Ticket, ProductType.Pass];
+    const linked = event.stripeProductIds ?? [];
+    const [own, current] = await this.loader.withLoader(() =>
+      Promise.all([
+        linked.length ? this.cps.getStripeProduct(linked) : [],
+        this.cps.getCurrentClubSeasonProducts(),
+        this.loadSeasons(),
+      ]),
+    );
+    const products = [
+      ...new Map([...current, ...own].map((one) => [one.stripeProductId, one])).values(),
+    ].filter(({ stripeProductTypeId }) => kinds.includes(stripeProductTypeId));
+    if (!products.length) {
+      const title = isMatch ? 'events.products.matchFee' : 'events.products.ticket';
+      const admin = isMatch ? 'match-fee-admin' : 'ticket-admin';
+      await this.quickLinks.noAccess(this.isAdministrator ? admin : 'product-manager', title);
+      return undefined;
+    }
+    const chosen = await this.modals.open(chooseProduct, { products, productTypeId, event }, panel);
+    if (!chosen) return undefined;
+    const stripeProductIds = chosen.selectedProductIds;
+    this.products.update((known = []) => [
+      ...new Map([...known, ...products].map((one) => [one.stripeProductId, one])).values(),
+    ]);
+    if (!isMatch) await this.warnOfDeferral(products, stripeProductIds);
+    return { stripeProductIds };
+  }
+
+  /** The same in an alert, among the products that were loaded. */
+  async selectProduct(
+    chosen: number[],
+    eventType: EventType,
+  ): Promise<{ stripeProductIds: number[] } | undefined> {
+    const isMatch = eventType === 'Fixture';
+    const kind = isMatch ? 'matchfee' : 'ticket';
+    const offered = (this.products() ?? []).filter(({ productType }) => productType?.key === kind);
+    const canCreate = this.isAdministrator && !!productEditor;
+    const create = (text: string) => (canCreate ? [{ text, role: 'create' }] : []);
+    const suffix = isMatch ? 'MatchFee' : '';
+    const question: Alert = offered.length
+      ? {
+          backdropDismiss: false,
+          header: 'events.editEvent.chooseProduct',
+          message: `events.editEvent.choose${isMatch ? 'MatchFee' : 'Product'}Message`,
+          inputs: offered.map(({ stripeProductId, title }, at) => ({
+            type: isMatch ? 'radio' : 'checkbox',
+            name: `prodTicket${at}`,
+            label: title,
+            value: stripeProductId,
+            checked: chosen.includes(stripeProductId),
+          })),
+          buttons: [
+            { text: 'Cancel', role: 'cancel' },
+            ...create('events.editEvent.createNewProduct'),
+            { text: 'events.detail.eventRole.save', role: 'save' },
+          ],
+        }
+      : {
+          header: `events.editEvent.noProducts${suffix}`,
+          message: `events.editEvent.noProductsSetup${canCreate ? 'CreateOne' : ''}${suffix}`,
+          buttons: canCreate
+            ? [{ text: 'Cancel', role: 'cancel' }, ...create('events.editEvent.createNow')]
+            : ['Ok'],
+        };
+    const alert = await this.alerts.create(question);
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: Ticked }>();
+    if (role === 'create') await this.newProduct(eventType);
+    if (role !== 'save') return undefined;
+    const stripeProductIds = [data?.values ?? []].flat();
+    if (!isMatch) await this.warnOfDeferral(offered, stripeProductIds);
+    return { stripeProductIds };
+  }
+
+  /** The tickets among what an event sells, of the products that were loaded. */
+  eventTicketProducts({ stripeProductIds = [] }: Pick<EventFixture, 'stripeProductIds'>): Product[] {
+    return (this.products() ?? []).filter(
+      ({ stripeProductId, stripeProductTypeId, deletedTimestamp }) =>
+        stripeProductIds.includes(stripeProductId) &&
+        stripeProductTypeId === ProductType.Ticket &&
+        deletedTimestamp === -1,
+    );
+  }
+
+  /** Lets an administrator make a product, and loads them all again. */
+  async createProduct(productInput?: ProductInput): Promise<void> {
+    if (!productEditor) return;
+    await this.modals.open(productEditor, { productInput }, panel);
+    await this.initProducts();
+  }
+
+  /** The same for a kind of event. A club without a season makes that first. */
+  async newProduct(eventType?: EventType): Promise<void> {
+    const known =
+      this.currentSeason() || (await this.cps.getCurrentClubSeason()) || (await this.firstSeason());
+    if (!known) return;
+    this.currentSeason.set(known);
+    await this.createProduct(eventType && (eventType === 'Fixture' ? 'matchFee' : 'ticket'));
+  }
+
+  /** Leads to the match fees of an event, or of one member: to look through them, or to ask for them. */
+  async setUpMatchFees(eventFixtureId: number, memberId?: number, event?: EventFixture): Promise<void> {
+    if (!(await this.cps.checkHasMatchFees())) return;
+    const summaries = await this.cps.getEventInvoiceSummary(eventFixtureId);
+    const summary = summaries && summaries[0];
+    const hasFees =
+      !!summary &&
+      summary.owingUserAccountIds.length + summary.paidUserAccountIds.length > 0 &&
+      summary.totalFinesInvoiced !== summary.totalInvoiced;
+    const isAsked = ({ userAccountId, invoiceProducts }: Invoice) =>
+      userAccountId === memberId && invoiceProducts[0]?.stripeProductTypeId === ProductType.MatchFee;
+    const invoices = summary ? [...summary.owingInvoices, ...summary.paidInvoices] : [];
+    await this.navToParam(
+      hasFees && (!memberId || invoices.some(isAsked))
+        ? { reviewFees: eventFixtureId, cLId: event?.contactLabelIds[0] }
+        : { matchFee: eventFixtureId, uaId: memberId, spId: event?.stripeProductIds?.[0] },
+    );
+  }
+
+  navToParam(target: ParamTarget): Promise<void> {
+    return this.chats.navToParamFake(target);
+  }
+
+  /** Fines a member, or one of several, with what the club has for the event's teams. */
+  async assignFine(eventUser?: Contact, event?: EventFixture, memberList?: Contact[]): Promise<void> {
+    const products = ((await this.initProducts()) || []).filter(
+      ({ productType, contactLabelIds }) =>
+        productType?.key === 'fine' &&
+        (!event ||
+          !contactLabelIds.length ||
+          contactLabelIds.some((id) => event.contactLabelIds.includes(id))),
+    );
+    if (products.length && fineForm) {
+      await this.modals.open(fineForm, { products, eventUser, memberList, event }, panel);
+      return;
+    }
+    const canCreate = this.isAdministrator && !!productEditor;
+    const alert = await this.alerts.create({
+      header: 'events.fines.none',
+      message: this.isAdministrator ? 'events.fines.create' : 'events.fines.contact',
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        ...(canCreate ? [{ text: 'events.fines.createNow', role: 'create' }] : []),
+        ...(this.isAdministrator ? [] : [{ text: 'events.fines.contactNow', role: 'contact' }]),
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    if (role === 'create') await this.createProduct('fine');
+    if (role === 'contact') await this.navigation.navigateForward('/app/contacts/contactAdmins');
+  }
+
+  hasMatchFees(): Promise<boolean> {
+    return this.cps.hasMatchFees();
+  }
+
+  /** Shows what was found out about an invited person, such as that they paid. */
+  setEventStatus(eventFixtureId: number, eventUser: EventUser): Promise<void> {
+    return this.events.updateEventUser(eventFixtureId, eventUser);
+  }
+
+  /** How high the tickets of an event are, in pixels. */
+  getTicketHeight(eventFixtureId: number): Observable<number> {
+    return subjectOf(this.ticketHeights, eventFixtureId, TICKETS_HEIGHT);
+  }
+
+  setTicketHeight(eventFixtureId: number, height: number): void {
+    subjectOf(this.ticketHeights, eventFixtureId, TICKETS_HEIGHT).next(height);
+  }
+
+  /** Only what is sent from now on. */
+  getTicketReloader(eventFixtureId: number): Observable<TicketSignal> {
+    return subjectOf<TicketSignal>(this.ticketSignals, eventFixtureId, 0).pipe(skip(1));
+  }
+
+  setTicketReload(eventFixtureId: number, to: TicketSignal): void {
+    subjectOf<TicketSignal>(this.ticketSignals, eventFixtureId, 0).next(to);
+  }
+
+  protected get isAdministrator(): boolean {
+    return this.administrators.isVoucherAdmin(this.user.getCurrentUser());
+  }
+
+  private async loadProducts(ids: number[]): Promise<Product[]> {
+    const [products] = await Promise.all([this.cps.getStripeProduct(ids), this.loadSeasons()]);
+    return products;
+  }
+
+  private async loadSeason(includeDeleted: boolean, ofAll: boolean): Promise<Product[] | undefined> {
+    const [season, types] = await Promise.all([this.cps.getCurrentClubSeason(), this.cps.getProductTypes()]);
+    if (!season) return undefined;
+    this.currentSeason.set(season);
+    const products = await this.cps.getProducts(ofAll ? -1 : season.clubSeasonId, includeDeleted);
+    const typeOf = (id: number) =>
+      (types || undefined)?.find(({ stripeProductTypeId }) => stripeProductTypeId === id);
+    return (products || []).map((product) => ({
+      ...product,
+      productType: typeOf(product.stripeProductTypeId),
+    }));
+  }
+
+  private async loadSeasons(): Promise<void> {
+    const [all, current] = await Promise.all([this.cps.getAllClubSeasons(), this.cps.getCurrentClubSeason()]);
+    this.allClubSeasons.set(all || []);
+    this.currentSeason.set(current || undefined);
+  }
+
+  private async firstSeason(): Promise<ClubSeason | undefined> {
+    if (!seasonEditor) return undefined;
+    const explained = await this.alerts.confirm(
+      'manageClub.products.defineClubSeason',
+      'manageClub.products.defineClubSeasonExplain',
+      'Continue',
+    );
+    return explained ? this.modals.open(seasonEditor, {}, panel) : undefined;
+  }
+
+  /** Limited places and payment at a later time don't go together. */
+  private async warnOfDeferral(products: Product[], chosen: number[]): Promise<void> {
+    const isDeferred = products.some(
+      ({ stripeProductId, stripeProductTypeId, canDefer }) =>
+        canDefer && stripeProductTypeId === ProductType.Ticket && chosen.includes(stripeProductId),
+    );
+    if (!isDeferred) return;
+    const alert = await this.alerts.create({
+      header: 'events.products.deferred',
+      message: 'events.products.deferredExplain',
+      buttons: ['Ok'],
+    });
+    await alert.present();
+    await alert.onDidDismiss();
+  }
+}
+
+function subjectOf<Value>(
+  subjects: Map<number, BehaviorSubject<Value>>,
+  eventFixtureId: number,
+  first: Value,
+): BehaviorSubject<Value> {
+  const subject = subjects.get(eventFixtureId) ?? new BehaviorSubject(first);
+  subjects.set(eventFixtureId, subject);
+  return subject;
+}

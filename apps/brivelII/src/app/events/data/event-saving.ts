@@ -1,0 +1,112 @@
+import type { EventFixture, EventSaveRequest, EventVenue, FixtureScore } from '@common/wire/events';
+import type { DateTimeService } from '@app/platform/data/date-time.service';
+import { withTimesOnStartDay } from './event-times';
+
+export type Change = Omit<EventSaveRequest, 'localId'>;
+
+/** What the server works out, or what only the app knows. */
+const neverSent: (keyof EventFixture)[] = [
+  'eventFixtureId',
+  'contactLabelIds',
+  'dates',
+  'batchId',
+  'firstPromptDuration',
+  'finalPromptDuration',
+  'eventUserStatus',
+  'eventUsersData',
+  'weatherNearGame',
+  'imageData',
+  'dateCorrected',
+  'editedDate',
+  'cancelledDate',
+  'deletedDate',
+  'spacesTaken',
+];
+
+const prompts = { firstPromptDuration: 'firstPrompt', finalPromptDuration: 'finalPrompt' } as const;
+
+/** The fields of an event as they travel, with its reminders as times. */
+export function fieldsOf(event: EventFixture, names = Object.keys(event)): Partial<EventFixture> {
+  const fields: Partial<EventFixture> = {};
+  for (const name of names as (keyof EventFixture)[]) {
+    if (!neverSent.includes(name)) Object.assign(fields, { [name]: event[name] ?? null });
+  }
+  for (const [duration, prompt] of Object.entries(prompts) as [keyof typeof prompts, 'firstPrompt'][]) {
+    if (names.includes(duration) || names.includes('startDate')) {
+      const before = event[duration] ?? 0;
+      fields[prompt] = before > 0 ? event.startDate - before : null;
+    }
+  }
+  if ('homeScore' in fields) fields.homeScore = scoreText(event.homeScore);
+  if ('awayScore' in fields) fields.awayScore = scoreText(event.awayScore);
+  if ('imageUrl' in fields) fields.imageUrl = event.imageUrl || null;
+  if (fields.locationAddress) fields.locationAddress = eventVenue(fields.locationAddress);
+  return fields;
+}
+
+function scoreText(score: FixtureScore | undefined): string | null {
+  if (score === null || score === undefined) return null;
+  return typeof score === 'object' ? JSON.stringify(score) : String(score);
+}
+
+/** A venue as an event keeps it. It shares its record with members' addresses, which have more. */
+export function eventVenue(venue: EventVenue): EventVenue {
+  const members = [
+    'overdueNotificationTimestamp',
+    'invitationDateTimestamp',
+    'stopBrivelMailTimestamp',
+    'stopBrivelNewMessageTimestamp',
+    'stopBrivelSummaryEmailTimestamp',
+    'createdTimestamp',
+    'inactive',
+  ];
+  const fields = Object.entries(venue).filter(
+    ([name, value]) => !members.includes(name) && !(name === 'deleted' && value === -1),
+  );
+  return Object.fromEntries(fields) as unknown as EventVenue;
+}
+
+/** The event on another day. Its times keep their hour, and so do its reminders their distance. */
+export function onDay<Event extends EventFixture>(
+  event: Event,
+  startDate: number,
+  dates: DateTimeService,
+): Event {
+  return withTimesOnStartDay({ ...event, startDate }, dates, true);
+}
+
+/** What of one event can be given to all events that were made with it. */
+const shared = [
+  ...['title', 'kit', 'notes', 'locationAddress', 'matchLocation', 'responseOptions', 'publishOptions'],
+  ...['spacesAvailable', 'imageUrl', 'requiresPrepayment', 'stripeProductIds'],
+  ...['matchTime', 'endDate', 'meetTime', 'firstPromptDuration', 'finalPromptDuration', 'contactLabelIds'],
+];
+
+export const isShared = (name: string) => shared.includes(name);
+
+/** The change that was made to one event, for another of the same batch: on its own day, with its own history. */
+export function sameChangeFor(
+  other: EventFixture,
+  event: EventFixture,
+  names: readonly string[],
+  dates: DateTimeService,
+): Change {
+  const changed = names.filter(isShared);
+  const moved = onDay(event, other.startDate, dates);
+  const { cancelledById, cancelledMessage } = other.responseOptions ?? {};
+  const own: EventFixture = {
+    ...moved,
+    responseOptions: { ...event.responseOptions, cancelledById, cancelledMessage },
+    publishOptions: { ...event.publishOptions, reportUrl: other.publishOptions?.reportUrl },
+  };
+  return {
+    eventFixtureId: other.eventFixtureId,
+    updateFields: fieldsOf(own, changed),
+    ...(changed.includes('contactLabelIds') &&
+      event.eventType !== 'Fixture' && {
+        contactLabelIds: event.contactLabelIds,
+        includeSubContactLabels: false,
+      }),
+    sendPrompts: false,
+  };
+}

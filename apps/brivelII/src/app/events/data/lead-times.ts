@@ -1,0 +1,44 @@
+import type { EventFixture } from '@common/wire/events';
+
+export const hour = 3_600_000;
+export const day = 24 * hour;
+export type DeadlineUnit = typeof hour | typeof day;
+
+export interface Deadline {
+  count: number;
+  unit: DeadlineUnit;
+}
+
+/** How long before an event people are reminded, as it is offered. */
+const offered = [0, 1, 2, 3, 4, 5, 6, 7, 10, 14, 21, 28].map((days) => days * day);
+
+/** Times before an event, in days, with the one that was chosen. 0 is for never. */
+export function leadTimes(chosen: number): { time: number; days: number }[] {
+  return [...new Set([...offered, Math.max(0, chosen)])]
+    .sort((a, b) => a - b)
+    .map((time) => ({ time, days: Math.round(time / day) }));
+}
+
+/** Undefined when people may answer up to the end. */
+export function deadlineOf({ responseOptions }: Pick<EventFixture, 'responseOptions'>): Deadline | undefined {
+  const time = responseOptions?.availabilityDeadline ?? 0;
+  if (!(time > 0)) return undefined;
+  const unit = time % day ? hour : day;
+  return { count: Math.round(time / unit), unit };
+}
+
+/** In milliseconds before the start; undefined for what is no whole number of days or hours. */
+export function toDeadline({ count, unit }: Deadline): number | undefined {
+  return Number.isInteger(count) && count > 0 ? count * unit : undefined;
+}
+
+/** The reminders as times before the start, which is how they are edited. */
+export function withDurations<Event extends EventFixture>(event: Event): Event {
+  const before = (prompt?: number | null, duration?: number | null) =>
+    duration || (prompt && prompt > 0 ? Math.max(0, event.startDate - prompt) : 0);
+  return {
+    ...event,
+    firstPromptDuration: before(event.firstPrompt, event.firstPromptDuration),
+    finalPromptDuration: before(event.finalPrompt, event.finalPromptDuration),
+  };
+}

@@ -1,0 +1,39 @@
+import { ProductType } from '@common/product-type';
+import type { EventFixture } from '@common/wire/events';
+import type { ClubSeason, Product } from '@common/wire/payments/products';
+
+interface Telling {
+  seasons: readonly ClubSeason[];
+  currentSeason: ClubSeason | undefined;
+  /** Writes an amount, when prices are wanted. */
+  price?: (amount: number, currency: string) => string;
+  /** For products that nobody knows any more. */
+  notFound: string;
+}
+
+/** What an event sells, in a line: "U12 Match Fee (2022/23), Adult Ticket - £5.00, £3.00". */
+export function productSentence(
+  { stripeProductIds = [], eventType }: Pick<EventFixture, 'stripeProductIds' | 'eventType'>,
+  products: readonly Product[],
+  { seasons, currentSeason, price, notFound }: Telling,
+): string {
+  const texts = stripeProductIds.flatMap((id) => {
+    const product = products.find(({ stripeProductId }) => stripeProductId === id);
+    if (!product) return [];
+    const season = seasons.find(({ clubSeasonId }) => clubSeasonId === product.clubSeasonId);
+    const isOld = !!season && season.archived > 0 && season.clubSeasonId !== currentSeason?.clubSeasonId;
+    const prices = [
+      product.cost,
+      ...product.concessionaryProducts.filter(isLive).map(({ cost }) => cost),
+    ].map((amount) => price?.(amount, product.currency));
+    return `${product.title}${isOld ? ` (${season.title})` : ''}${price ? ` - ${prices.join(', ')}` : ''}`;
+  });
+  if (texts.length || !stripeProductIds.length) return texts.join(', ');
+  const couldTell = products.some(
+    ({ stripeProductTypeId: kind }) =>
+      kind === ProductType.Ticket || (kind === ProductType.MatchFee && eventType === 'Fixture'),
+  );
+  return couldTell ? notFound : '';
+}
+
+const isLive = ({ deletedTimestamp }: { deletedTimestamp: number }) => deletedTimestamp === -1;

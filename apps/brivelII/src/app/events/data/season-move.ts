@@ -1,0 +1,38 @@
+import { isLiveEvent } from '@common/events';
+import { isCurrent, isLive, labelsById } from '@common/members';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+
+export interface SeasonMove {
+  event: EventFixture;
+  contactLabelIds: number[];
+}
+
+/**
+ * The events after the start of a season whose teams have a copy in it. An event stays out unless each of its teams is
+ * still there or has exactly one such copy.
+ */
+export function movesToSeason(
+  events: readonly EventFixture[],
+  allLabels: readonly ContactLabel[],
+  seasonStart: number,
+): SeasonMove[] {
+  const labels = labelsById(allLabels);
+  const current = allLabels.filter((label) => isCurrent(label) && isLive(label));
+  return events.flatMap((event) => {
+    if (event.startDate <= seasonStart || !isLiveEvent(event)) return [];
+    const moved = event.contactLabelIds.map((id) => copyOf(labels.get(id), current));
+    if (!moved.every((id) => id !== undefined)) return [];
+    return moved.join() === event.contactLabelIds.join() ? [] : [{ event, contactLabelIds: moved }];
+  });
+}
+
+function copyOf(label: ContactLabel | undefined, current: readonly ContactLabel[]): number | undefined {
+  if (!label) return undefined;
+  const known = (id: number | undefined) => current.find(({ contactLabelId }) => contactLabelId === id);
+  const same = known(label.contactLabelId) ?? known(label.newSeasonId);
+  if (same || label.newSeasonId) return same?.contactLabelId;
+  // A girls' team may be called like the boys': only a name that stands alone tells.
+  const [alike, another] = current.filter(({ name }) => name === label.name);
+  return another ? undefined : alike?.contactLabelId;
+}

@@ -1,0 +1,36 @@
+import type { EventVenue } from '@common/wire/events';
+import type { Place } from '@app/sign-up/data/geocoding.service';
+
+const parts = {
+  address1: 'route',
+  address2: 'locality',
+  city: 'postal_town',
+  state: 'administrative_area_level_2',
+  country: 'country',
+  postCode: 'postal_code',
+} as const;
+
+export type Position = Required<Pick<EventVenue, 'latitude' | 'longitude'>>;
+
+/** The fields of a venue that a place on the map fills. */
+export function addressOf({ address_components: components }: Place): Partial<EventVenue> {
+  const named = (kind: string) =>
+    components.find(({ types }) => types.some((type) => type.includes(kind)))?.long_name ?? '';
+  return Object.fromEntries(Object.entries(parts).map(([field, kind]) => [field, named(kind)]));
+}
+
+export function positionOf({ geometry }: Place): Position | undefined {
+  return geometry && { latitude: geometry.location.lat, longitude: geometry.location.lng };
+}
+
+/**
+ * What to look for on the map: in England the post code says it all, elsewhere the whole address does, once the venue
+ * has a name. Undefined while there is too little.
+ */
+export function searchText(venue: EventVenue, isValid: boolean): string | undefined {
+  const { venueName, address1, address2, city, state, postCode = '', country } = venue;
+  const code = postCode.trim();
+  if (!code || (country !== 'England' && !isValid)) return undefined;
+  if (country === 'England') return `${code},${country}`;
+  return [venueName.trim(), address1, address2, city, state, code, country].join(',');
+}

@@ -1,0 +1,100 @@
+import { Component, computed, inject, input, linkedSignal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ClubService, noClub } from '@app/session/data/club.service';
+import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { Competition, CompetitionData } from '@common/wire/events';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonSelect } from '@ionic/angular/ion-select';
+import { IonSelectOption } from '@ionic/angular/ion-select-option';
+import { IonTextarea } from '@ionic/angular/ion-textarea';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { trashOutline } from 'ionicons/icons';
+import { cleanCompetition, fromLeague, leaguePlatform } from '../data/competition-form';
+import { CompetitionsService } from '../data/competitions.service';
+import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import type { ImportedCell } from '../events.screens';
+
+/** A league or cup in which a team plays, and where its table comes from. */
+@Component({
+  selector: 'app-competition-form',
+  imports: [
+    ContactLabelIconComponent,
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonIcon,
+    IonInput,
+    IonSelect,
+    IonSelectOption,
+    IonTextarea,
+    IonToolbar,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './competition-form.page.html',
+  styleUrl: './competition-form.page.css',
+})
+export class AddEditCompetitionComponent extends ModalScreen<Competition> {
+  private readonly competitions = inject(CompetitionsService);
+  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly alerts = inject(AlertsService);
+  private readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
+
+  /** Without it a new one. */
+  readonly competitionId = input<number>();
+  readonly contactLabel = input<ContactLabel>();
+  readonly importData = input<ImportedCell>();
+
+  protected readonly competition = linkedSignal(() =>
+    fromLeague(this.competitions.getCompetitionById(this.competitionId() ?? -1), this.importData()),
+  );
+  /** Where its table comes from, by the club's sport and country. */
+  protected readonly sportCountry = computed(() => {
+    const team = this.contactLabel();
+    return leaguePlatform(this.club(), this.utils.calcSportCode(this.club(), team && [team]));
+  });
+  protected readonly isNew = computed(() => this.competition().competitionId === -1);
+  protected readonly types = ['League', 'Cup'] as const;
+
+  protected readonly save = new Task(async () => {
+    const { contactLabelId } = this.contactLabel() ?? {};
+    const saved = await this.competitions.saveCompetition(
+      cleanCompetition(this.competition(), contactLabelId),
+    );
+    if (saved) await this.close(saved);
+  });
+
+  protected readonly remove = new Task(async () => {
+    const { competitionId, title } = this.competition();
+    const isSure = await this.alerts.confirm(
+      title,
+      'events.addEditCompetition.deleteText',
+      'events.addEditCompetition.delete',
+    );
+    if (isSure && (await this.competitions.deleteCompetition(competitionId))) await this.close();
+  });
+
+  constructor() {
+    super();
+    addIcons({ trashOutline });
+  }
+
+  protected change(fields: Partial<Competition>): void {
+    this.competition.update((competition) => ({ ...competition, ...fields }));
+  }
+
+  protected changeData(fields: Partial<CompetitionData>): void {
+    this.change({ competitionData: { ...this.competition().competitionData, ...fields } });
+  }
+}

@@ -1,0 +1,214 @@
+import { Component, computed, inject, input, linkedSignal, type OnInit, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { chooseCountry } from '@app/shared/shared.screens';
+import { Task } from '@app/shared/task';
+import { GeocodingService } from '@app/sign-up/data/geocoding.service';
+import type { EventType, EventVenue, HomeFixture } from '@common/wire/events';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSelect } from '@ionic/angular/ion-select';
+import { IonSelectOption } from '@ionic/angular/ion-select-option';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { checkmark, locateOutline, searchOutline, warningOutline } from 'ionicons/icons';
+import { VenueMapComponent } from '../components/venue-map.component';
+import { EventFixtureService } from '../data/event-fixture.service';
+import { addressOf, type Position, positionOf, searchText } from '../data/venue-address';
+import type { ImportedCell } from '../events.screens';
+
+/** A shorter name finds too much. */
+const SHORTEST = 3;
+
+type AddressField = 'address1' | 'address2' | 'address3' | 'city' | 'state' | 'postCode';
+
+/** A venue with its address and its place on the map. */
+@Component({
+  selector: 'app-edit-new-location',
+  imports: [
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonIcon,
+    IonInput,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSelect,
+    IonSelectOption,
+    IonToolbar,
+    TranslatePipe,
+    VenueMapComponent,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './edit-new-location.page.html',
+  styleUrl: './edit-new-location.page.css',
+})
+export class EditNewLocationComponent extends ModalScreen<{ venue: EventVenue }> implements OnInit {
+  private readonly events = inject(EventFixtureService);
+  private readonly geocoding = inject(GeocodingService);
+  private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
+  private readonly toasts = inject(ToastService);
+  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
+  private readonly all = toSignal(this.events.viewEvents);
+
+  readonly location = input.required<EventVenue>();
+  readonly suggestNewLocation = input<ImportedCell>();
+  readonly isAdminEdit = input(false);
+
+  protected readonly types: EventType[] = ['Fixture', 'Training', 'Social'];
+  protected readonly sides: HomeFixture[] = ['Home', 'Away'];
+  protected readonly addressFields: AddressField[] = [
+    'address1',
+    'address2',
+    'address3',
+    'city',
+    'state',
+    'postCode',
+  ];
+  protected readonly venue = linkedSignal(() => this.location());
+  protected readonly changed = signal(false);
+  protected readonly doneLookup = signal(false);
+  protected readonly showOveride = signal(false);
+  /** Where the map was drawn first. */
+  private readonly backupLocation = signal<Position | undefined>(undefined);
+  private loopUpOnce = false;
+
+  protected readonly isNew = computed(() => this.location().addressId === -1);
+  protected readonly isValid = computed(() => !!this.venue().venueName.trim() && !!this.venue().addressType);
+  protected readonly hasPosition = computed(() => !!this.venue().latitude && !!this.venue().longitude);
+  protected readonly wasMoved = computed(() => {
+    const [from, to] = [this.backupLocation(), this.venue()];
+    return !!from && (from.latitude !== to.latitude || from.longitude !== to.longitude);
+  });
+  private readonly isAdministrator = computed(() => this.administrators.isVoucherAdmin(this.user()));
+  /** How many events take place there, if there is more than this one. */
+  protected readonly locationWarning = computed(() => {
+    const { addressId } = this.location();
+    if (addressId === -1) return 0;
+    const count = this.all()?.filter(
+      ({ locationAddress }) => locationAddress?.addressId === addressId,
+    ).length;
+    return count && count > 1 ? count : 0;
+  });
+  /** What others rely on is an administrator's to change. */
+  protected readonly isLocked = computed(
+    () => !this.isAdministrator() && (!!this.location().kestroUrl || !!this.locationWarning()),
+  );
+
+  protected readonly save = new Task(async () => {
+    const saved = await this.events.saveAddress({
+      ...this.venue(),
+      venueName: this.venue().venueName.trim(),
+    });
+    if (!saved) {
+      return void this.toasts.presentToastWithOptions('events.editEvent.editNewlocation.errorSavingVenue');
+    }
+    void this.toasts.presentToast('events.editEvent.editNewlocation.venueSaved');
+    await this.close({ venue: saved });
+  });
+
+  constructor() {
+    super();
+    addIcons({ checkmark, locateOutline, searchOutline, warningOutline });
+  }
+
+  ngOnInit(): void {
+    if (this.hasPosition()) this.keepPosition();
+    else if (!this.isNew()) void this.findPosition();
+    const suggested = this.suggestNewLocation();
+    if (!suggested) return;
+    this.change({ venueName: suggested.value ?? '' });
+    const { lat, long } = suggested.srcData ?? {};
+    if (Number(lat) && Number(long)) {
+      this.doneLookup.set(true);
+      this.change({
+        notes: JSON.stringify(suggested.srcData),
+        latitude: Number(lat),
+        longitude: Number(long),
+      });
+      this.keepPosition();
+    } else void this.lookUp();
+  }
+
+  protected change(fields: Partial<EventVenue>): void {
+    this.changed.set(true);
+    this.venue.update((venue) => ({ ...venue, ...fields }));
+  }
+
+  /** What is typed into the address makes the place on the map wrong. */
+  protected changeAddress(field: AddressField, text: string): void {
+    this.change({ [field]: text, latitude: 0, longitude: 0 });
+  }
+
+  protected segmentButtonClicked(side: HomeFixture): void {
+    this.change({ homeFixture: this.venue().homeFixture === side ? 'Unknown' : side });
+  }
+
+  protected async chooseCountry(): Promise<void> {
+    const country = await this.modals.open(chooseCountry, { first: [1000, 1015, 1002] });
+    if (!country) return;
+    this.change({ country: country.name, latitude: 0, longitude: 0 });
+    await this.findPosition();
+  }
+
+  /** Once, after the name was typed. */
+  protected async lookUpAddress(): Promise<void> {
+    const { venueName, postCode } = this.venue();
+    if (this.loopUpOnce || venueName.trim().length < SHORTEST || postCode?.trim()) return;
+    this.loopUpOnce = true;
+    await this.lookUp();
+  }
+
+  protected async lookUp(isForced = false): Promise<void> {
+    if (this.doneLookup() && !isForced) return this.showOveride.set(true);
+    this.doneLookup.set(true);
+    this.showOveride.set(false);
+    const { venueName, country = '' } = this.venue();
+    const searching = this.language.text('events.editEvent.editNewlocation.searchForIn', { country });
+    void this.toasts.presentToast(searching);
+    const place = await this.geocoding.find({ address: `${venueName},${country}` });
+    if (!place) return;
+    this.change({ ...addressOf(place), ...positionOf(place) });
+    this.keepPosition();
+  }
+
+  protected async findPosition(): Promise<void> {
+    const address = this.hasPosition() ? undefined : searchText(this.venue(), this.isValid());
+    const place = address && (await this.geocoding.find({ address }));
+    const position = place && positionOf(place);
+    if (!position || this.hasPosition()) return;
+    this.change(position);
+    this.keepPosition();
+  }
+
+  /** The marker goes to the nearest place that has an address. */
+  protected async markerMoved({ latitude, longitude }: Position): Promise<void> {
+    const place = await this.geocoding.find({ latlng: `${latitude},${longitude}` });
+    this.change((place && positionOf(place)) ?? { latitude, longitude });
+  }
+
+  protected reCenter(): void {
+    const position = this.backupLocation();
+    if (position) this.change(position);
+  }
+
+  private keepPosition(): void {
+    const { latitude = 0, longitude = 0 } = this.venue();
+    this.backupLocation.set({ latitude, longitude });
+  }
+}

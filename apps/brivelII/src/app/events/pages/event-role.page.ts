@@ -1,0 +1,118 @@
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { LanguageService } from '@app/platform/data/language.service';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { EventFixture, EventUser } from '@common/wire/events';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonRadio } from '@ionic/angular/ion-radio';
+import { IonRadioGroup } from '@ionic/angular/ion-radio-group';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { checkmark, informationCircleOutline } from 'ionicons/icons';
+import { EventItemComponent } from '../components/event-item.component';
+import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { fromUserType, inviteRole, roleOptions, toUserType } from '../data/event-roles';
+import type { EventRole, ManagerAccess } from '../events.screens';
+
+const INVITED = 'invited';
+
+/** What an invited person does in one event, and whether they may manage it. */
+@Component({
+  selector: 'app-event-role',
+  imports: [
+    EventItemComponent,
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonRadio,
+    IonRadioGroup,
+    IonToolbar,
+    SafePipe,
+    TranslatePipe,
+    UserImageComponent,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './event-role.page.html',
+  styleUrl: './event-role.page.css',
+})
+export class EventRoleComponent extends ModalScreen<EventRole> {
+  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly explanations = inject(MoreInfoService);
+  private readonly language = inject(LanguageService);
+
+  readonly event = input.required<EventFixture>();
+  readonly eventUser = input.required<EventUser>();
+  readonly isManager = input(false);
+  readonly defaultManager = input(false);
+  readonly managerReason = input<ManagerAccess['managerReason']>({});
+
+  protected readonly invited = INVITED;
+  protected readonly inviteRole = computed(() => inviteRole(this.eventUser(), this.defaultManager()));
+  protected readonly options = computed(() =>
+    roleOptions.map((option) => ({ ...option, readableName: this.utils.partName(option.name) })),
+  );
+  private readonly before = computed(() => fromUserType(this.eventUser().userType));
+  protected readonly chosen = linkedSignal(() => this.before()?.name ?? INVITED);
+  /** Of the chosen role, as far as it leaves that open. */
+  protected readonly manages = linkedSignal(() => this.before()?.manager ?? false);
+  protected readonly changes = signal(false);
+
+  constructor() {
+    super();
+    addIcons({ checkmark, informationCircleOutline });
+  }
+
+  protected choose(name: string): void {
+    if (name === this.chosen()) return;
+    this.chosen.set(name);
+    this.manages.set(!!roleOptions.find((option) => option.name === name)?.manager);
+    this.changes.set(true);
+  }
+
+  protected toggleManager(): void {
+    this.manages.update((manages) => !manages);
+    this.changes.set(true);
+  }
+
+  protected explainRole(event: Event): void {
+    const { isAdmin, isCreator, teamManager } = this.managerReason();
+    const reason = isAdmin
+      ? 'admin'
+      : isCreator
+        ? 'creator'
+        : this.isManager() && teamManager
+          ? 'team'
+          : this.isManager()
+            ? 'role'
+            : teamManager
+              ? 'limited'
+              : 'none';
+    void this.explanations.moreInfo(event, {
+      heading: this.language.text('events.role.access'),
+      message: this.language.text(`events.role.because.${reason}`),
+    });
+  }
+
+  protected async save(): Promise<void> {
+    const option = roleOptions.find(({ name }) => name === this.chosen());
+    await this.close(
+      option
+        ? { userType: toUserType(option, this.manages()), player: option.player }
+        : { userType: 'clearEventRole', player: this.inviteRole().player },
+    );
+  }
+}

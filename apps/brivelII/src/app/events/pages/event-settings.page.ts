@@ -1,0 +1,162 @@
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { LanguageService } from '@app/platform/data/language.service';
+import { noClub, ClubService } from '@app/session/data/club.service';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { EventFixture, PublishOptions, ResponseOptions, ResponseType } from '@common/wire/events';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSelect } from '@ionic/angular/ion-select';
+import { IonSelectOption } from '@ionic/angular/ion-select-option';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { addCircleOutline, informationCircleOutline, removeCircleOutline } from 'ionicons/icons';
+import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { withOptions } from '../data/event-options';
+import { day, type DeadlineUnit, deadlineOf, hour, leadTimes, toDeadline } from '../data/lead-times';
+
+/** The template of events that an import makes. */
+export type ImportTemplate = EventFixture & { meetMinutes?: number | '' };
+
+type PublishSwitch = Exclude<keyof PublishOptions, 'reportUrl' | 'allowGuests'>;
+
+const heardOf = {
+  Fixture: [
+    ['Yes', 'settings.availableSilent'],
+    ['No', 'settings.unavailableSilent'],
+  ],
+  Other: [
+    ['Yes', 'settings.goingSilent'],
+    ['Maybe', 'settings.maybeSilent'],
+    ['No', 'settings.notGoingSilent'],
+  ],
+} as const;
+
+/** When people are reminded, until when they may answer, which answers managers hear of, and who sees what. */
+@Component({
+  selector: 'app-event-settings',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonInput,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSelect,
+    IonSelectOption,
+    IonTitle,
+    IonToggle,
+    IonToolbar,
+    TranslatePipe,
+  ],
+  templateUrl: './event-settings.page.html',
+  styleUrl: './event-settings.page.css',
+})
+export class EventSettingsComponent extends ModalScreen<{ data: EventFixture }> {
+  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly language = inject(LanguageService);
+  private readonly explanations = inject(MoreInfoService);
+  protected readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
+
+  readonly event = input.required<ImportTemplate>();
+  /** The template of an import is changed where it stands, and needs no "Done". */
+  readonly fromImport = input(false);
+
+  protected readonly edited = linkedSignal<ImportTemplate>(() => withOptions(this.event()));
+  protected readonly eventChanges = signal(false);
+  protected readonly enableDeadline = linkedSignal(() => deadlineOf(this.event()) !== undefined);
+  protected readonly deadline = linkedSignal(() => deadlineOf(this.event()) ?? { count: 1, unit: day });
+  protected readonly units = [
+    [day, 'events.settings.days'],
+    [hour, 'events.settings.hours'],
+  ] as const;
+  protected readonly isValid = computed(
+    () => !this.enableDeadline() || toDeadline(this.deadline()) !== undefined,
+  );
+  protected readonly isMatch = computed(() => this.event().eventType === 'Fixture');
+  protected readonly answers = computed(() => heardOf[this.isMatch() ? 'Fixture' : 'Other']);
+  protected readonly selection = ['confirmSelection', 'noteOnAvailable', 'draftEvent'] as const;
+  protected readonly prompts = computed(() =>
+    (['firstPrompt', 'finalPrompt'] as const).map((name) => {
+      const chosen = this.edited()[`${name}Duration`] ?? 0;
+      return { name, chosen, choices: leadTimes(chosen) };
+    }),
+  );
+  protected readonly productsSentence = computed(() =>
+    this.fromImport() ? this.utils.calcProductSentence(this.edited()) : '',
+  );
+
+  constructor() {
+    super();
+    addIcons({ addCircleOutline, informationCircleOutline, removeCircleOutline });
+  }
+
+  protected change(fields: Partial<ImportTemplate>): void {
+    this.eventChanges.set(true);
+    this.edited.update((event) => ({ ...event, ...fields }));
+    if (this.fromImport()) Object.assign(this.event(), fields);
+  }
+
+  protected remind(name: 'firstPrompt' | 'finalPrompt', time: number): void {
+    this.change({ [`${name}Duration`]: time });
+  }
+
+  protected respond(fields: ResponseOptions): void {
+    this.change({ responseOptions: { ...this.edited().responseOptions, ...fields } });
+  }
+
+  protected hear(answer: ResponseType, push: boolean): void {
+    const { visible = false } = this.edited().responseOptions?.[answer] ?? {};
+    this.respond({ [answer]: { visible, push } });
+  }
+
+  protected publish(name: PublishSwitch, value: boolean): void {
+    this.change({ publishOptions: { ...this.edited().publishOptions, [name]: value } });
+  }
+
+  protected setDeadline(fields: { count?: number; unit?: DeadlineUnit }): void {
+    this.deadline.update((deadline) => ({ ...deadline, ...fields }));
+    this.applyDeadline();
+  }
+
+  protected switchDeadline(isOn: boolean): void {
+    this.enableDeadline.set(isOn);
+    this.applyDeadline();
+  }
+
+  protected explainDeadline(event: Event): void {
+    void this.explanations.moreInfo(event, {
+      heading: this.language.text('events.settings.deadline'),
+      message: this.language.text('events.settings.deadlineExplain'),
+    });
+  }
+
+  protected async chooseFees(): Promise<void> {
+    const chosen = await this.utils.openChooseProduct(1000, this.edited());
+    if (chosen) this.change(chosen);
+  }
+
+  protected async done(): Promise<void> {
+    await this.close({ data: this.edited() });
+  }
+
+  private applyDeadline(): void {
+    const availabilityDeadline = this.enableDeadline() ? toDeadline(this.deadline()) : -1;
+    if (availabilityDeadline !== undefined) this.respond({ availabilityDeadline });
+    this.eventChanges.set(true);
+  }
+}

@@ -1,0 +1,93 @@
+import {
+  afterNextRender,
+  Component,
+  computed,
+  ElementRef,
+  inject,
+  input,
+  linkedSignal,
+  signal,
+} from '@angular/core';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ModalScreen } from '@app/shared/modal.service';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { Info } from 'luxon';
+import type { ChosenDates } from '../events.screens';
+import { dateTable } from '../data/date-table';
+
+/** A season ahead. */
+const AHEAD = 12;
+const EARLIER = 3;
+
+/** A calendar from which one day is chosen, or many. */
+@Component({
+  selector: 'app-select-dates',
+  imports: [DateTimePipe, IonButton, IonButtons, IonContent, IonHeader, IonTitle, IonToolbar, TranslatePipe],
+  templateUrl: './select-dates.page.html',
+  styleUrl: './select-dates.page.css',
+})
+export class SelectDatesComponent extends ModalScreen<ChosenDates> {
+  private readonly clock = inject(DateTimeService);
+
+  readonly dates = input.required<number | number[]>();
+  readonly multiple = input(false);
+
+  /** The starts of the chosen days, in their order. */
+  protected readonly theDates = linkedSignal(() =>
+    [this.dates()]
+      .flat()
+      .filter((time) => time > 0)
+      .map((time) => this.clock.fromMillis(time).startOf('day').toMillis())
+      .sort((a, b) => a - b),
+  );
+  protected readonly changes = signal(false);
+  private readonly earlier = signal(0);
+  private readonly span = computed(() => {
+    const today = this.clock.getLocal();
+    const chosen = [this.dates()].flat().filter((time) => time > 0);
+    const first = this.clock.fromMillis(Math.min(...chosen, today.toMillis())).startOf('month');
+    const last = this.clock.fromMillis(Math.max(...chosen, today.plus({ months: AHEAD }).toMillis()));
+    return { today, first, months: Math.ceil(last.diff(first, 'months').months) + 1 };
+  });
+  protected readonly dateTable = computed(() => {
+    const { today, first, months } = this.span();
+    return dateTable(first.minus({ months: this.earlier() }), months + this.earlier(), today);
+  });
+  protected readonly daysOfWeek = computed(() =>
+    Info.weekdays('short', { locale: this.clock.conventions().locale }),
+  );
+
+  constructor() {
+    super();
+    const { nativeElement } = inject<ElementRef<HTMLElement>>(ElementRef);
+    afterNextRender(() => {
+      const [first] = this.theDates();
+      const months = this.dateTable().filter(({ start }) => start <= (first ?? Date.now()));
+      nativeElement.querySelector(`#month${months.length - 1}`)?.scrollIntoView();
+    });
+  }
+
+  protected choose(millis: number): void {
+    this.changes.set(true);
+    if (!this.multiple()) return this.theDates.set([millis]);
+    const others = this.theDates().filter((day) => day !== millis);
+    const isNew = others.length === this.theDates().length;
+    this.theDates.set(isNew ? [...others, millis].sort((a, b) => a - b) : others);
+  }
+
+  protected addEarlier(): void {
+    this.earlier.update((months) => months + EARLIER);
+  }
+
+  protected async done(): Promise<void> {
+    const dates = this.theDates();
+    await this.close(this.multiple() ? { dates } : { date: dates[0] });
+  }
+}

@@ -1,0 +1,106 @@
+import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { EventVenue } from '@common/wire/events';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSearchbar } from '@ionic/angular/ion-searchbar';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { addOutline, arrowUndoOutline, createOutline, trashOutline } from 'ionicons/icons';
+import { EventFixtureService } from '../data/event-fixture.service';
+import type { VenueChoice } from '../events.screens';
+
+/** The club's venues: to choose one, or to keep them in order. */
+@Component({
+  selector: 'app-select-location',
+  imports: [
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSearchbar,
+    IonSkeletonText,
+    IonToolbar,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './select-location.page.html',
+  styleUrl: './select-location.page.css',
+})
+export class SelectLocationComponent extends ModalScreen<VenueChoice> {
+  private readonly events = inject(EventFixtureService);
+  private readonly alerts = inject(AlertsService);
+
+  /** Only where visitors check in. */
+  readonly kestro = input(false);
+  readonly isAdminEdit = input(false);
+
+  protected readonly searchTerm = signal('');
+  protected readonly editing = linkedSignal(() => this.isAdminEdit());
+  protected readonly venues = resource({ loader: () => this.events.getEventFixtureAddresses() });
+  private readonly found = computed(() => {
+    const all = (this.venues.hasValue() && this.venues.value()) || [];
+    const term = this.searchTerm().trim().toLowerCase();
+    return all
+      .filter(
+        ({ venueName, city = '', postCode = '', kestroUrl }) =>
+          (!this.kestro() || kestroUrl) &&
+          [venueName, city, postCode].some((text) => text.toLowerCase().includes(term)),
+      )
+      .sort((a, b) => a.venueName.localeCompare(b.venueName));
+  });
+  protected readonly lists = computed(() =>
+    [
+      { heading: 'homeVenues', venues: this.found().filter(({ homeFixture }) => homeFixture === 'Home') },
+      { heading: 'awayVenues', venues: this.found().filter(({ homeFixture }) => homeFixture !== 'Home') },
+    ].filter(({ venues }) => venues.length),
+  );
+
+  protected readonly remove = new Task(async (venue: EventVenue) => {
+    const isDeleted = this.isDeleted(venue);
+    const text = 'events.editEvent.selectLocation.deleteText';
+    if (
+      !isDeleted &&
+      !(await this.alerts.confirm(venue.venueName, text, 'events.editEvent.selectLocation.delete'))
+    )
+      return;
+    const saved = await this.events.saveAddress({ ...venue, deleted: isDeleted ? -1 : Date.now() });
+    if (!saved) return;
+    this.venues.update((all) => all && all.map((one) => (one.addressId === saved.addressId ? saved : one)));
+  });
+
+  constructor() {
+    super();
+    addIcons({ addOutline, arrowUndoOutline, createOutline, trashOutline });
+  }
+
+  protected isDeleted({ deleted = -1 }: EventVenue): boolean {
+    return deleted > -1;
+  }
+
+  protected async addNew(): Promise<void> {
+    await this.close({ new: true });
+  }
+
+  protected async edit(venue: EventVenue): Promise<void> {
+    await this.close({ venue, edit: true });
+  }
+
+  protected async selectVenue(venue: EventVenue): Promise<void> {
+    if (this.editing()) await this.edit(venue);
+    else if (!this.isDeleted(venue)) await this.close({ venue });
+  }
+}

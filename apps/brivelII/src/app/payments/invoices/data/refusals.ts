@@ -1,0 +1,41 @@
+import type { ProductInput } from '../../products/products.screens';
+
+/** What somebody wanted to do with the club's money and can't. */
+export type Refusal =
+  /** They are no manager, or no administrator where it takes one. */
+  | 'product-user'
+  /** The club has no such product, and they can't make one. */
+  | 'product-manager'
+  | 'manager-create'
+  /** The club has none yet, or only administrators look through them. */
+  | 'donations-admin'
+  | 'tickets-admin'
+  | 'ticket-admin'
+  | 'merchandise-admin'
+  | 'fines-admin'
+  | 'pass-admin'
+  | 'membership-admin'
+  | 'match-fee-admin';
+
+export interface Refused {
+  kind: Refusal;
+  /** What they wanted, such as "Allocate fines" or "Ticket". */
+  title: string;
+  /** What an administrator can make instead. */
+  product?: ProductInput;
+}
+
+const products: Partial<Record<Refusal, ProductInput>> = {
+  'donations-admin': 'donation',
+  'tickets-admin': 'ticket',
+  'ticket-admin': 'ticket',
+  'merchandise-admin': 'merchandise',
+  'fines-admin': 'fine',
+  'pass-admin': 'pass',
+  'membership-admin': 'membership',
+  'match-fee-admin': 'matchFee',
+};
+
+export function refusal(kind: Refusal, title: string, isAdministrator: boolean): Refused {
+  return { kind, title, product: isAdministrator ? products[kind] : undefined };
+}

@@ -1,0 +1,111 @@
+import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
+import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
+import { ProductType } from '@common/product-type';
+import type { EventFixture } from '@common/wire/events';
+import type { Product } from '@common/wire/payments/products';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonCheckbox } from '@ionic/angular/ion-checkbox';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonItemDivider } from '@ionic/angular/ion-item-divider';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSearchbar } from '@ionic/angular/ion-searchbar';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import { productEditor, type ProductInput } from '../../products/products.screens';
+import { productsFor } from '../data/product-choice';
+
+/** Below so many, a search is only in the way. */
+const FEW = 8;
+
+const titles: Record<number, ProductInput> = {
+  [ProductType.MatchFee]: 'matchFee',
+  [ProductType.Ticket]: 'ticket',
+};
+
+/** The club's products of one kind, of which an event sells some. */
+@Component({
+  selector: 'app-choose-product',
+  imports: [
+    IonButton,
+    IonCheckbox,
+    IonContent,
+    IonFooter,
+    IonItem,
+    IonItemDivider,
+    IonLabel,
+    IonList,
+    IonSearchbar,
+    IonToolbar,
+    MoneyPipe,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './choose-product.page.html',
+})
+export class ChooseProductComponent extends ModalScreen<{ selectedProductIds: number[] }> {
+  private readonly modals = inject(ModalService);
+  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
+
+  readonly products = input.required<Product[]>();
+  readonly productTypeId = input.required<number>();
+  readonly event = input.required<EventFixture>();
+
+  protected readonly few = FEW;
+  protected readonly term = signal('');
+  protected readonly kind = computed(() => titles[this.productTypeId()] ?? 'ticket');
+  protected readonly selectMultiple = computed(() => this.productTypeId() === ProductType.Ticket);
+  protected readonly offered = computed(() =>
+    productsFor(this.products(), this.productTypeId(), this.event()),
+  );
+  protected readonly showMultipleHeaders = computed(() =>
+    this.offered().some(({ stripeProductTypeId }) => stripeProductTypeId !== this.productTypeId()),
+  );
+  protected readonly shown = computed(() => {
+    const term = this.term().trim().toLowerCase();
+    return this.offered().filter(({ title }) => title.toLowerCase().includes(term));
+  });
+  protected readonly chosen = linkedSignal(() => {
+    const linked = this.event().stripeProductIds ?? [];
+    return this.offered()
+      .map(({ stripeProductId }) => stripeProductId)
+      .filter((id) => linked.includes(id));
+  });
+  private readonly seasons = resource({ loader: () => this.cps.getAllClubSeasons() });
+  protected readonly archived = computed(() => {
+    const seasons = (this.seasons.hasValue() && this.seasons.value()) || [];
+    return new Map(
+      seasons.filter(({ archived }) => archived > 0).map((season) => [season.clubSeasonId, season.title]),
+    );
+  });
+  protected readonly canCreate = computed(
+    () =>
+      !!productEditor &&
+      (this.administrators.isVoucherAdmin(this.user()) ||
+        !!this.user().address?.clubAccesses?.access?.isTreasurer),
+  );
+
+  protected choose(id: number, isChosen: boolean): void {
+    const others = this.selectMultiple() ? this.chosen().filter((other) => other !== id) : [];
+    this.chosen.set(isChosen ? [...others, id] : this.chosen().filter((other) => other !== id));
+  }
+
+  protected async createProduct(): Promise<void> {
+    const inputs = { productInput: this.kind(), event: this.event() };
+    if (productEditor) await this.modals.open(productEditor, inputs, panel);
+  }
+
+  protected async save(): Promise<void> {
+    await this.close({ selectedProductIds: this.chosen() });
+  }
+}

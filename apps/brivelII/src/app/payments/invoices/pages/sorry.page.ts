@@ -1,0 +1,77 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { pricetagOutline } from 'ionicons/icons';
+import { productEditor } from '../../products/products.screens';
+import type { Refused } from '../data/refusals';
+
+/** Why something with the club's money isn't possible, and who or what can help. */
+@Component({
+  selector: 'app-sorry-page',
+  imports: [IonButton, IonIcon, TranslatePipe, VimblyHeaderComponent],
+  template: `
+    <app-vimbly-header [otherTitle]="refused().title | translate" [swipeClose]="false" />
+    <div class="empty">
+      <ion-icon name="pricetag-outline" aria-hidden="true" />
+      <h2>{{ 'sorry.' + reason() + '.title' | translate }}</h2>
+      <p>{{ 'sorry.' + reason() + '.text' | translate }}</p>
+      @if (refused().product && canCreate) {
+        <ion-button (click)="createProduct()">{{
+          'sorry.create.' + refused().product | translate
+        }}</ion-button>
+      } @else if (!refused().product) {
+        <ion-button (click)="messageAdmin()">{{ 'sorry.requestAccess' | translate }}</ion-button>
+      }
+    </div>
+  `,
+  styles: `
+    .empty {
+      display: grid;
+      justify-items: center;
+      gap: var(--space-3);
+      padding: var(--space-5) var(--space-5) calc(var(--ion-safe-area-bottom, 0px) + var(--space-6));
+      text-align: center;
+    }
+    ion-icon {
+      font-size: 48px;
+      color: var(--first-text);
+    }
+    h2 {
+      font: var(--kit-title);
+    }
+  `,
+})
+export class SorryPageComponent extends ModalScreen<void> {
+  private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
+
+  readonly refused = input.required<Refused>();
+
+  protected readonly canCreate = !!productEditor;
+  /** For administrators the product is missing, for all others the right to it. */
+  protected readonly reason = computed(() => {
+    const { kind, product } = this.refused();
+    return product ? 'missing' : kind === 'product-user' ? 'user' : 'manager';
+  });
+
+  constructor() {
+    super();
+    addIcons({ pricetagOutline });
+  }
+
+  protected async createProduct(): Promise<void> {
+    const { product } = this.refused();
+    await this.close();
+    if (productEditor) await this.modals.open(productEditor, { productInput: product }, panel);
+  }
+
+  protected async messageAdmin(): Promise<void> {
+    await this.close();
+    await this.navigation.navigateForward('/app/contacts/contactAdmins');
+  }
+}
