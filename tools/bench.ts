@@ -105,21 +105,25 @@ function watchPage(club: string) {
   }, 10);
 }
 
-/** What has come over the wire when a visitor can use the first page, without pictures and fonts, in kB. */
+/** What a visitor waits for before the first page can be used, without pictures and fonts, in kB. */
 async function firstDownload(context: BrowserContext): Promise<number> {
   const page = await context.newPage();
-  const network = await context.newCDPSession(page);
-  await network.send('Network.enable');
-  const code = new Set<string>();
-  let size = 0;
-  network.on('Network.responseReceived', ({ requestId, type }) => {
-    if (['Document', 'Script', 'Stylesheet'].includes(type)) code.add(requestId);
-  });
-  network.on('Network.loadingFinished', ({ requestId, encodedDataLength }) => {
-    if (code.has(requestId)) size += encodedDataLength;
+  await page.addInitScript(() => {
+    const timer = setInterval(() => {
+      const buttons = [...document.querySelectorAll<HTMLElement>('ion-button')];
+      if (!buttons.some((button) => button.offsetHeight && button.textContent?.includes('Log in'))) return;
+      clearInterval(timer);
+      window.usable = performance.now();
+    }, 4);
   });
   await page.goto('/');
-  await page.getByRole('button', { name: 'Log in' }).first().waitFor();
+  await page.waitForFunction(() => window.usable);
+  const size = await page.evaluate(() =>
+    [...performance.getEntriesByType('navigation'), ...performance.getEntriesByType('resource')]
+      .map((entry) => entry as PerformanceResourceTiming)
+      .filter(({ name, startTime }) => startTime < window.usable && !/\.(woff2|svg|webp|png|jpg)$/.test(name))
+      .reduce((sum, { encodedBodySize }) => sum + encodedBodySize, 0),
+  );
   return size / 1000;
 }
 

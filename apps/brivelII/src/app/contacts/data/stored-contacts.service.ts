@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { nextTask } from '@app/platform/data/next-task';
 import { ClubService } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
@@ -72,10 +73,17 @@ export class StoredContactsService {
   /** Resolves once the contacts are shown and written. */
   merge(incoming: readonly Contact[]): Promise<void> {
     return this.inTurn(async () => {
+      const { club } = this.clubs.getCurrentClub();
+      const isLong = incoming.length > BATCH;
+      // Reading so long an answer took its time already.
+      if (isLong) await nextTask();
+      this.stayIn(club);
       const known = this.list;
       const sight = this.sightOf(this.viewer(incoming));
       const arriving = incoming.map((contact) => prepared(contact, sight));
       const merged = await this.merging.cpStoreAndImage(known, arriving);
+      if (isLong) await nextTask();
+      this.stayIn(club);
       await this.keep(merged, known);
     });
   }
@@ -114,14 +122,12 @@ export class StoredContactsService {
   }
 
   private async keep(merged: Contact[], known: Contact[]): Promise<void> {
-    const { club } = this.clubs.getCurrentClub();
     const before = this.get(this.user.getCurrentUser().userAccountId);
     const viewer = this.viewer(merged);
     const rightsDiffer = !!before && rightsOf(before) !== rightsOf(viewer);
     const sight = this.sightOf(viewer);
     const seen = rightsDiffer ? merged.map((contact) => prepared(contact, sight)) : merged;
     const kept = this.trim(seen, sight);
-    this.stayIn(club);
     this.held.next(kept);
 
     const own = this.get(viewer.userAccountId);
@@ -139,6 +145,11 @@ export class StoredContactsService {
   private async write(kept: Contact[], known: Contact[]): Promise<void> {
     const unchanged = new Set(known);
     const changed = kept.filter((contact) => !unchanged.has(contact));
+    if (changed.length > BATCH) {
+      const { club } = this.clubs.getCurrentClub();
+      await nextTask();
+      this.stayIn(club);
+    }
     const ids = new Set(kept.map(({ userAccountId }) => userAccountId));
     const gone = known.map(({ userAccountId }) => userAccountId).filter((id) => !ids.has(id));
     try {

@@ -2,6 +2,7 @@ import { inject } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { StoredContactsService } from '@app/contacts/data/stored-contacts.service';
 import { PassProductUpdateService } from '@app/payments/products/data/pass-product-update.service';
+import { nextTask } from '@app/platform/data/next-task';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubRegisterService } from '@app/registration/data/club-register.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -206,7 +207,7 @@ export abstract class EventSync {
         { noDuplicates: true },
       );
       // To read a long answer is work enough for one task.
-      if (eventFixtures.length > 500) await new Promise((later) => setTimeout(later));
+      if (eventFixtures.length > 500) await nextTask();
       if (club !== this.clubs.getCurrentClub().club) return false;
       const seen = eventFixtures.filter(({ eventFixtureId }) => this.eums.hasUsers(eventFixtureId));
       if (whole || !isKnown) await this.stored.replace(eventFixtures);

@@ -9,6 +9,7 @@ import { GotoPageService } from '@app/home/data/goto-page.service';
 import { MemberRightsService } from '@app/home/data/member-rights.service';
 import { AnalyticsService } from '@app/platform/data/analytics.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { nextTask } from '@app/platform/data/next-task';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
@@ -217,7 +218,7 @@ export class OmniSearchService {
       index.add(document);
       byRef.set(document.repoId, found);
       if (performance.now() - since < SLICE) continue;
-      await new Promise((free) => setTimeout(free));
+      await nextTask();
       // Dropped, or the club was left.
       if (this.following !== following) return;
       since = performance.now();
