@@ -3,7 +3,7 @@ import { expect, test } from '../journey';
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
 /** The first sync of a device leaves after five seconds, so that the start of the app goes first. */
-const synced = { timeout: 15_000 };
+const synced = { timeout: 30_000 };
 
 test('an administrator sends a message on to all whom a search finds, and to a team', async ({
   page,

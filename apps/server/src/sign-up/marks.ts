@@ -14,7 +14,7 @@ export const marksOf = areaState((world) => ({
 
 /** The people of the demo know the app: they have told the club about themselves, and seen their tools. */
 function doneBy({ dob, gender }: Account): Map<string, UserAction> {
-  const names = dob && gender ? ['hasCompletedProfile', 'seenAdminMenu'] : [];
+  const names = dob && gender ? ['hasCompletedProfile', 'seenAdminMenu', 'seenPollPrompt'] : [];
   return new Map(names.map((name) => [name, { name, latestDate: 1 }]));
 }
 

@@ -23,6 +23,7 @@ import { explainClubDocuments } from '@app/shared/shared.screens';
 import type { Attachment, BotOptions, Conversation } from '@common/wire/chats';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { IonIcon } from '@ionic/angular/ion-icon';
+import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { addCircleOutline, arrowUp, closeOutline, happyOutline } from 'ionicons/icons';
@@ -32,8 +33,10 @@ import { ChatAttachmentsService } from '../data/chat-attachments.service';
 import { ChatService } from '../data/chat.service';
 import { typedText } from '../data/message-text';
 import { attachmentOf } from '../data/club-document';
+import { PollsService } from '../data/polls.service';
 import { ChatMessageComponent } from './chat-message.component';
 import { EmojiPanelComponent } from './emoji-panel.component';
+import { PollsPromptComponent } from './polls-prompt.component';
 
 /** Where people write: at the foot of an open chat. */
 @Component({
@@ -55,6 +58,8 @@ export class ChatFooterComponent {
   private readonly chats = inject(ChatService);
   private readonly modals = inject(ModalService);
   private readonly picker = inject(AttachmentPickerService);
+  private readonly polls = inject(PollsService);
+  private readonly popovers = inject(PopoverController);
   private readonly sheet = inject(AttachmentSheetService);
 
   readonly chat = input.required<Conversation>();
@@ -71,6 +76,7 @@ export class ChatFooterComponent {
   /** It may be higher or lower now. */
   readonly footerResize = output<void>();
 
+  private readonly attachBut = viewChild.required<ElementRef<HTMLElement>>('attachBut');
   private readonly field = viewChild.required<ElementRef<HTMLTextAreaElement>>('field');
   private readonly conversationId = computed(() => this.chat().conversationId);
   protected readonly text = signal('');
@@ -104,6 +110,13 @@ export class ChatFooterComponent {
         this.clearPreText();
         this.pendingAttachments.set([]);
       });
+    });
+    effect(() => {
+      const user = this.currentUser();
+      if (user.userAccountId > 0) untracked(() => void this.polls.checkForPrompt(user));
+    });
+    effect(() => {
+      if (this.polls.toShowPrompt()) untracked(() => void this.showPollsPrompt());
     });
     // An answer is written at once.
     effect(() => {
@@ -177,6 +190,23 @@ export class ChatFooterComponent {
     this.chats.keepDraft(chat.conversationId, '');
     if (chat.pendingQuotedMessage) void this.clearQuoted();
     await sent;
+  }
+
+  /** Beside the button behind which polls are found. */
+  private async showPollsPrompt(): Promise<void> {
+    this.polls.toShowPrompt.set(false);
+    const { nativeElement: target } = this.attachBut();
+    const popover = await this.popovers.create({
+      component: PollsPromptComponent,
+      cssClass: 'pollsPrompt',
+      event: { target } as unknown as Event,
+      reference: 'trigger',
+      side: 'top',
+    });
+    target.classList.add('highlight');
+    await popover.present();
+    await popover.onDidDismiss();
+    target.classList.remove('highlight');
   }
 
   private attachDocument(document: FolderFile | 'explain'): void {

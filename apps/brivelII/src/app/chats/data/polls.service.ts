@@ -1,9 +1,12 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Injectable, signal } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { told } from '@app/contacts/data/told';
 import { ToastService } from '@app/platform/data/toast.service';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import { firstKnown } from '@common/first-known';
 import { POLL_TIME_MESSAGE, type PollAnswer, type PollNews, type PollQuestion } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
@@ -11,16 +14,26 @@ import { filter, firstValueFrom, map, merge, Subject } from 'rxjs';
 
 /** Who asks again within this time gets the same answer. */
 const HOLDS = 10_000;
+/** What is remembered of who was told about polls. */
+export const SEEN_POLL_PROMPT = 'seenPollPrompt';
+/** A chat that was just opened comes first. */
+const BEFORE_PROMPT = 1000;
 
 /** Questions with fixed answers, which a chat asks in one of its messages. */
 @Injectable({ providedIn: 'root' })
 export class PollsService {
+  private readonly actions = inject(UserActionService);
+  private readonly labels = inject(ContactLabelService);
   private readonly wss = inject(WebsocketService);
   private readonly cache = inject(SocketSubjectCacheService);
   private readonly toasts = inject(ToastService);
   private readonly book = inject(AddressBookService);
 
   readonly POLL_TIME_MESSAGE = POLL_TIME_MESSAGE;
+
+  /** True when the open chat should introduce polls beside the button that starts them. */
+  readonly toShowPrompt = signal(false);
+  private alreadyCheckedPrompt = false;
 
   private readonly answered = new Subject<PollNews>();
   private readonly saved = new Subject<PollNews>();
@@ -68,6 +81,17 @@ export class PollsService {
     const news = await told(this.toasts, this.wss.request('answerPoll', { pollAnswer }));
     if (news) this.answered.next(dirty(news));
     return news;
+  }
+
+  /** Who looks after others hears once of polls. It is found out once in a run of the app. */
+  async checkForPrompt(currentUser: CurrentUser): Promise<void> {
+    if (this.alreadyCheckedPrompt) return;
+    this.alreadyCheckedPrompt = true;
+    const { addressLabels, voucherAdministrator } = currentUser;
+    const managed = await firstKnown(this.labels.getTeamsIManage(addressLabels, true));
+    if (!managed.length && !voucherAdministrator) return;
+    if (await firstKnown(this.actions.hasAction(SEEN_POLL_PROMPT))) return;
+    setTimeout(() => this.toShowPrompt.set(true), BEFORE_PROMPT);
   }
 
   /** Contacts by their id, once the address book is there. */

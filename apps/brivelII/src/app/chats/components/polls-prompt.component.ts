@@ -1,0 +1,83 @@
+import { Component, inject } from '@angular/core';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { PopoverController } from '@ionic/angular/popover-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { addCircleOutline } from 'ionicons/icons';
+import { SEEN_POLL_PROMPT } from '../data/polls.service';
+
+/** Tells once that chats can be asked something. */
+@Component({
+  selector: 'app-polls-prompt',
+  imports: [IonButton, IonIcon, TranslatePipe, VimblyHeaderComponent],
+  template: `
+    <app-vimbly-header [otherTitle]="'pollsPrompt.title' | translate" [swipeClose]="false" />
+    <div class="inner">
+      <p>{{ 'pollsPrompt.text' | translate }}</p>
+      <ol>
+        <li>{{ 'pollsPrompt.start' | translate }} <ion-icon name="add-circle-outline" /></li>
+        <li>{{ 'pollsPrompt.ask' | translate }}</li>
+        <li>{{ 'pollsPrompt.send' | translate }}</li>
+        <li>{{ 'pollsPrompt.see' | translate }}</li>
+      </ol>
+      <div class="picture" aria-hidden="true"><i></i><i></i><i></i></div>
+      <ion-button expand="block" (click)="close()">{{ 'pollsPrompt.ok' | translate }}</ion-button>
+    </div>
+  `,
+  styles: `
+    .inner {
+      display: grid;
+      gap: var(--space-3);
+      padding: var(--space-2) var(--space-4) var(--space-4);
+    }
+    ol {
+      display: grid;
+      gap: var(--space-2);
+      padding-inline-start: 1.4em;
+      list-style: decimal;
+      font: var(--text-small);
+    }
+    ion-icon {
+      vertical-align: -0.2em;
+      font-size: 1.3em;
+    }
+    /* A poll with its answers, as a message shows it. */
+    .picture {
+      display: grid;
+      gap: 10px;
+      justify-self: center;
+      inline-size: 180px;
+      padding: var(--space-4);
+      border-radius: var(--radius-card) var(--radius-card) var(--radius-card) 4px;
+      background: var(--sunk);
+    }
+    .picture i {
+      block-size: 12px;
+      border-radius: 6px;
+      background: var(--first-text);
+    }
+    .picture i:nth-child(2) {
+      inline-size: 55%;
+      background: var(--line-strong);
+    }
+    .picture i:nth-child(3) {
+      inline-size: 25%;
+      background: var(--line-strong);
+    }
+  `,
+})
+export class PollsPromptComponent {
+  private readonly popovers = inject(PopoverController);
+
+  constructor() {
+    addIcons({ addCircleOutline });
+    inject(UserActionService).record(SEEN_POLL_PROMPT);
+  }
+
+  protected close(): void {
+    void this.popovers.dismiss();
+  }
+}

@@ -1,0 +1,18 @@
+import { marksOf } from '../../apps/server/src/sign-up/marks';
+import { expect, test } from '../journey';
+
+test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
+
+test('who manages a team hears once of polls, where they are started', async ({ page, server }) => {
+  const { userAccountId } = server.world.personNamed('Gwenllian Prys-Abercrombie');
+  const { actions } = marksOf(server.world);
+  actions.get(userAccountId)?.delete('seenPollPrompt');
+  await page.goto('/app/chats');
+  const row = page.locator('app-chat-row', { hasText: 'Noor Haddad' });
+  await row.click({ timeout: 30_000 });
+  const prompt = page.locator('app-polls-prompt');
+  await expect(prompt).toContainText('Start a poll behind the', { timeout: 30_000 });
+  await prompt.getByRole('button', { name: 'Ok, got it!' }).click();
+  await expect(prompt).toBeHidden();
+  await expect.poll(() => actions.get(userAccountId)?.has('seenPollPrompt')).toBe(true);
+});
