@@ -1,6 +1,6 @@
 import type { Modal, StackPage } from '@app/shared/modal.service';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import type { SitePage, SiteSettings } from '@common/wire/website';
+import type { BotIntent, BotRichResponse, FaqBlockData, SitePage, SiteSettings } from '@common/wire/website';
 import type { ReaderItem } from './data/content-reader.service';
 
 // What other areas may open here.
@@ -25,3 +25,17 @@ export const pageFinder = undefined as
 /** A strip of the club's sponsors, for the newsfeed. */
 export const newsfeedSponsors: StackPage<{ currentClub: ClubRecord }> = () =>
   import('./components/newsfeed-sponsors.component').then((m) => m.NewsfeedSponsorsComponent);
+
+/** What the assistant answers beside its text. */
+export const botMessage: StackPage<{ jsonObject: BotRichResponse }> = () =>
+  import('./components/bot-message.component').then((m) => m.BotMessageComponent);
+
+/** The assistant's answers, for a popover. It closes with one of them and the role "send" or "edit". */
+export const intentList: StackPage<{ intents: readonly BotIntent[] }> = () =>
+  import('./components/intent-list.component').then((m) => m.IntentListComponent);
+
+/** Changes one of them. */
+export const faqChatbot: Modal<
+  { editIntentId: string; blockData: { isBlockEdit: boolean; blockData: FaqBlockData } | undefined },
+  void
+> = () => import('./pages/faq-chatbot.page').then((m) => m.FaqChatbotPage);

@@ -137,11 +137,13 @@ export class ChatFooterComponent {
     void this.sendMessage();
   }
 
-  protected openActionSheet(fileInput: HTMLInputElement): Promise<void> {
+  protected openActionSheet(event: Event, fileInput: HTMLInputElement): Promise<void> {
     return this.sheet.openActionSheet({
       kind: 'Upload to Chat',
-      ids: { currentChatId: this.conversationId() },
+      ids: { currentChatId: this.conversationId(), currentClubName: this.currentClub().club },
+      event,
       fileInput,
+      writeText: (text) => this.changeInput([this.text().trim(), text].filter(Boolean).join(' ')),
       currentClub: this.currentClub(),
       unsentText: this.text() + this.preText(),
       textCallback: (markup) => this.preText.update((before) => before + markup),

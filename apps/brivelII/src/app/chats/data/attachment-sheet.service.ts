@@ -1,9 +1,13 @@
 import { inject, Injectable } from '@angular/core';
+import { Router } from '@angular/router';
 import { documentsPicker, documentsPickerLook } from '@app/club-folders/club-folders.screens';
 import type { FolderFile } from '@app/club-folders/data/folder.service';
+import { hasPage } from '@app/home/data/tabs';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { CameraService } from '@app/platform/data/camera.service';
+import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -12,12 +16,18 @@ import {
   AttachmentPickerService,
   type TargetIds,
 } from '@app/shared/data/attachments/attachment-picker.service';
-import { ModalService, sheet } from '@app/shared/modal.service';
+import { ModalService, panel, sheet } from '@app/shared/modal.service';
+import { BROADCAST_CHAT_ID } from '@common/wire/chats';
+import { asMessage, intentId } from '@app/website/data/bot-intents';
+import { BrivelChatBotService } from '@app/website/data/brivel-chat-bot.service';
+import { faqChatbot, intentList } from '@app/website/website.screens';
 import type { ClubRecord } from '@common/wire/session';
+import type { BotIntent } from '@common/wire/website';
 import type { ActionSheetButton } from '@ionic/angular';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
+import { PopoverController } from '@ionic/angular/popover-controller';
 import { addIcons } from 'ionicons';
-import { camera, folder, link, list, people, search } from 'ionicons/icons';
+import { camera, folder, helpBuoyOutline, link, list, people, search } from 'ionicons/icons';
 import { gifSearch, newPoll } from '../chats.screens';
 import { ChatService } from './chat.service';
 import { PollsService } from './polls.service';
@@ -31,6 +41,10 @@ export interface AttachmentWish {
   currentClub: ClubRecord;
   /** To many people at once. */
   broadcast?: boolean;
+  /** Where the person tapped. */
+  event?: Event;
+  /** Takes text into the field, where the person goes on writing. */
+  writeText?: (text: string) => void;
   /** What is written so far, and who takes markup that goes along with it. */
   unsentText?: string;
   textCallback?: (markup: string) => void;
@@ -40,6 +54,11 @@ export interface AttachmentWish {
 
 const headings = { 'Upload to Chat': 'attach.toChat', 'Attach to Email': 'attach.toEmail' };
 
+/** For which chat a photo is being taken. */
+const PHOTO_FOR = 'photoFor';
+/** The page that explains the app. */
+const HELP = 'features';
+
 type Choice = ActionSheetButton & { handler: () => void };
 
 /** Offers what can be attached, and how. */
@@ -47,18 +66,23 @@ type Choice = ActionSheetButton & { handler: () => void };
 export class AttachmentSheetService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
+  private readonly bot = inject(BrivelChatBotService);
   private readonly camera = inject(CameraService);
   private readonly chats = inject(ChatService);
   private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
   private readonly picker = inject(AttachmentPickerService);
   private readonly platform = inject(PlatformService);
   private readonly polls = inject(PollsService);
+  private readonly popovers = inject(PopoverController);
+  private readonly router = inject(Router);
   private readonly sheets = inject(ActionSheetController);
+  private readonly storage = inject(KeyValueStorage);
   private readonly toasts = inject(ToastService);
 
   async openActionSheet(wish: AttachmentWish): Promise<void> {
-    addIcons({ camera, folder, link, list, people, search });
+    addIcons({ camera, folder, helpBuoyOutline, link, list, people, search });
     const choices = this.choices(wish);
     const { kind, broadcast, fileInput } = wish;
     // One way alone needs no question.
@@ -71,8 +95,32 @@ export class AttachmentSheetService {
     await shown.present();
   }
 
+  /** Android may end the app while the camera is open, so it is kept for what the photo is. */
+  async openCamera(ids: TargetIds): Promise<void> {
+    await this.storage.set(PHOTO_FOR, JSON.stringify(ids)).catch(() => undefined);
+    try {
+      await this.takePicture(ids);
+    } finally {
+      await this.storage.remove(PHOTO_FOR);
+    }
+  }
+
   async takePicture(ids: TargetIds): Promise<void> {
+    if (!(await this.camera.mayTakePhotos())) {
+      const alert = await this.alerts.create({
+        header: 'attach.limited',
+        message: 'attach.limitedText',
+        buttons: ['Ok'],
+      });
+      await alert.present();
+      await alert.onDidDismiss();
+    }
     this.picker.fileSelected(ids, await this.camera.takePhoto());
+  }
+
+  /** Brings photos to their chat that were taken while the app was ended. */
+  restorePhotos(): void {
+    this.camera.restored.subscribe((photos) => void this.restorePhoto(photos));
   }
 
   async clubDocumentsPicker(taken: (document: FolderFile) => void): Promise<void> {
@@ -117,16 +165,60 @@ export class AttachmentSheetService {
       ],
       buttons: [
         { text: 'Cancel', role: 'cancel' },
+        ...(hasPage(HELP, this.router.config) ? [{ text: 'attach.link.toHelp', role: 'help' }] : []),
         { text: 'attach.link.send', role: 'send' },
       ],
     });
     await alert.present();
     const { role, data } = await alert.onDidDismiss<{ values?: { text: string; link: string } }>();
-    const { text = '', link = '' } = data?.values ?? {};
-    if (role !== 'send' || link.length < 2) return;
+    if (role !== 'send' && role !== 'help') return;
+    const { text = '', link = '' } =
+      role === 'help'
+        ? { text: this.language.text('attach.link.help'), link: `/app/${HELP}` }
+        : (data?.values ?? {});
+    if (link.length < 2) return;
     if (unsentText.includes('internalLink')) return this.toasts.presentToast('attach.link.onlyOne');
     const [address, name] = [link, text].map(escapeMarkup);
     textCallback(`<a class="internalLink supportLink" data-href="${address}">${name}</a>`);
+  }
+
+  /** For support staff: an answer that the assistant knows, to be sent or changed. */
+  async loadBotStuff({ event, writeText, textCallback }: AttachmentWish): Promise<void> {
+    const intents = await this.loader.withLoader(() => this.bot.listIntents());
+    if (!intents) return;
+    const popover = await this.popovers.create({
+      component: await intentList(),
+      componentProps: { intents },
+      event,
+      mode: 'ios',
+      cssClass: 'intentListPop',
+    });
+    await popover.present();
+    const { role, data: intent } = await popover.onDidDismiss<BotIntent>();
+    if (!intent) return;
+    if (role === 'send') {
+      const [text = '', ...more] = asMessage(intent).split(/(?=<!--)/);
+      writeText?.(text.trim());
+      textCallback?.(more.join(''));
+    }
+    if (role === 'edit') {
+      const { displayName } = intent;
+      const editIntentId = intentId(intent);
+      const blockData = { isBlockEdit: true, blockData: { displayName, intentId: editIntentId } };
+      await this.modals.open(faqChatbot, { editIntentId, blockData }, panel);
+    }
+  }
+
+  private async restorePhoto(photos: File[]): Promise<void> {
+    const kept = await this.storage.get(PHOTO_FOR);
+    await this.storage.remove(PHOTO_FOR);
+    if (!kept || !photos.length) return;
+    const ids = JSON.parse(kept) as TargetIds;
+    const { currentChatId = BROADCAST_CHAT_ID } = ids;
+    // Of a broadcast or a mail nothing is left.
+    if (currentChatId === BROADCAST_CHAT_ID) return;
+    this.picker.fileSelected(ids, photos);
+    await this.router.navigateByUrl(`/app/chats/open/${currentChatId}`);
   }
 
   private choices(wish: AttachmentWish): Choice[] {
@@ -148,7 +240,12 @@ export class AttachmentSheetService {
       ofDevice &&
         isPhone &&
         name !== 'ios' &&
-        choice('attach.takePhoto', 'camera', () => this.takePicture(ids)),
+        choice('attach.takePhoto', 'camera', () => this.openCamera(ids)),
+      inChat &&
+        isSupport &&
+        !isPhone &&
+        ['support', 'brivel'].includes(ids.currentClubName ?? '') &&
+        choice('attach.botResponses', 'help-buoy-outline', () => this.loadBotStuff(wish)),
       ofDevice && choice(isNative ? 'attach.device' : 'attach.folders', 'folder', () => fileInput.click()),
       inChat &&
         textCallback &&

@@ -15,6 +15,7 @@ export function typedText(text: string): string {
 /** Turns `_text_` into italics and `*text*` into bold, except in addresses and links. */
 export function replaceItalicsIfNotUrlOrEmail(text: string): string {
   return text
+    .replace(/<!--.*?-->/gs, '')
     .replace(known, '&lt;')
     .split(addresses)
     .map((piece, at) => (at % 2 ? piece : marked(marked(piece, '_', 'i'), '*', 'b')))

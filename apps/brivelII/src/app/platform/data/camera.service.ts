@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { Observable } from 'rxjs';
 import { PlatformService } from './platform.service';
 
 export interface Pick {
@@ -17,10 +18,7 @@ export class CameraService {
     if (!this.isNative) return choose({ accept: 'image/*', capture: true });
     const { Camera } = await import('@capacitor/camera');
     try {
-      const photo = await Camera.takePhoto({ quality: 90 });
-      if (!photo.webPath) return [];
-      const content = await (await fetch(photo.webPath)).blob();
-      return [new File([content], `photo-${Date.now()}.jpg`, { type: content.type || 'image/jpeg' })];
+      return await readPhoto(await Camera.takePhoto({ quality: 90 }));
     } catch (error) {
       // Turning back is a failure to the shell.
       console.debug('No photo taken', error);
@@ -28,9 +26,40 @@ export class CameraService {
     }
   }
 
+  /** Asks for the right to the camera and the photos where it is missing. False when the person keeps one back. */
+  async mayTakePhotos(): Promise<boolean> {
+    if (!this.isNative) return true;
+    const { Camera } = await import('@capacitor/camera');
+    const isGranted = ({ camera, photos }: { camera: string; photos: string }) =>
+      camera === 'granted' && photos === 'granted';
+    try {
+      return isGranted(await Camera.checkPermissions()) || isGranted(await Camera.requestPermissions());
+    } catch (error) {
+      console.error('No right to take photos', error);
+      return false;
+    }
+  }
+
+  /** A photo that was taken while the device ended the app, as Android does when memory is short. */
+  readonly restored = new Observable<File[]>((photos) => {
+    if (!this.isNative) return undefined;
+    const listening = import('@capacitor/app').then(({ App }) =>
+      App.addListener('appRestoredResult', async ({ pluginId, data }) => {
+        if (pluginId === 'Camera') photos.next(await readPhoto(data));
+      }),
+    );
+    return () => void listening.then((handle) => handle.remove());
+  });
+
   chooseFiles({ accept = 'image/*', multiple = false }: Pick = {}): Promise<File[]> {
     return choose({ accept, multiple });
   }
+}
+
+async function readPhoto({ webPath }: { webPath?: string } = {}): Promise<File[]> {
+  if (!webPath) return [];
+  const content = await (await fetch(webPath)).blob();
+  return [new File([content], `photo-${Date.now()}.jpg`, { type: content.type || 'image/jpeg' })];
 }
 
 function choose({

@@ -1,0 +1,93 @@
+import { Component, computed, inject, input, signal } from '@angular/core';
+import type { BotIntent } from '@common/wire/website';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSearchbar } from '@ionic/angular/ion-searchbar';
+import { PopoverController } from '@ionic/angular/popover-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { createOutline, locateOutline, pencil } from 'ionicons/icons';
+import { isDraft } from '../data/bot-intents';
+
+/** The assistant's answers, to be sent or changed. Closes with one, and with the role "send" or "edit". */
+@Component({
+  selector: 'app-intent-list',
+  imports: [IonButton, IonIcon, IonItem, IonLabel, IonList, IonSearchbar, TranslatePipe],
+  template: `
+    <header>
+      <ion-searchbar
+        mode="ios"
+        [placeholder]="'chatBot.search' | translate"
+        (ionInput)="typed.set($event.detail.value ?? '')"
+      />
+    </header>
+    <ion-list>
+      @for (intent of shown(); track intent.name) {
+        <ion-item>
+          <ion-label class="clip">{{ intent.displayName }}</ion-label>
+          @if (intent.isDraft) {
+            <ion-icon slot="end" size="small" name="pencil" [attr.aria-label]="'chatBot.draft' | translate" />
+          }
+          <ion-button
+            slot="end"
+            fill="clear"
+            [attr.aria-label]="'chatBot.editNamed' | translate: { name: intent.displayName }"
+            (click)="choose(intent, 'edit')"
+          >
+            <ion-icon slot="icon-only" name="create-outline" />
+          </ion-button>
+          <ion-button
+            slot="end"
+            fill="clear"
+            [attr.aria-label]="'chatBot.sendNamed' | translate: { name: intent.displayName }"
+            (click)="choose(intent, 'send')"
+          >
+            <ion-icon slot="icon-only" name="locate-outline" />
+          </ion-button>
+        </ion-item>
+      } @empty {
+        <p class="soft">{{ 'chatBot.none' | translate }}</p>
+      }
+    </ion-list>
+  `,
+  styles: `
+    header {
+      padding: var(--space-3) var(--space-3) 0;
+    }
+    ion-list {
+      max-block-size: 50vh;
+      overflow-y: auto;
+      box-shadow: none;
+    }
+    ion-item > ion-button[slot='end'] {
+      margin-inline-start: 0;
+    }
+    p {
+      padding: var(--space-4);
+    }
+  `,
+})
+export class IntentListComponent {
+  private readonly popovers = inject(PopoverController);
+
+  readonly intents = input.required<readonly BotIntent[]>();
+
+  protected readonly typed = signal('');
+  protected readonly shown = computed(() => {
+    const wanted = this.typed().toLowerCase();
+    return this.intents()
+      .filter(({ displayName }) => displayName.toLowerCase().includes(wanted))
+      .map((intent) => ({ ...intent, isDraft: isDraft(intent) }));
+  });
+
+  constructor() {
+    addIcons({ createOutline, locateOutline, pencil });
+  }
+
+  protected choose(intent: BotIntent, role: 'edit' | 'send'): void {
+    void this.popovers.dismiss(intent, role);
+  }
+}

@@ -1,0 +1,263 @@
+import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { FaqBlockData, IntentSaveRequest } from '@common/wire/website';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonTextarea } from '@ionic/angular/ion-textarea';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { add, closeOutline } from 'ionicons/icons';
+import { BotMessageComponent } from '../components/bot-message.component';
+import { intentId, readRichResponse } from '../data/bot-intents';
+import { BrivelChatBotService } from '../data/brivel-chat-bot.service';
+
+/** What a card may do in the app, for who writes one. */
+const actions = [
+  'achievements - open achievements modal',
+  'doRefresh - resync user',
+  'switchClub - open switch club',
+  'logout - logout',
+  'myProfile - open myProfile',
+  'brivelPay - start brivel pay choose account type',
+  'addEvent - open add event modal',
+  'addContact - add member',
+  'support - start chat with support (bit pointless)',
+  'startChat - start new chat',
+  'appDesign - open app design modal',
+];
+const desktopActions = [
+  'homeTeams - open homepage teams',
+  'homeClubFixtures - open home page club fixtures calendar',
+  'openTeam - n/a',
+];
+
+/** Changes how the assistant answers a question. Closes once that is saved. */
+@Component({
+  selector: 'app-faq-chatbot',
+  imports: [
+    BotMessageComponent,
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonIcon,
+    IonInput,
+    IonItem,
+    IonList,
+    IonTextarea,
+    IonToolbar,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  template: `
+    <app-vimbly-header [otherTitle]="'chatBot.edit' | translate" [swipeClose]="false" />
+    <ion-content>
+      <ion-input
+        labelPlacement="stacked"
+        [label]="'chatBot.name' | translate"
+        [value]="displayName()"
+        (ionInput)="displayName.set($event.detail.value ?? '')"
+      />
+      <section>
+        <h2>{{ 'chatBot.phrases' | translate }}</h2>
+        <ion-list>
+          @for (phrase of phrases(); track $index) {
+            <ion-item>
+              <ion-textarea
+                rows="1"
+                autoGrow
+                [attr.aria-label]="'chatBot.phrase' | translate"
+                [value]="phrase"
+                (ionInput)="changePhrase($index, $event.detail.value ?? '')"
+              />
+              <ion-button
+                slot="end"
+                fill="clear"
+                [attr.aria-label]="'chatBot.removePhrase' | translate: { phrase }"
+                (click)="removePhrase($index)"
+              >
+                <ion-icon slot="icon-only" name="close-outline" />
+              </ion-button>
+            </ion-item>
+          }
+          <ion-item lines="none">
+            <ion-input
+              [attr.aria-label]="'chatBot.newPhrase' | translate"
+              [placeholder]="'chatBot.newPhrase' | translate"
+              [value]="newPhrase()"
+              (ionInput)="newPhrase.set($event.detail.value ?? '')"
+              (keydown.enter)="addPhrase()"
+            />
+            @if (newPhrase().trim()) {
+              <ion-button
+                slot="end"
+                fill="clear"
+                [attr.aria-label]="'chatBot.add' | translate"
+                (click)="addPhrase()"
+              >
+                <ion-icon slot="icon-only" name="add" />
+              </ion-button>
+            }
+          </ion-item>
+        </ion-list>
+      </section>
+      <ion-input
+        labelPlacement="stacked"
+        [label]="'chatBot.answer' | translate"
+        [value]="messageText()"
+        (ionInput)="messageText.set($event.detail.value ?? '')"
+      />
+      <ion-textarea
+        class="json"
+        labelPlacement="stacked"
+        rows="6"
+        autoGrow
+        [label]="'chatBot.rich' | translate"
+        [value]="payload()"
+        [class.ion-invalid]="!isSound()"
+        [class.ion-touched]="!isSound()"
+        [errorText]="'chatBot.unsound' | translate"
+        (ionInput)="payload.set($event.detail.value ?? '')"
+        (ionBlur)="formatJSON()"
+      />
+      <section>
+        <h2>{{ 'chatBot.preview' | translate }}</h2>
+        <div class="card">
+          <p>{{ messageText() }}</p>
+          @if (jsonObject(); as answer) {
+            <app-bot-message [jsonObject]="answer" />
+          }
+          <time>12:34</time>
+        </div>
+      </section>
+      <details>
+        <summary>{{ 'chatBot.links' | translate }}</summary>
+        <p>funcName:</p>
+        @for (action of actions; track action) {
+          <code>{{ action }}</code>
+        }
+        <p>funcNameDesktop: {{ 'chatBot.desktop' | translate }}</p>
+        @for (action of desktopActions; track action) {
+          <code>{{ action }}</code>
+        }
+      </details>
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        <ion-button expand="block" [disabled]="!isReady() || saving()" (click)="save()">
+          {{ 'chatBot.save' | translate }}
+        </ion-button>
+      </ion-toolbar>
+    </ion-footer>
+  `,
+  styles: `
+    h2 {
+      font: var(--text-name);
+    }
+    .json {
+      font-family: monospace;
+    }
+    .card {
+      display: grid;
+      gap: var(--space-2);
+      justify-items: start;
+    }
+    time {
+      color: var(--ink-soft);
+      font: var(--text-note);
+    }
+    summary {
+      min-block-size: var(--touch);
+      font: var(--text-name);
+    }
+    code {
+      display: block;
+      font-size: 0.8125rem;
+    }
+  `,
+})
+export class FaqChatbotPage extends ModalScreen<void> {
+  private readonly bot = inject(BrivelChatBotService);
+  private readonly toasts = inject(ToastService);
+
+  readonly editIntentId = input.required<string>();
+  readonly blockData = input<{ isBlockEdit: boolean; blockData: FaqBlockData }>();
+
+  private readonly stored = resource({
+    params: () => this.editIntentId(),
+    loader: async ({ params }) =>
+      ((await this.bot.listIntents()) || []).find((intent) => intentId(intent) === params),
+  });
+  protected readonly displayName = linkedSignal(
+    () => this.stored.value()?.displayName ?? this.blockData()?.blockData.displayName ?? '',
+  );
+  protected readonly phrases = linkedSignal(() => this.stored.value()?.trainingPhrases ?? []);
+  protected readonly messageText = linkedSignal(() => this.stored.value()?.messages[0]?.text?.text[0] ?? '');
+  protected readonly payload = linkedSignal(() => this.stored.value()?.messages[1]?.payload ?? '');
+  protected readonly newPhrase = signal('');
+  protected readonly saving = signal(false);
+
+  protected readonly jsonObject = computed(() => readRichResponse(this.payload()));
+  protected readonly isSound = computed(() => !this.payload().trim() || !!this.jsonObject());
+  protected readonly isReady = computed(
+    () => !!this.stored.value() && !!this.displayName().trim() && this.isSound(),
+  );
+  protected readonly actions = actions;
+  protected readonly desktopActions = desktopActions;
+
+  constructor() {
+    super();
+    addIcons({ add, closeOutline });
+  }
+
+  protected addPhrase(): void {
+    const phrase = this.newPhrase().trim();
+    if (!phrase) return;
+    this.phrases.update((phrases) => [...phrases, phrase]);
+    this.newPhrase.set('');
+  }
+
+  protected changePhrase(index: number, phrase: string): void {
+    this.phrases.update((phrases) => phrases.map((other, at) => (at === index ? phrase : other)));
+  }
+
+  protected removePhrase(index: number): void {
+    this.phrases.update((phrases) => phrases.filter((_, at) => at !== index));
+  }
+
+  protected formatJSON(): void {
+    const answer = this.jsonObject();
+    if (answer) this.payload.set(JSON.stringify(answer, undefined, 2));
+  }
+
+  protected async save(): Promise<void> {
+    this.addPhrase();
+    this.saving.set(true);
+    try {
+      const answer = this.jsonObject();
+      const intent: IntentSaveRequest = {
+        intentId: this.editIntentId().replace(/^\//, ''),
+        displayName: this.displayName().trim(),
+        trainingPhrasesParts: this.phrases()
+          .filter((phrase) => phrase.trim())
+          .map((phrase) => ({ phrase })),
+        messageTexts: this.messageText(),
+        payload: answer ? encodeURIComponent(JSON.stringify(answer)) : '',
+        endInteraction: true,
+        liveAgentHandoff: false,
+      };
+      if (!(await this.bot.updateIntent(intent))) return;
+      await this.close();
+      void this.toasts.presentToast('chatBot.saved');
+    } finally {
+      this.saving.set(false);
+    }
+  }
+}

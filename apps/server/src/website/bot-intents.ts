@@ -1,0 +1,73 @@
+import type { BotIntent, IntentSaveRequest, WebsiteMethods } from '@common/wire/website';
+import { allow, type Handlers, insist, type Session } from '../handlers';
+import { areaState } from '../world';
+
+const known: [question: string, answer: string, more?: object][] = [
+  [
+    'Invite members',
+    'Open Contacts and tap the person with the plus to invite somebody by name, e-mail or phone.',
+    { heading: 'Invite members', buttons: [{ label: 'Open contacts', appPath: '/app/contacts' }] },
+  ],
+  ['Change a picture', 'Tap your picture in the menu, then the camera on your profile.'],
+  [
+    'Match fees',
+    'Treasurers set up match fees under the club’s products.',
+    { isDraft: true, text: 'Is being written' },
+  ],
+];
+
+const intentsOf = areaState(
+  () =>
+    new Map(
+      known.map(([displayName, text, more], at) => {
+        const intentId = `faq-${at + 1}`;
+        return [intentId, intentOf(intentId, displayName, [displayName], text, more && JSON.stringify(more))];
+      }),
+    ),
+);
+
+/** What the product's assistant answers. */
+export const botHandlers: Handlers<WebsiteMethods> = {
+  listBotIntents: allow('account', (_, session) => {
+    staffOnly(session);
+    return { intents: [...intentsOf(session.world).values()] };
+  }),
+  createBotIntent: allow('account', ({ intent }, session) => {
+    staffOnly(session);
+    return { intent: save(session, `faq-${session.world.nextId('intent')}`, intent) };
+  }),
+  updateBotIntent: allow('account', ({ intent }, session) => {
+    staffOnly(session);
+    const { intentId = '' } = intent;
+    insist(intentsOf(session.world).has(intentId), 'There is no such answer');
+    return { intent: save(session, intentId, intent) };
+  }),
+};
+
+function staffOnly({ user }: Session): void {
+  insist(user.isSupportUser, 'Only support staff may ask for this');
+}
+
+function save({ world }: Session, intentId: string, request: IntentSaveRequest): BotIntent {
+  const { displayName, trainingPhrasesParts, messageTexts, payload } = request;
+  insist(displayName.trim(), 'An answer needs a name');
+  const phrases = trainingPhrasesParts.map(({ phrase }) => phrase);
+  const [text = ''] = [messageTexts].flat();
+  const intent = intentOf(intentId, displayName, phrases, text, decodeURIComponent(payload));
+  intentsOf(world).set(intentId, intent);
+  return intent;
+}
+
+function intentOf(
+  intentId: string,
+  displayName: string,
+  trainingPhrases: string[],
+  text: string,
+  payload?: string,
+): BotIntent {
+  return {
+    name: `projects/brivel/agent/intents/${intentId}`,
+    ...{ displayName, trainingPhrases },
+    messages: [{ text: { text: [text] } }, ...(payload ? [{ payload }] : [])],
+  };
+}
