@@ -76,6 +76,8 @@ export const Environment = {
   oldWebApp: origin,
   /** The club that the support sees first on the administration's page. */
   templateClub: '',
+  /** The club of those who make the product: they see what the support's assistant finds. */
+  staffClub: '',
   /** A film that the developer pages embed, with the script of the service that shows it. */
   embedTest: { script: '', video: '' },
   /** The developer who may open what is being tried out: 0 and empty for nobody. */

@@ -1,6 +1,7 @@
 import { type Attachment, type ConversationMessage, POLL_TIME_MESSAGE } from '@common/wire/chats';
+import type { EventFixture } from '@common/wire/events';
 import { at, day, Dice } from '../demo/tools';
-import { eventsOf, linkChat } from '../events/state';
+import { eventsOf, linkChat, selectedFor } from '../events/state';
 import type { World } from '../world';
 import { type Chat, type Chats, support } from './chats';
 import { brannocsChats, saltmarshChats, type Script, ternChats } from './scripts';
@@ -33,26 +34,27 @@ class Telling {
   }
 
   tell(): void {
-    const { script } = this;
+    const { script, world, club } = this;
     const named = (script.people ?? []).map((name) => this.person(name));
-    const people = [...new Set([...named, ...this.teamMembers()])];
+    const match = this.nextMatch();
+    const picked = match ? selectedFor({ world, club }, match.eventFixtureId) : [];
+    const people = [...new Set([...named, ...picked, ...this.teamMembers()])];
     const isSupport = script.people?.includes('Support');
-    const match = script.match && this.firstMatch();
     const chat = this.chats.start(
       isSupport ? support.club : this.club,
       people,
       {
-        title: script.title ?? '',
+        title: match ? `${script.title}: ${match.opponent}` : (script.title ?? ''),
         creatorId: people[0],
         conversationType: match ? 'SelectedTeam' : script.title ? 'Group' : 'Standard',
         broadcast: !!script.broadcast,
         labels: this.team ? [{ contactLabelId: this.team.teamId }] : null,
-        ...(match && { eventFixtureId: match }),
+        ...(match && { eventFixtureId: match.eventFixtureId }),
         ...(!script.title && { description: 'individual chat', image: '' }),
       },
       at(-400, 9),
     );
-    if (match) linkChat({ world: this.world, club: this.club }, match, chat.record.conversationId);
+    if (match) linkChat({ world, club }, match.eventFixtureId, chat.record.conversationId);
     for (const line of script.lines.trim().split('\n')) this.say(chat, line.trim());
     this.look(chat);
     for (const name of script.mutedBy ?? []) {
@@ -186,10 +188,13 @@ class Telling {
       .filter((id) => world.accounts.get(id)?.email);
   }
 
-  private firstMatch(): number | undefined {
-    const events = [...eventsOf(this.world)(this.club).values()];
-    return events.find(({ eventType, startDate }) => eventType === 'Fixture' && startDate > Date.now())
-      ?.eventFixtureId;
+  private nextMatch(): EventFixture | undefined {
+    const team = this.world.teamsOf(this.club).find(({ name }) => name === this.script.match);
+    if (!team) return undefined;
+    return [...eventsOf(this.world)(this.club).values()]
+      .filter(({ eventType, startDate }) => eventType === 'Fixture' && startDate > Date.now())
+      .filter(({ contactLabelIds }) => contactLabelIds.includes(team.teamId))
+      .sort((one, other) => one.startDate - other.startDate)[0];
   }
 }
 

@@ -10,6 +10,7 @@ import { type Access, reading, takingPart, tell } from './access';
 import { type Chat, type Chats, type NewMessage, takesPart } from './chats';
 import { fileOfMessage } from '../shared/attachments';
 import { chatsOf } from './state';
+import { answerAsBot } from './support-bot';
 
 /** So many messages at most go out at once. */
 const BATCH = 50;
@@ -61,7 +62,12 @@ export const messageHandlers: Handlers<ChatsMethods> = {
 
   sendMessage: allow('account', (message, session) => post(message, session)),
   sendMessageMkII: allow('account', ({ broadcast, userAccountIds, ...message }, session) => {
-    if (message.conversationHash !== 'broadcast' && !broadcast) return post(message, session);
+    if (message.conversationHash !== 'broadcast' && !broadcast) {
+      const sent = post(message, session);
+      if (message.bot?.sendToBot)
+        answerAsBot(reading(message, session), session, message.message, message.bot);
+      return sent;
+    }
     return postToEach(message, userAccountIds ?? [], session);
   }),
 

@@ -6,8 +6,8 @@ export interface Script {
   people?: string[];
   /** All adults of that team. */
   team?: string;
-  /** About the next match. */
-  match?: boolean;
+  /** And all who are picked for the next match of that team. */
+  match?: string;
   broadcast?: boolean;
   /** How many messages somebody has not seen. */
   unread?: Record<string, number>;
@@ -97,12 +97,12 @@ export const saltmarshChats: Script[] = [
       Maëlle: It itches. You’ll love it`,
   },
   {
-    title: 'Match day: Hillside Rovers',
-    people: ['Mateusz', 'Noor', 'Bo', 'Oluwaseun', 'Maëlle', '#40', '#41', '#42', '#43'],
-    match: true,
+    title: 'Match day',
+    people: ['Maëlle', 'Noor', 'Wren'],
+    match: 'Women’s 2nds',
     lines: `
-      -1d 18:00 Mateusz: Squad for Hillside is picked. Meet at quarter past one, kick-off at two
-      Bo: [photo boots] Cleaned and ready
+      -1d 18:00 Maëlle: The squad is in the calendar. Meet an hour before the start, and bring both shirts
+      Wren: [photo boots] Cleaned and ready
       -1d 18:26 Noor: First aid kit is packed, I’ll be by the dugout`,
   },
   {

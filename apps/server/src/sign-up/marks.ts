@@ -34,25 +34,32 @@ function toursOf(world: World, { club, dravoVoucherId, createdDateTimestamp }: C
     }));
 }
 
+/** Where support staff and their assistant were with a member. */
+const assistantThread = 'usedBrivelAIBot';
+
 export const marks: Handlers<SignUpMethods> = {
   recordAction: ({ name }, { world, userId }) => {
     const { actions } = marksOf(world);
     actions.set(userId, new Map(actions.get(userId)).set(name, { name, latestDate: Date.now() }));
     return {};
   },
-  getUserActions: (_, { world, userId }) => {
+  getUserActions: (_, { world, userId, user }) => {
     const { actions, attributes } = marksOf(world);
     return {
       actions: [...(actions.get(userId)?.values() ?? [])],
-      attributes: [...attributes.values()].filter((row) => row.userAccountId === userId),
+      attributes: [...attributes.values()].filter(
+        (row) => row.userAccountId === userId || (user.isSupportUser && row.name === assistantThread),
+      ),
     };
   },
-  setAttribute: ({ attribute }, { world, userId, administrator }) => {
+  setAttribute: ({ attribute }, { world, userId, user, administrator }) => {
     const { attributes } = marksOf(world);
     const known = attributes.get(attribute.attributeId);
     for (const { userAccountId } of [attribute, known ?? attribute]) {
       insist(
-        userAccountId === userId || (userAccountId === -1 && administrator),
+        userAccountId === userId ||
+          (userAccountId === -1 && administrator) ||
+          (user.isSupportUser && attribute.name === assistantThread),
         'This is not yours to change',
       );
     }

@@ -7,7 +7,9 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
+import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { BotMessageComponent } from '@app/shared/components/bot-message.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { linkText } from '@app/shared/data/link-text';
@@ -19,6 +21,8 @@ import { imagePreview, videoPlayer } from '@app/shared/shared.screens';
 import { isDeletedMessage, isInConversation } from '@common/conversations';
 import {
   type Attachment,
+  type BotAction,
+  type BotOptions,
   type Conversation,
   type ConversationMessage,
   type ConversationUser,
@@ -43,6 +47,7 @@ import {
   refreshOutline,
 } from 'ionicons/icons';
 import { deletedMessageViewer, forwardMessage, messageInfo, pollDetails } from '../chats.screens';
+import { botAnswer } from '../data/bot-answer';
 import { ChatAttachmentsService } from '../data/chat-attachments.service';
 import { ChatService } from '../data/chat.service';
 import { isSameRun, isShortEmoji, personalised, reachedBy, userColour } from '../data/message-view';
@@ -61,12 +66,29 @@ const FAT_FINGER_THRESHOLD = 5;
 /** The server may still be busy with a file that was just sent. */
 const LOOK_AGAIN = 2000;
 
+/** What an answer card may do in the app. */
+const botActions = [
+  'achievements',
+  'doRefresh',
+  'switchClub',
+  'myProfile',
+  'brivelPay',
+  'addEvent',
+  'addContact',
+  'support',
+  'startChat',
+  'appDesign',
+  'homeTeams',
+  'homeClubFixtures',
+];
+
 type Tile = 'photo' | 'video' | 'document' | 'waiting' | 'uploadFailed' | 'processing';
 
 /** A message of a chat, also as a quote and as a preview of what will be sent. */
 @Component({
   selector: 'app-chat-message',
   imports: [
+    BotMessageComponent,
     IonIcon,
     IonSpinner,
     NgTemplateOutlet,
@@ -107,6 +129,7 @@ export class ChatMessageComponent {
   private readonly attaching = inject(ChatAttachmentsService);
   private readonly chats = inject(ChatService);
   private readonly clipboard = inject(ClipboardService);
+  private readonly clubs = inject(ClubService);
   private readonly modals = inject(ModalService);
   private readonly opener = inject(SafariViewControllerService);
   private readonly pages = inject(GotoPageService);
@@ -123,8 +146,8 @@ export class ChatMessageComponent {
   /** Its neighbours in the list. */
   readonly before = input<ConversationMessage>();
   readonly after = input<ConversationMessage>();
-  /** The assistant of the support's chat, while there is one. */
-  readonly bot = input<unknown>();
+  /** What goes to the assistant of the support's chat, while it answers. */
+  readonly bot = input<BotOptions>();
   /** Above the writing, while the answer to it is written. */
   readonly quotedFooter = input(false, { transform: booleanAttribute });
   /** Within the answer to it. */
@@ -197,8 +220,19 @@ export class ChatMessageComponent {
     return this.chats.prepareStatusMessage(message, this.conversation(), sender, this.fromCurrentUser());
   });
 
+  /** Only the support and its assistant send cards: their buttons act in the app. */
+  private readonly answer = computed(() => {
+    const { message, userAccountId } = this.message();
+    const isFromSupport = userAccountId === this.clubs.SUPPORT_USER.userAccountId;
+    return isFromSupport && message?.includes('<!--') ? botAnswer(message) : undefined;
+  });
+  protected readonly botMessage = computed(() => this.answer()?.card);
+  protected readonly botConfidence = computed(() => {
+    const { confidence } = this.answer() ?? {};
+    return this.isSupport() && confidence ? Math.round(100 * confidence) : undefined;
+  });
   private readonly text = computed(() => {
-    const { message } = this.message();
+    const message = this.answer()?.text ?? this.message().message;
     if (message === POLL_TIME_MESSAGE) return '';
     const other = this.convUsers().find((user) => user.userAccountId !== this.senderId());
     return personalised(message ?? '', this.fromCurrentUser() ? other : this.currentUser());
@@ -276,6 +310,14 @@ export class ChatMessageComponent {
     });
   }
 
+  /** A button of an answer card. */
+  protected async follow(action: BotAction): Promise<void> {
+    const { funcName, appPath, externalLink } = action;
+    const link = { funcName: botActions.includes(funcName ?? '') ? funcName : undefined, appPath };
+    if (this.pages.leads(link)) await this.pages.open(link);
+    else if (/^https?:\/\//i.test(externalLink ?? '')) await this.opener.openUrl(externalLink as string);
+  }
+
   /** What the person may do with the message. */
   protected async messageOptions(event: Event): Promise<void> {
     event.preventDefault();
@@ -303,7 +345,7 @@ export class ChatMessageComponent {
     event.stopPropagation();
     const path = inAppPath(link.getAttribute('data-href'));
     if (path?.startsWith('/app') && !path.includes('..')) void this.router.navigateByUrl(path);
-    else void this.follow(link.getAttribute('data-link') ?? '');
+    else void this.followLink(link.getAttribute('data-link') ?? '');
   }
 
   protected async openPreview(event: Event, { sketchData }: Attachment): Promise<void> {
@@ -372,13 +414,14 @@ export class ChatMessageComponent {
 
   private options(): MessageOption[] {
     const message = this.message();
-    const { userConversationData: own } = this.conversation();
+    const { userConversationData: own, addressBookId } = this.conversation();
+    const isWithSupport = addressBookId === this.clubs.SUPPORT_USER.addressBookId;
     const isIn = !!own && isInConversation(own);
     const isOwn = this.fromCurrentUser();
     const isSent = this.isSent();
     const mayDelete = isOwn || this.administrators.isVoucherAdmin(this.currentUser());
     const offered: [MessageOption, boolean][] = [
-      ['testBot', this.isSupport() && !!this.bot()],
+      ['testBot', this.isSupport() && isSent && isWithSupport],
       ['pollDetails', !!message.poll],
       ['quote', isSent && isIn],
       ['copy', this.hasText()],
@@ -424,7 +467,7 @@ export class ChatMessageComponent {
     if (only && isChat(only) && !others.length) await this.chats.openConversation(only.conversationId);
   }
 
-  private async follow(link: string): Promise<void> {
+  private async followLink(link: string): Promise<void> {
     const [, event] = /^calendar\/events\/(\d+)$/.exec(link) ?? [];
     if (event) return this.chats.navToParamFake({ event: Number(event) });
     const [, kind, about] = /^(reportedPost|report|editreport):(.+)$/.exec(link) ?? [];

@@ -23,6 +23,8 @@ import { TranslatePipe } from '@ngx-translate/core';
       display: grid;
       justify-items: center;
       gap: var(--space-2);
+    }
+    :host:has(p) {
       margin-block: var(--space-3);
     }
     p {

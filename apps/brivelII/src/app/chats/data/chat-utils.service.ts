@@ -25,11 +25,14 @@ import { filter } from 'rxjs';
 import { broadcastComposer, chatOptionsExplainer, newChat, newGroupChat } from '../chats.screens';
 import type { ConversationInput } from './chat.service';
 import { displayOf, type Surroundings } from './conversation-display';
+import { confettiFor, rain } from './easter-egg';
 import { SupportQuestionService } from './support-question.service';
 
 /** Whom a new chat is with: a member, a team, or the members of a new group. */
 export type ChatTarget = number | ContactLabel | ConversationInput;
 
+/** So long a message counts as just said. */
+const FRESH = 60_000;
 /** Stands for people whose data was erased. */
 const ARCHIVE_USER = 100;
 /** A link to a page; whoever writes an e-mail address means no page. */
@@ -285,6 +288,12 @@ export class ChatUtilsService {
 
   countChar(text: string, pattern: string): number {
     return text.match(new RegExp(pattern, 'g'))?.length ?? 0;
+  }
+
+  /** A good word to everybody deserves more than a line, once, while it is fresh. */
+  checkEasterEgg({ message, sentTimestamp, statusMessage }: ConversationMessage): void {
+    const signs = statusMessage || Date.now() - sentTimestamp > FRESH ? undefined : confettiFor(message);
+    if (signs) rain(signs, this.randomInRange);
   }
 
   randomInRange(min: number, max: number): number {

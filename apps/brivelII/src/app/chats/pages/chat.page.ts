@@ -15,6 +15,7 @@ import {
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ActivatedRoute } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import type { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { AppStateService } from '@app/platform/data/app-state.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -22,9 +23,11 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService, panel } from '@app/shared/modal.service';
+import { NoAlertBannerPage } from '@app/shared/no-alert-banner-page';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { isInConversation } from '@common/conversations';
 import { Environment } from '@common/environment';
-import type { Conversation, ConversationMessage } from '@common/wire/chats';
+import { ChatType, type Conversation, type ConversationMessage } from '@common/wire/chats';
 import { IonBadge } from '@ionic/angular/ion-badge';
 import { IonButton } from '@ionic/angular/ion-button';
 import { IonButtons } from '@ionic/angular/ion-buttons';
@@ -44,12 +47,26 @@ import {
   close,
   ellipsisHorizontal,
   informationCircleOutline,
+  openOutline,
+  phonePortraitOutline,
 } from 'ionicons/icons';
-import { filter, firstValueFrom, switchMap } from 'rxjs';
+import {
+  distinctUntilChanged,
+  filter,
+  firstValueFrom,
+  fromEvent,
+  map,
+  of,
+  race,
+  startWith,
+  switchMap,
+  timer,
+} from 'rxjs';
 import { conversationDetails } from '../chats.screens';
 import { ChatFooterComponent } from '../components/chat-footer.component';
 import { ChatIconComponent } from '../components/chat-icon.component';
 import { ChatMessageComponent } from '../components/chat-message.component';
+import { ChatProfileComponent } from '../components/chat-profile.component';
 import { MessageBlockComponent } from '../components/message-block.component';
 import { SupportMessageComponent } from '../components/support-message.component';
 import { ChatService } from '../data/chat.service';
@@ -58,12 +75,16 @@ import { JoinTeamService } from '../data/join-team.service';
 import { isSent } from '../data/message-merge';
 import { keyOfMessage, MessageBlocks } from '../data/message-blocks';
 import { firstUnread } from '../data/message-view';
+import { SupportAssistantService } from '../data/support-assistant.service';
 
 /** So near to the newest message, new ones come to sight by themselves. */
 const NEAR_BOTTOM = 120;
 /** Older messages are fetched before the first one comes to sight. */
 const AHEAD = 1200;
+const PATIENCE = 1500;
 const ACTIVITY_STEP = 2000;
+/** The list, the chat and who it is with side by side. */
+const ROOM_FOR_PROFILE = 1440;
 
 const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, milliseconds));
 
@@ -74,6 +95,7 @@ const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, 
     ChatFooterComponent,
     ChatIconComponent,
     ChatMessageComponent,
+    ChatProfileComponent,
     IonBadge,
     IonButton,
     IonButtons,
@@ -84,13 +106,15 @@ const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, 
     IonSkeletonText,
     IonToolbar,
     MessageBlockComponent,
+    SafePipe,
     SupportMessageComponent,
     TranslatePipe,
   ],
+  providers: [SupportAssistantService],
   templateUrl: './chat.page.html',
   styleUrl: './chat.page.css',
 })
-export class ChatPage {
+export class ChatPage extends NoAlertBannerPage {
   private readonly account = inject(UserAccountService);
   private readonly book = inject(AddressBookService);
   private readonly chats = inject(ChatService);
@@ -106,6 +130,7 @@ export class ChatPage {
   private readonly route = inject(ActivatedRoute, { optional: true });
   private readonly state = inject(AppStateService);
   private readonly utils = inject(ChatUtilsService);
+  protected readonly assistant = inject(SupportAssistantService);
 
   /** From the address, or from who opens it over another page. */
   readonly conversationId = input<string | number>();
@@ -139,14 +164,59 @@ export class ChatPage {
   /** True once the device's messages are there; until then the latest one would stand alone. */
   protected readonly messagesReady = signal(false);
 
+  protected readonly isSupport = computed(() => !!this.currentUser().isSupportUser);
+  /** The support's place in the list while its assistant looks for an answer. */
+  protected readonly fakeBotThinkingMessage = computed(() => {
+    const chat = this.conversation();
+    const { userAccountId } = this.clubs.SUPPORT_USER;
+    const support = chat?.conversationUsers.find((user) => user.userAccountId === userAccountId);
+    if (!chat || !this.assistant.botThinking()) return undefined;
+    const message = this.chats.newMessage(this.language.text('chatView.bot.thinking'), chat);
+    const { conversationUserId = -1 } = support ?? {};
+    return { ...message, userAccountId, conversationUserId, quotedMessageId: -1 };
+  });
+
+  /** Whom one talks to stands beside the chat where there is room. */
+  private readonly isVeryWide = toSignal(
+    fromEvent(window, 'resize').pipe(
+      startWith(undefined),
+      map(() => window.innerWidth >= ROOM_FOR_PROFILE),
+      distinctUntilChanged(),
+    ),
+  );
+  protected readonly isProfileClosed = signal(false);
+  protected readonly profileId = computed(() => {
+    const { conversationType, chatType, conversationUsers = [] } = this.conversation() ?? {};
+    const isOneToOne = conversationType === 'Standard' && chatType !== ChatType.SUPPORT;
+    if (this.isModal || !this.isVeryWide() || this.isProfileClosed() || !isOneToOne) return undefined;
+    const others = conversationUsers.filter(
+      ({ userAccountId }) => userAccountId !== this.currentUser().userAccountId,
+    );
+    return (others.find(({ primaryUser }) => primaryUser) ?? others[0])?.userAccountId;
+  });
+
   /** In an open chat nothing is new for long. */
   protected readonly icon = computed(() => {
     const chat = this.conversation();
-    return chat && { ...chat, newMessages: 0, latestMessage: null };
+    return chat && { ...chat, eventFixture: this.eventFixture(), newMessages: 0, latestMessage: null };
   });
   protected readonly members = computed(
     () => this.conversation()?.conversationUsers.filter(isInConversation) ?? [],
   );
+  /** Of a match day's chat. Who comes straight to the chat has no calendar yet. */
+  private readonly askedEvent = toSignal(
+    toObservable(computed(() => this.conversation()?.eventFixtureId ?? 0)).pipe(
+      switchMap(async (id) => id > 0 && (await this.eventService()).getEvent(id)),
+      switchMap((event) => event || of(undefined)),
+    ),
+  );
+  protected readonly eventFixture = computed(
+    () => this.conversation()?.eventFixture ?? (this.askedEvent() || undefined),
+  );
+  protected readonly homeOrAway = computed(() => {
+    const side = this.eventFixture()?.homeFixture;
+    return side === 'Unknown' ? undefined : side;
+  });
   private readonly own = computed(() => this.conversation()?.userConversationData);
   protected readonly notInConversation = computed(() => {
     const own = this.own();
@@ -177,7 +247,19 @@ export class ChatPage {
   private readonly destroyed = inject(DestroyRef);
 
   constructor() {
+    super();
     addIcons({ chevronBack, chevronDown, close, ellipsisHorizontal, informationCircleOutline });
+    addIcons({ openOutline, phonePortraitOutline });
+    effect(() => {
+      const chat = this.conversation();
+      if (chat?.chatType === ChatType.SUPPORT || this.isSupport()) {
+        untracked(() => chat && this.assistant.follow(chat));
+      }
+    });
+    effect(() => {
+      const newest = this.viewMessages().at(-1);
+      if (newest && this.messagesReady()) untracked(() => this.checkNewest(newest));
+    });
     effect(() => {
       const id = this.id();
       if (id) untracked(() => void this.enter(id));
@@ -234,6 +316,7 @@ export class ChatPage {
   }
 
   protected messageSent(): void {
+    if (this.conversation()?.chatType === ChatType.SUPPORT) this.assistant.asked();
     this.scroller()?.nativeElement.scrollTo({ top: 0 });
   }
 
@@ -257,10 +340,20 @@ export class ChatPage {
 
   /** The event of a match day, else who takes part. */
   protected async titleTapped(): Promise<void> {
-    const { eventFixture } = this.conversation() ?? {};
+    const eventFixture = this.eventFixture();
     if (!eventFixture) return this.openDetails();
-    if (this.isModal) return this.close();
-    await this.chats.navToParamFake({ event: eventFixture.eventFixtureId });
+    const { eventFixtureId } = eventFixture;
+    if (!this.isModal) return this.chats.navToParamFake({ event: eventFixtureId });
+    // Over the event's page the chat only makes way for it.
+    if (!/events\/(details|open)/.test(location.pathname)) return undefined;
+    await this.close();
+    const suffix = window.innerWidth > 568 ? '-md' : '';
+    await this.navigation.navigateBack(`/app/events/open${suffix}/${eventFixtureId}`);
+  }
+
+  /** For support staff. */
+  protected showVersions(): Promise<void> {
+    return this.chats.conversationsUsersAppVersions(this.id());
   }
 
   protected async openDetails(): Promise<void> {
@@ -292,19 +385,36 @@ export class ChatPage {
     afterNextRender(() => this.scrolled(), { injector: this.injector });
   }
 
+  private async eventService(): Promise<EventFixtureService> {
+    const events = await import('@app/events/data/event-fixture.service');
+    return this.injector.get(events.EventFixtureService);
+  }
+
+  private newestKey = '';
+
+  private checkNewest(message: ConversationMessage): void {
+    const key = keyOfMessage(message);
+    if (key === this.newestKey) return;
+    this.newestKey = key;
+    this.utils.checkEasterEgg(message);
+  }
+
   private async enter(id: number): Promise<void> {
     if (this.isModal) this.chats.openChatIdSubject.next(id);
     const stored = await this.chats.loadStoredConversationMessages(id);
     if (!stored) return;
-    // The latest message alone would be a strange beginning.
+    // The latest message alone would be a strange beginning, but better than none without a connection.
     if (stored.messages.length > 1) this.show(stored);
+    const patience = setTimeout(() => this.show(stored), PATIENCE);
     await this.chats.catchUp(id);
+    clearTimeout(patience);
     const conversation = (await this.chats.getConversation(id)).chat ?? stored;
     this.show(conversation);
     await this.changeClub(conversation);
     void this.chats.wsSyncConversations();
     await this.chats.openedConversation(conversation);
     void this.doActivityCheck(conversation);
+    if (this.isSupport()) void this.assistant.doSupportLoad();
     if (this.route?.snapshot.queryParamMap.has('detail')) void this.openDetails();
   }
 
@@ -382,9 +492,9 @@ export class ChatPage {
 
   /** A chat of another club turns the app to that club. */
   private async changeClub({ addressBookId }: Conversation): Promise<void> {
-    const club = await firstValueFrom(
-      this.clubs.currentClub.pipe(filter((known) => known.addressBookId > 0)),
-    );
+    const known = this.clubs.currentClub.pipe(filter((club) => club.addressBookId > 0));
+    const club = await firstValueFrom(race(known, timer(10_000)));
+    if (!club) return;
     const isLeft =
       addressBookId !== club.addressBookId && addressBookId !== Environment.excludedAddressBookId;
     if (isLeft && !this.account.isSupportUser()) this.clubs.changeClub(addressBookId);

@@ -30,13 +30,21 @@ export class AppBadgeService {
     if (await this.isAllowed()) await Badge.set({ count });
   }
 
+  /** What is unread shows on the icon while the person is elsewhere. */
+  countOnPause(unread: () => number): void {
+    if (!this.isIos) return;
+    this.state.paused.pipe(filter(Boolean)).subscribe(async () => {
+      if (await this.wasAsked()) await this.updateBadgeCount(unread());
+    });
+  }
+
   async resetBadgeCount(): Promise<void> {
     if (await this.isAllowed()) await Badge.clear();
   }
 
   /** Only once the person was asked about notifications: the badge needs the same permission. */
   async clearOnBoot(): Promise<void> {
-    if (this.isIos && (await this.storage.get('lastAskForPermission'))) await this.resetBadgeCount();
+    if (this.isIos && (await this.wasAsked())) await this.resetBadgeCount();
   }
 
   clearOnResume(): void {
@@ -47,6 +55,10 @@ export class AppBadgeService {
         filter((isPaused) => !isPaused),
       )
       .subscribe(() => void this.resetBadgeCount());
+  }
+
+  private async wasAsked(): Promise<boolean> {
+    return !!(await this.storage.get('lastAskForPermission'));
   }
 
   private async isAllowed(): Promise<boolean> {

@@ -1,0 +1,44 @@
+import { Component, inject, input, output, signal, type Type } from '@angular/core';
+import { contactDetail } from '@app/contacts/contacts.screens';
+import { IonModalToken } from '@ionic/angular/ion-modal-token';
+import { IonNav } from '@ionic/angular/ion-nav';
+
+/** Who one talks to, beside the chat. The member's page closes it as it would a modal. */
+@Component({
+  selector: 'app-chat-profile',
+  imports: [IonNav],
+  template: `
+    @if (page(); as page) {
+      @for (id of [contactId()]; track id) {
+        <ion-nav [root]="page" [rootParams]="{ contactId: id }" />
+      }
+    }
+  `,
+  styles: `
+    :host {
+      position: relative;
+      display: block;
+      overflow: hidden;
+      border-inline-start: 1px solid var(--line);
+    }
+  `,
+  providers: [
+    {
+      provide: IonModalToken,
+      useFactory: () => {
+        const pane = inject(ChatProfileComponent);
+        return { dismiss: () => Promise.resolve(pane.closed.emit()) };
+      },
+    },
+  ],
+})
+export class ChatProfileComponent {
+  readonly contactId = input.required<number>();
+  readonly closed = output<void>();
+
+  protected readonly page = signal<Type<unknown> | undefined>(undefined);
+
+  constructor() {
+    void contactDetail().then((page) => this.page.set(page));
+  }
+}

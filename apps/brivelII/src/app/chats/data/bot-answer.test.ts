@@ -1,0 +1,15 @@
+import { expect, it } from 'vitest';
+import { botAnswer } from './bot-answer';
+
+it.each([
+  ['Hello', { text: 'Hello' }],
+  [
+    'See here <!-- {"heading":"New"} --> <!-- confidence: 0.96 -->',
+    { text: 'See here', card: { heading: 'New' }, confidence: 0.96 },
+  ],
+  ['Nothing more <!--  --> <!-- confidence: 1.0 -->', { text: 'Nothing more', confidence: 1 }],
+  ['Broken <!-- {"heading -->', { text: 'Broken' }],
+  ['No card <!-- ["heading"] -->', { text: 'No card' }],
+])('takes “%s” apart', (message, answer) => {
+  expect(botAnswer(message)).toEqual(answer);
+});

@@ -1,0 +1,28 @@
+import type { BotRichResponse } from '@common/wire/chats';
+
+export interface BotAnswer {
+  text: string;
+  card?: BotRichResponse;
+  /** How sure the assistant was, from 0 to 1. */
+  confidence?: number;
+}
+
+/** Takes a message of the support's assistant apart: after its text follow, as comments, a card and how sure it is. */
+export function botAnswer(message: string): BotAnswer {
+  const answer: BotAnswer = { text: message.replace(/<!--[^]*?-->/g, '').trim() };
+  for (const [, comment = ''] of message.matchAll(/<!--([^]*?)-->/g)) {
+    const [, confidence] = /^\s*confidence:\s*([\d.]+)\s*$/.exec(comment) ?? [];
+    if (confidence) answer.confidence = Number(confidence);
+    else answer.card ??= cardOf(comment);
+  }
+  return answer;
+}
+
+function cardOf(json: string): BotRichResponse | undefined {
+  try {
+    const card: unknown = JSON.parse(json);
+    return card && typeof card === 'object' && !Array.isArray(card) ? card : undefined;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,254 @@
+import { computed, DestroyRef, inject, Injectable, signal } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ClubService, SUPPORT_CLUB } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { AdminService } from '@app/shared/data/admin.service';
+import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import { firstKnown } from '@common/first-known';
+import { isInConversation } from '@common/conversations';
+import { Environment } from '@common/environment';
+import type { BotFinding, BotOptions, Conversation, ConversationMessage } from '@common/wire/chats';
+import { Subscription } from 'rxjs';
+import { isSent } from './message-merge';
+import { plainText } from './message-text';
+import { SupportBotService } from './support-bot.service';
+
+/** After so many questions without an answer people take over. */
+const MOST_MISSES = 3;
+const PAUSE = 1000;
+/** Nobody waits longer for the assistant. */
+const PATIENCE = 15_000;
+const THREAD = 'usedBrivelAIBot';
+
+const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, milliseconds));
+
+/** What an open chat with the product's support does beyond others. The page provides it, and it ends with the page. */
+@Injectable()
+export class SupportAssistantService {
+  private readonly account = inject(UserAccountService);
+  private readonly admin = inject(AdminService);
+  private readonly alerts = inject(AlertsService);
+  private readonly attributes = inject(UserAttributesService);
+  private readonly book = inject(AddressBookService);
+  private readonly botService = inject(SupportBotService);
+  private readonly clubs = inject(ClubService);
+  private readonly dates = inject(DateTimeService);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
+
+  /** Goes along with each message while the assistant answers. */
+  readonly bot = signal<BotOptions | undefined>(undefined);
+  readonly botThinking = signal(false);
+  private readonly supportMessage = signal('');
+  private readonly showSupportMessage = signal(false);
+  /** When people are there, below the messages. */
+  readonly notice = computed(() => (this.showSupportMessage() ? this.supportMessage() : ''));
+
+  private conversation?: Conversation;
+  private maxedOutBot = false;
+  private subscriptions?: Subscription;
+  private patience?: ReturnType<typeof setTimeout>;
+
+  constructor() {
+    inject(DestroyRef).onDestroy(() => {
+      this.botUnsubscribe();
+      document.documentElement.classList.remove('supportBrivel');
+    });
+  }
+
+  /** Who is asked for help has come to the chat, or has left it. */
+  follow(conversation: Conversation): void {
+    this.conversation = conversation;
+    if (!this.isActivateBot()) return;
+    if (!this.subscriptions) this.doUseBot();
+  }
+
+  /** The person has written something. */
+  asked(): void {
+    if (!this.bot()) return void this.checkSupport();
+    this.showSupportMessage.set(false);
+    this.botThinking.set(true);
+    clearTimeout(this.patience);
+    this.patience = setTimeout(() => this.botThinking.set(false), PATIENCE);
+  }
+
+  /** Support staff see the club of the member who asks on the administration's page. */
+  async doSupportLoad(): Promise<void> {
+    const others = this.others();
+    const [asking] = others;
+    if (!asking || !this.account.isSupportUser()) return;
+    const { userAccountId } = asking;
+    const find = () => this.book.getContactSync(userAccountId, true);
+    if (!find()) {
+      await this.book.getMissingSupportContact(userAccountId, true);
+      await wait(PAUSE);
+    }
+    const [voucher] = find()?.dravoVouchers ?? [];
+    if (voucher) this.admin.setVoucherCode(voucher.club);
+    await this.book.updateUserActivity(others.map((user) => user.userAccountId));
+  }
+
+  /** For support staff: what the AI assistant would say to a message. It goes on where it was with that member. */
+  async goBot({ userAccountId, message }: ConversationMessage): Promise<void> {
+    const sender = userAccountId > 0 ? this.book.getContactSync(userAccountId) : undefined;
+    if (!sender || !this.account.isSupportUser()) return;
+    const rows = (await firstKnown(this.attributes.hasAttribute(THREAD))) || [];
+    const [known] = rows
+      .filter((row) => row.userAccountId === userAccountId)
+      .sort((one, other) => other.edited - one.edited);
+    this.botService.setThreadId(known?.value);
+    const instructions = `Always call the user ${sender.firstName}.`;
+    const thread = await this.loader.withLoader(() =>
+      this.botService.sendMessage(plainText(message), instructions),
+    );
+    if (!thread) return;
+    const messages = [...thread].reverse();
+    const question = messages.map(({ role }) => role).lastIndexOf('user');
+    if (question >= 0) {
+      const alert = await this.alerts.create({
+        header: 'chatView.bot.results',
+        inputs: messages.slice(question + 1).map(({ content: [first] }, value) => ({
+          type: 'checkbox',
+          disabled: true,
+          value,
+          label: first?.type === 'text' ? (first.text?.value ?? '') : '',
+        })),
+        buttons: ['Ok'],
+      });
+      await alert.present();
+      await alert.onDidDismiss();
+    }
+    const value = messages.at(-1)?.thread_id;
+    if (!value || value === 'undefined') return;
+    await this.attributes.record({
+      attributeId: known?.attributeId ?? -1,
+      userAccountId,
+      dravoVoucherId: this.clubs.getCurrentClub().dravoVoucherId,
+      ...{ created: -1, edited: -1, name: THREAD, value },
+    });
+  }
+
+  private get supportId(): number {
+    return this.clubs.SUPPORT_USER.userAccountId;
+  }
+
+  private others() {
+    return (this.conversation?.conversationUsers ?? []).filter(
+      ({ userAccountId }) => userAccountId !== this.supportId,
+    );
+  }
+
+  private get isStaffClub(): boolean {
+    return !!Environment.staffClub && this.clubs.getCurrentClub().club === Environment.staffClub;
+  }
+
+  private isActivateBot(): boolean {
+    const isSupportHere = this.conversation?.conversationUsers.some(
+      (user) => user.userAccountId === this.supportId && isInConversation(user),
+    );
+    if (!isSupportHere || this.maxedOutBot) {
+      this.botUnsubscribe();
+      return false;
+    }
+    if (this.isStaffClub || this.clubs.getCurrentClub().club === SUPPORT_CLUB) {
+      document.documentElement.classList.add('supportBrivel');
+    }
+    return this.account.getCurrentUser().userAccountId !== this.supportId && !this.account.isSupportUser();
+  }
+
+  private doUseBot(): void {
+    this.bot.set({
+      attempt: 0,
+      requiredConfidence: 0.75,
+      sendToBot: true,
+      supportDravoVoucherId: this.clubs.getCurrentClub().dravoVoucherId,
+    });
+    this.subscriptions = new Subscription();
+    this.subscriptions.add(this.botService.getBotDefaulted().subscribe((miss) => void this.missed(miss)));
+    this.subscriptions.add(
+      this.botService.getBotAnswered().subscribe(() => {
+        this.bot.update((bot) => bot && { ...bot, attempt: 0 });
+        this.botThinking.set(false);
+        this.showSupportMessage.set(false);
+      }),
+    );
+  }
+
+  private botUnsubscribe(): void {
+    clearTimeout(this.patience);
+    this.subscriptions?.unsubscribe();
+    this.subscriptions = undefined;
+    this.bot.set(undefined);
+  }
+
+  private async missed({ userAccountId, queryResult }: BotFinding): Promise<void> {
+    if (this.isStaffClub) void this.tellStaff(queryResult);
+    const bot = this.bot();
+    const isCounted = !!userAccountId && !!bot;
+    if (isCounted) this.bot.set({ ...bot, attempt: bot.attempt + 1 });
+    await wait(PAUSE);
+    this.botThinking.set(false);
+    if (!isCounted) return;
+    this.maxedOutBot = bot.attempt + 1 >= MOST_MISSES;
+    if (this.maxedOutBot) this.botUnsubscribe();
+    await this.showBotDefaulted();
+  }
+
+  private async tellStaff(found: BotFinding['queryResult']): Promise<void> {
+    const alert = await this.alerts.create({
+      header: found ? `Bot found ~${found.intentDetectionConfidence} but not shown` : 'No match - from bot',
+      message: found ? found.intent.displayName : 'Only seeing this in brivel club',
+      buttons: ['Ok'],
+    });
+    await alert.present();
+  }
+
+  /** Says when people will answer, unless they just did. */
+  private async showBotDefaulted(): Promise<void> {
+    if (this.isLastMessageSupport()) return;
+    const hours = this.language.text(`chatView.bot.${this.isWorkHours() ? 'isWorkHours' : 'isNotWorkHours'}`);
+    await this.show(`${hours} ${await this.lastSeen()}`);
+  }
+
+  /** The same for who writes to people from the beginning. */
+  private async checkSupport(): Promise<void> {
+    const isSupportHere = this.conversation?.conversationUsers.some(
+      ({ userAccountId }) => userAccountId === this.supportId,
+    );
+    const isStaff = this.account.isSupportUser() || this.clubs.getCurrentClub().club === SUPPORT_CLUB;
+    if (!isSupportHere || isStaff) return;
+    const reply = this.language.text(
+      `chatView.${this.isWorkHours() ? 'supportQuickReply' : 'supportLongReply'}`,
+    );
+    await this.show(`${await this.lastSeen()} ${reply}`);
+  }
+
+  private async show(text: string): Promise<void> {
+    this.supportMessage.set(text.trim());
+    await wait(PAUSE);
+    if (!this.isLastMessageSupport()) this.showSupportMessage.set(true);
+  }
+
+  private async lastSeen(): Promise<string> {
+    const found = await this.book.updateUserActivity([this.supportId]).catch(() => []);
+    const { lastActive = 0 } = found.find(({ userAccountId }) => userAccountId === this.supportId) ?? {};
+    if (!(lastActive > 1000)) return '';
+    return this.language.text('chatView.supportLastActive', {
+      lastActive: this.dates.toRelative(lastActive),
+    });
+  }
+
+  private isLastMessageSupport(): boolean {
+    const last = this.conversation?.messages.filter(isSent).at(-1);
+    return !last || last.userAccountId === this.supportId;
+  }
+
+  private isWorkHours(): boolean {
+    const { weekday, hour } = this.dates.getLocal('Europe/London');
+    return weekday <= 5 && hour >= 9 && hour < 17;
+  }
+}

@@ -1,0 +1,182 @@
+import { Component, inject, input, output } from '@angular/core';
+import { mediaAddress } from '@app/platform/data/addresses';
+import type { BotAction, BotCard, BotRichResponse } from '@common/wire/chats';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { addIcons } from 'ionicons';
+import { play } from 'ionicons/icons';
+import { ModalService } from '../modal.service';
+import { SafePipe } from '../pipes/safe.pipe';
+import { videoPlayer } from '../shared.screens';
+
+/** An answer of the support with cards, pictures and buttons. Where those lead is for the page that shows it. */
+@Component({
+  selector: 'app-bot-message',
+  imports: [IonButton, IonIcon, IonSkeletonText, SafePipe],
+  template: `
+    @let response = jsonObject();
+    @if (response.heading; as heading) {
+      <h3>{{ heading }}</h3>
+    }
+    @if (response.text; as text) {
+      <p [innerHTML]="text | safe: 'message'"></p>
+    }
+    @if (list(response.card).length) {
+      @if (preRendering()) {
+        <ion-skeleton-text class="card" />
+      } @else {
+        <div class="cards" tabindex="0">
+          @for (card of list(response.card); track $index) {
+            <button type="button" class="card" [disabled]="!isPressable(card)" (click)="press(card)">
+              @if (card.img || card.video?.fileName) {
+                <span class="picture">
+                  @if (card.img; as picture) {
+                    <img alt="" [src]="address(picture)" />
+                  }
+                  @if (card.video?.fileName) {
+                    <ion-icon name="play" [class.dark]="card.butTheme === 'dark'" />
+                  }
+                </span>
+              }
+              <b>{{ card.title }}</b>
+              <span>{{ card.text }}</span>
+            </button>
+          }
+        </div>
+      }
+    }
+    @for (picture of list(response.media); track $index) {
+      <img
+        alt=""
+        class="media"
+        [class.portrait]="picture.orientation === 'portrait'"
+        [src]="address(picture.img)"
+      />
+    }
+    @for (button of list(response.buttons); track $index) {
+      @if (preRendering()) {
+        <ion-skeleton-text class="button" />
+      } @else {
+        <ion-button size="small" [fill]="fillOf(button.fill)" (click)="pressed.emit(button)">{{
+          button.label
+        }}</ion-button>
+      }
+    }
+  `,
+  styles: `
+    :host {
+      display: grid;
+      gap: var(--space-2);
+      justify-items: start;
+      padding-block: var(--space-2);
+    }
+    h3 {
+      font: var(--text-name);
+    }
+    .cards {
+      display: flex;
+      gap: var(--space-2);
+      max-inline-size: 100%;
+      overflow-x: auto;
+      scroll-snap-type: x mandatory;
+    }
+    .card {
+      flex: 0 0 200px;
+      display: flex;
+      flex-direction: column;
+      gap: var(--space-1);
+      padding: var(--space-3);
+      border: 1px solid var(--line);
+      box-shadow: none;
+      color: var(--ink);
+      text-align: start;
+      scroll-snap-align: start;
+    }
+    .card span:last-child {
+      color: var(--ink-soft);
+      font: var(--text-small);
+    }
+    ion-skeleton-text.card {
+      inline-size: 200px;
+      block-size: 90px;
+    }
+    ion-skeleton-text.button {
+      inline-size: 120px;
+      block-size: 36px;
+    }
+    .picture {
+      position: relative;
+      display: grid;
+      place-items: center;
+      inline-size: 100%;
+      aspect-ratio: 16 / 9;
+      overflow: hidden;
+      border-radius: 12px;
+      background: var(--line);
+    }
+    .picture img {
+      position: absolute;
+      inline-size: 100%;
+      block-size: 100%;
+      object-fit: cover;
+    }
+    .picture ion-icon {
+      position: relative;
+      padding: var(--space-2);
+      border-radius: 50%;
+      background: var(--card);
+      color: var(--ink);
+      font-size: 24px;
+    }
+    .picture ion-icon.dark {
+      background: var(--ink);
+      color: var(--card);
+    }
+    .media {
+      inline-size: 100%;
+      aspect-ratio: 16 / 9;
+      border-radius: 12px;
+      object-fit: cover;
+    }
+    .media.portrait {
+      inline-size: 60%;
+      aspect-ratio: 3 / 4;
+    }
+  `,
+})
+export class BotMessageComponent {
+  private readonly modals = inject(ModalService);
+
+  readonly jsonObject = input.required<BotRichResponse>();
+  /** Shapes stand in for what one could press. */
+  readonly preRendering = input(false);
+
+  readonly pressed = output<BotAction>();
+
+  protected readonly address = mediaAddress;
+
+  constructor() {
+    addIcons({ play });
+  }
+
+  /** People write these by hand, so a list may be something else. */
+  protected list<T>(items: T[] | undefined): T[] {
+    return Array.isArray(items) ? items.filter(Boolean) : [];
+  }
+
+  protected fillOf(fill: string | undefined): 'clear' | 'outline' | 'solid' {
+    return fill === 'clear' || fill === 'solid' ? fill : 'outline';
+  }
+
+  protected isPressable({ video, funcName, appPath, externalLink }: BotCard): boolean {
+    return !!(video?.fileName || funcName || appPath || externalLink);
+  }
+
+  protected async press(card: BotCard): Promise<void> {
+    const { video, img = '', title = '' } = card;
+    if (!video?.fileName) return this.pressed.emit(card);
+    const film = { source: mediaAddress(video.fileName), poster: img && mediaAddress(img), title };
+    await this.modals.open(videoPlayer, film, { cssClass: 'image-preview-modal' });
+  }
+}
