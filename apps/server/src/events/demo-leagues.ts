@@ -42,7 +42,7 @@ export class Leagues {
       home,
       away,
       league: isCricket ? 'Coast Indoor League' : 'County League',
-      ground: locationAddress?.venueName ?? '',
+      ground: ahead === 1 && isCricket ? 'Port Ellery Leisure Centre' : (locationAddress?.venueName ?? ''),
       isPostponed: ahead === 2,
       ...(!isCricket && { goals: [homeGoals + corrected, awayGoals] }),
     });

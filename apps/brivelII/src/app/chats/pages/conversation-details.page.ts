@@ -1,9 +1,12 @@
-import { Component, computed, effect, inject, input, signal, untracked } from '@angular/core';
+import { NgComponentOutlet } from '@angular/common';
+import { Component, computed, effect, inject, input, resource, signal, untracked } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { contactDetail, memberPicker } from '@app/contacts/contacts.screens';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { StoredLabelsService } from '@app/contacts/data/stored-labels.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { eventMapCard } from '@app/events/events.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -58,6 +61,7 @@ const SHORTEST_TITLE = 3;
     IonItem,
     IonLabel,
     IonList,
+    NgComponentOutlet,
     TranslatePipe,
     VimblyHeaderComponent,
   ],
@@ -70,6 +74,7 @@ export class ConversationDetailsComponent extends ModalScreen<void> {
   private readonly chats = inject(ChatService);
   private readonly cropper = inject(CropperService);
   private readonly dates = inject(DateTimeService);
+  private readonly events = inject(EventFixtureService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
@@ -83,6 +88,16 @@ export class ConversationDetailsComponent extends ModalScreen<void> {
   protected readonly conversation = toSignal(
     toObservable(this.conversationId).pipe(switchMap((id) => this.chats.watchConversation(id))),
   );
+  /** Of a match day's chat. */
+  protected readonly event = toSignal(
+    toObservable(computed(() => this.conversation()?.eventFixtureId ?? -1)).pipe(
+      switchMap((id) => this.events.getEvent(id)),
+    ),
+  );
+  protected readonly eventCard = resource({
+    params: () => !!this.event() || undefined,
+    loader: eventMapCard,
+  });
   private readonly userMap = toSignal(
     toObservable(this.conversation).pipe(
       switchMap((chat) => (chat ? this.chats.makeUserArray(chat) : of(new Map<number, Contact>()))),

@@ -4,17 +4,23 @@ import { withTimesOnStartDay } from './event-times';
 
 /** Something of a match that its league's platform tells differently. */
 export interface PlatformChange {
-  /** Whatever is neither "date" nor "time" is another venue. */
-  type: 'date' | 'time' | (string & {});
+  type: 'date' | 'time' | 'venue';
   /** A day as its midnight, a time as "HH:mm", a venue as text. */
   previous: number | string | undefined;
   update: number | string;
 }
 
-/** Compares the match with what the platform shows: a date "dd/MM/yyyy" and a time "HH:mm", as far as there are some. */
+/**
+ * Compares the match with what the platform shows: a date "dd/MM/yyyy", a time "HH:mm" and the name of a ground, as far
+ * as there are some.
+ */
 export function changesOf(
-  { startDate, matchTime }: Pick<EventFixture, 'startDate' | 'matchTime'>,
-  { date = '', time = '' }: { date?: string; time?: string },
+  {
+    startDate,
+    matchTime,
+    locationAddress,
+  }: Pick<EventFixture, 'startDate' | 'matchTime' | 'locationAddress'>,
+  { date = '', time = '', ground = '' }: { date?: string; time?: string; ground?: string },
   dates: DateTimeService,
 ): PlatformChange[] {
   const changes: PlatformChange[] = [];
@@ -25,7 +31,17 @@ export function changesOf(
   if (dates.fromFormat(update, 'HH:mm').isValid && update !== known) {
     changes.push({ type: 'time', previous: known, update });
   }
+  const venue = locationAddress?.venueName;
+  if (ground.trim() && !isSamePlace(venue ?? '', ground)) {
+    changes.push({ type: 'venue', previous: venue || undefined, update: ground.trim() });
+  }
   return changes;
+}
+
+/** Clubs write "The Green" for "The Green, Tolver". */
+function isSamePlace(venue: string, ground: string): boolean {
+  const [one, other] = [venue, ground].map((name) => name.toLowerCase().replace(/[^\p{L}\d]/gu, ''));
+  return !!one && !!other && (one.includes(other) || other.includes(one));
 }
 
 /** The match on another day, at the same time of day. */

@@ -16,7 +16,8 @@ import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { firstValueFrom } from 'rxjs';
 import { countMatch, type CricketPlayerStats, playerStats, PlayerTally } from './cricket-stats';
-import { EventFixtureService } from './event-fixture.service';
+import { cleanVenue, EventFixtureService } from './event-fixture.service';
+import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventRightsService } from './event-rights.service';
 import { fullTimeAddress, type FullTimeFixtureDetail, readFullTimePage } from './full-time-page';
 import {
@@ -35,6 +36,8 @@ export interface CheckingPage {
   checkedPlatform: { set(isChecked: boolean): void };
   /** Loads the event again. */
   doRefresh?: () => unknown;
+  /** Shows the map of another venue. */
+  setMap?: (address: string) => void;
 }
 
 const HOUR = 3_600_000;
@@ -49,6 +52,7 @@ export class PlayCricketService {
   private readonly http = inject(HttpService);
   private readonly events = inject(EventFixtureService);
   private readonly rights = inject(EventRightsService);
+  private readonly utils = inject(EventFixtureUtilsService);
   private readonly files = inject(SiteFilesReader);
   private readonly saveJson = inject(SaveJsonService);
   private readonly account = inject(UserAccountService);
@@ -119,6 +123,7 @@ export class PlayCricketService {
   async pcChangesAlert(
     changes: readonly PlatformChange[],
     event: EventFixture,
+    page: Pick<CheckingPage, 'setMap'>,
     showTitle = false,
   ): Promise<Partial<EventFixture>> {
     let accepted: Partial<EventFixture> = {};
@@ -128,6 +133,7 @@ export class PlayCricketService {
       const now = { ...event, ...accepted };
       if (type === 'date') accepted = { ...accepted, ...onDay(now, Number(update), this.dates) };
       else if (type === 'time') accepted = { ...accepted, ...atTime(now, String(update), this.dates) };
+      else accepted = { ...accepted, ...(await this.chooseVenue(now, String(update), page)) };
     }
     return accepted;
   }
@@ -254,7 +260,7 @@ export class PlayCricketService {
     const detail = await this.getFAFixtureDetail(event);
     if (!detail) return event;
     const { match_date: date, match_time: time } = detail;
-    return this.takeOver(event, changesOf(event, { date, time }, this.dates), force, 'FullTime');
+    return this.takeOver(page, event, changesOf(event, { date, time }, this.dates), force, 'FullTime');
   }
 
   private async playCricketCheck(page: CheckingPage, event: EventFixture, force: boolean): Promise<void> {
@@ -263,18 +269,21 @@ export class PlayCricketService {
     page.checkedPlatform.set(true);
     const scorecard = await this.getScoredcardAPI(event);
     if (!scorecard) return;
-    const changes = changesOf(event, { date: scorecard.match_date }, this.dates);
-    await this.updateAndSaveEvent(scorecard, await this.takeOver(event, changes, force, 'Play Cricket'));
+    const { match_date: date, ground_name: ground } = scorecard;
+    const changes = changesOf(event, { date, ground }, this.dates);
+    const checked = await this.takeOver(page, event, changes, force, 'Play Cricket');
+    await this.updateAndSaveEvent(scorecard, checked);
   }
 
   /** Saves what the person accepts, and that the match was looked at. Gives the event as it will be. */
   private async takeOver(
+    page: CheckingPage,
     event: EventFixture,
     changes: PlatformChange[],
     showTitle: boolean,
     platform: string,
   ): Promise<EventFixture> {
-    const accepted = await this.pcChangesAlert(changes, event, showTitle);
+    const accepted = await this.pcChangesAlert(changes, event, page, showTitle);
     const platformData = { ...event.platformData, lastChecked: Date.now() };
     await this.events.mergeEvents([{ ...event, platformData }], { knownOnly: true, persist: false });
     const hasChanged = Object.keys(accepted).length > 0;
@@ -295,17 +304,31 @@ export class PlayCricketService {
     return this.events.saveEvent({ eventFixtureId, localId: Date.now(), updateFields, sendPrompts: false });
   }
 
+  /** The club may know the place by another name. */
+  private async chooseVenue(
+    event: EventFixture,
+    value: string,
+    page: Pick<CheckingPage, 'setMap'>,
+  ): Promise<Partial<EventFixture>> {
+    const choice = await this.utils.selectLocation(undefined, event, { suggestion: { value } });
+    if (!choice) return {};
+    const locationAddress = cleanVenue(choice.venue);
+    page.setMap?.(this.utils.setUpTheMap(locationAddress));
+    return { locationAddress };
+  }
+
   private async ask(change: PlatformChange, event: EventFixture, showTitle: boolean): Promise<boolean> {
     const { type, previous, update } = change;
     const shown = (value: PlatformChange['previous']) =>
       type === 'date' ? this.dates.toFormat(Number(value), 'dd/MM/yyyy') : String(value);
+    const unknown = type === 'time' ? 'event.timeTBC' : 'event.platform.noVenue';
     const alert = await this.alerts.create({
       header: 'event.platform.changed',
       subHeader: showTitle ? event.title : undefined,
       message: this.language.text('event.platform.question', {
-        type: ['date', 'time'].includes(type) ? this.language.text(`event.platform.${type}`) : type,
+        type: this.language.text(`event.platform.${type}`),
         platform: camelCaseToCapitalizedHyphenated(event.platformData?.platformName ?? ''),
-        previous: previous === undefined ? this.language.text('event.timeTBC') : shown(previous),
+        previous: previous === undefined ? this.language.text(unknown) : shown(previous),
         update: shown(update),
       }),
       buttons: [

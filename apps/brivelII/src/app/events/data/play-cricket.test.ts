@@ -3,7 +3,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { LoaderService } from '@app/platform/data/loader.service';
-import type { EventFixture, PlatformData } from '@common/wire/events';
+import type { EventFixture, EventVenue, PlatformData } from '@common/wire/events';
 import type { CricketScorecard } from '@common/wire/scorecards';
 import { defer } from 'rxjs';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
@@ -14,6 +14,7 @@ import { signIn } from '../../../../../server/src/testing/device';
 import { paths as sitePaths } from '../../../../../server/src/website/handlers';
 import type { World } from '../../../../../server/src/world';
 import { EventFixtureService } from './event-fixture.service';
+import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { atTime, changesOf, onDay } from './platform-changes';
 import { newResult } from './platform-result';
 import { PlayCricketService } from './play-cricket.service';
@@ -150,6 +151,22 @@ describe('a match that a platform knows', () => {
       await check({ ...past, homeScore: '', notes, platformData }, false);
       expect(page.doRefresh).toHaveBeenCalledTimes(times);
     });
+  });
+
+  it('of cricket moves to the ground that the person names', async () => {
+    await open('Wren Ito', 'tern');
+    const utils = TestBed.inject(EventFixtureUtilsService);
+    const venue = { addressId: 7, venueName: 'Port Ellery', deleted: -1, inactive: -1 } as EventVenue;
+    const choose = vi.spyOn(utils, 'selectLocation').mockResolvedValue({ venue });
+    const event = find(
+      ({ startDate, platformData }) => startDate > Date.now() && platformData?.platformName === 'playCricket',
+    );
+    answers = ['cancel', 'confirm'];
+    await check(event);
+    expect(choose.mock.calls[0]?.[2]).toEqual({ suggestion: { value: 'Port Ellery Leisure Centre' } });
+    expect(saved()[0]).toMatchObject({ locationAddress: { addressId: 7, venueName: 'Port Ellery' } });
+    expect(saved()[0]?.locationAddress).not.toHaveProperty('inactive');
+    expect(saved()[0]).not.toHaveProperty('startDate');
   });
 
   it('of cricket has a scorecard, which the first reader keeps for the others', async () => {

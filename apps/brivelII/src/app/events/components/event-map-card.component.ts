@@ -1,0 +1,119 @@
+import {
+  booleanAttribute,
+  Component,
+  computed,
+  effect,
+  inject,
+  input,
+  signal,
+  untracked,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ClubService } from '@app/session/data/club.service';
+import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
+import { EventCardComponent } from '@app/shared/components/event-card.component';
+import { EventScoreComponent } from '@app/shared/components/event-score.component';
+import { StoreImageDirective } from '@app/shared/directives/store-image.directive';
+import { isCancelled, isSelected, startOf } from '@common/events';
+import { hasScore } from '@common/scores';
+import type { Contact } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import type { CurrentUser } from '@common/wire/session';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { barbellOutline, beerOutline, chevronForward } from 'ionicons/icons';
+import { isDemoVenue } from '../data/demo-fixture';
+import { EventFixtureService } from '../data/event-fixture.service';
+import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { EventRightsService } from '../data/event-rights.service';
+import { openEvent } from '../events.screens';
+import { AvailabilityViewComponent } from './availability-view.component';
+import { LimitedBannerComponent } from './limited-banner.component';
+
+/**
+ * One event with the place where it is: for a chat, and wherever no others stand around it. What is put inside stands
+ * at its foot.
+ */
+@Component({
+  selector: 'app-event-map-card',
+  imports: [
+    AvailabilityViewComponent,
+    DependantInEventComponent,
+    EventCardComponent,
+    EventScoreComponent,
+    IonIcon,
+    LimitedBannerComponent,
+    StoreImageDirective,
+    TranslatePipe,
+  ],
+  templateUrl: './event-map-card.component.html',
+  styleUrl: './event-map-card.component.css',
+  host: { class: 'card list' },
+})
+export class EventMapCardComponent {
+  private readonly events = inject(EventFixtureService);
+  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly rights = inject(EventRightsService);
+  private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+
+  readonly event = input.required<EventFixture>();
+  /** Who is asked whether they come; without it the person and their children. */
+  readonly availabilityViewsRequired = input<(Contact | CurrentUser)[]>();
+  readonly noImage = input(false, { transform: booleanAttribute });
+  /** In a chat the place says more than a picture. */
+  readonly inChat = input(false, { transform: booleanAttribute });
+  /** Leads to the event. */
+  readonly clickIt = input(false, { transform: booleanAttribute });
+
+  protected readonly labels = this.rights.allLabels;
+  protected readonly link = computed(() =>
+    this.clickIt() ? `${openEvent}/${this.event().eventFixtureId}` : undefined,
+  );
+  protected readonly isDemo = computed(() => isDemoVenue(this.event().locationAddress));
+  protected readonly sport = computed(() =>
+    this.utils.calcSportCode(this.club(), this.utils.calcEvContactLabels(this.event(), this.labels() ?? [])),
+  );
+  protected readonly showScore = computed(
+    () => this.event().eventType === 'Fixture' && hasScore(this.event()),
+  );
+  private readonly isOpen = computed(() => startOf(this.event()) > Date.now() && !isCancelled(this.event()));
+  protected readonly eventFull = signal(false);
+
+  protected readonly photo = computed(() => {
+    const { imageUrl } = this.event();
+    return !this.noImage() && !this.inChat() && imageUrl ? imageUrl : '';
+  });
+  protected readonly mapUrl = computed(() => {
+    const { locationAddress: venue } = this.event();
+    return venue?.latitude && venue.longitude ? this.utils.setUpTheMap(venue) : '';
+  });
+
+  protected readonly people = computed(() => {
+    if (!this.isOpen()) return [];
+    this.rights.members();
+    const me = this.rights.currentUser();
+    return (
+      this.availabilityViewsRequired() ??
+      this.utils.buildAvailabilityViews(this.event(), me, this.club(), this.labels() ?? [])
+    );
+  });
+  /** Who is in the team knows it. */
+  protected readonly concerned = computed(() =>
+    this.people().filter((person) => !this.isMe(person) || !isSelected(this.event().eventUserStatus)),
+  );
+
+  constructor() {
+    addIcons({ barbellOutline, beerOutline, chevronForward });
+    effect(() => {
+      const { eventFixtureId, eventUsersData } = this.event();
+      if (!eventUsersData && this.isOpen()) {
+        untracked(() => this.events.getEventUserStats(eventFixtureId));
+      }
+    });
+  }
+
+  protected isMe({ userAccountId }: Contact | CurrentUser): boolean {
+    return userAccountId === this.rights.currentUser().userAccountId;
+  }
+}
