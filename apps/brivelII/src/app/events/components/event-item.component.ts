@@ -81,6 +81,10 @@ export class EventItemComponent {
   private readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
   readonly eventAt = input.required<EventFixture>();
+  /** Where events open from here, in place of a page of their own. The id follows. */
+  readonly path = input<string>(openEvent);
+  /** Another event is open there, which gives way. */
+  readonly replaces = input(false, { transform: booleanAttribute });
   /** At the head of the open event: one row for each person who is asked. */
   readonly inOpenEvent = input(false, { transform: booleanAttribute });
   /** Whom the open event asks, in place of the family. */
@@ -111,7 +115,7 @@ export class EventItemComponent {
   protected readonly deadlinePassed = computed(() => deadlinePassed(this.eventAt()));
   protected readonly eventFull = signal(false);
   protected readonly link = computed(() =>
-    openEvent && !this.inOpenEvent() ? `${openEvent}/${this.eventAt().eventFixtureId}` : undefined,
+    this.path() && !this.inOpenEvent() ? `${this.path()}/${this.eventAt().eventFixtureId}` : undefined,
   );
 
   /** Whom the person answers for here. */

@@ -95,9 +95,9 @@ export class EventFixtureUtilsService extends EventBatches {
   }
 
   /** Asks what the calendars shall leave out. The choice arrives on `filterEvents`. */
-  async filterCalendar(eventCLs: ContactLabel[]): Promise<void> {
+  async filterCalendar(eventCLs: ContactLabel[], at?: Event): Promise<void> {
     const checked = this.filterEventsSubject.value ?? everything;
-    const chosen = await this.modals.open(calendarFilter, { checked, eventCLs }, sheet);
+    const chosen = await this.modals.open(calendarFilter, { checked, eventCLs }, { ...sheet, at });
     if (chosen) this.filterEventsSubject.next(chosen);
   }
 

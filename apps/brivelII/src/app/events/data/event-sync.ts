@@ -11,6 +11,7 @@ import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cach
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { isLiveEvent } from '@common/events';
 import type { EventFixture } from '@common/wire/events';
 import {
   BehaviorSubject,
@@ -35,6 +36,7 @@ import { type Merge, REACH, StoredEventsService } from './stored-events.service'
 const FRESH = 300_000;
 /** A second sync within this time would bring nothing. */
 const SYNC_PAUSE = 1000;
+const YEAR = 31_536_000_000;
 /** The server needs a moment to invite who bought a pass. */
 const AFTER_PURCHASE = 1000;
 /** A single event is asked for again after this time. */
@@ -107,6 +109,25 @@ export abstract class EventSync {
     this.lastSync = undefined;
     if (time !== undefined) return this.wsEventFixtures(time);
     return this.start(Date.now() - REACH, true);
+  }
+
+  /**
+   * Looks a year further back than the calendar reaches. What is found stays as long as the app runs. Answers with how
+   * many events those are, or false when the server couldn't be asked.
+   */
+  async searchEarlier(): Promise<number | false> {
+    if (this.headless || !this.stored.isKnown) return false;
+    try {
+      const syncTimestamp = Date.now() - REACH - YEAR;
+      const { eventFixtures } = await this.wss.request('syncEvents', { syncTimestamp });
+      const earlier = eventFixtures.filter(
+        (event) => isLiveEvent(event) && !this.stored.get(event.eventFixtureId),
+      );
+      await this.stored.addEarlier(earlier);
+      return earlier.length;
+    } catch (error) {
+      return this.giveUp(error);
+    }
   }
 
   /** The event, now and after every change: undefined while it is looked for, false when there is none for the person. */

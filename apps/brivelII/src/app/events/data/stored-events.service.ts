@@ -36,6 +36,8 @@ export class StoredEventsService {
   /** What came before the calendar was known. */
   private readonly early = this.clubs.hold<EventFixture[]>();
   private index?: { list: EventFixture[]; byId: Map<number, EventFixture> };
+  /** Older than what is kept: they were asked for, and stay while the app runs. */
+  private readonly earlier = this.clubs.hold<Set<number>>();
   private lastCleared = 0;
 
   /** In the order of their start; undefined until they are known. */
@@ -85,6 +87,13 @@ export class StoredEventsService {
     await this.write([...changed.filter((event) => stays.has(event)), ...trimmed], gone);
   }
 
+  /** Shows events from before the calendar begins. They aren't stored. */
+  async addEarlier(events: readonly EventFixture[]): Promise<void> {
+    const ids = events.map(({ eventFixtureId }) => eventFixtureId);
+    this.earlier.next(new Set([...(this.earlier.value ?? []), ...ids]));
+    await this.merge(events, { persist: false });
+  }
+
   /** These are the whole calendar: what isn't among them is gone. */
   async replace(all: readonly EventFixture[]): Promise<void> {
     const ids = new Set(all.map(({ eventFixtureId }) => eventFixtureId));
@@ -110,7 +119,8 @@ export class StoredEventsService {
     const kept: EventFixture[] = [];
     const trimmed: EventFixture[] = [];
     for (const event of merged) {
-      if (event.startDate <= now - REACH) gone.push(event.eventFixtureId);
+      if (this.earlier.value?.has(event.eventFixtureId)) kept.push(event);
+      else if (event.startDate <= now - REACH) gone.push(event.eventFixtureId);
       else if (event.eventUsersData && event.startDate < now - INVITED_KEPT) {
         const rest = { ...event, eventUsersData: undefined };
         kept.push(rest);

@@ -35,6 +35,8 @@ export class EventCardComponent {
   readonly contactLabels = input<readonly ContactLabel[]>([]);
   /** Where the event opens. Without it the card only shows. */
   readonly link = input<string>();
+  /** In place of the page that is open, so that one step back leads out of a list. */
+  readonly replaces = input(false);
   readonly hideScore = input(false, { transform: booleanAttribute });
   /** Leaves out where it is. */
   readonly compact = input(false, { transform: booleanAttribute });

@@ -1,0 +1,82 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { Router, RouterLink } from '@angular/router';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ClubService } from '@app/session/data/club.service';
+import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { isCancelled } from '@common/events';
+import { CRICKET, hasScore, scoreText } from '@common/scores';
+import type { Competition, EventFixture } from '@common/wire/events';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { checkmark, close, help } from 'ionicons/icons';
+import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { EventRightsService } from '../data/event-rights.service';
+
+const MOST_TEAMS = 5;
+const marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
+
+/** An event as a row of the calendar's table. */
+@Component({
+  selector: 'tr[appEventTableRow]',
+  imports: [ContactLabelIconComponent, DateTimePipe, IonIcon, RouterLink, TranslatePipe],
+  templateUrl: './event-table-row.component.html',
+  styleUrl: './event-table-row.component.css',
+  host: { '[class.cancelled]': 'cancelled()', '[class.opens]': '!!link()', '(click)': 'open($event)' },
+})
+export class EventTableRowComponent {
+  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly router = inject(Router);
+  private readonly labels = inject(EventRightsService).allLabels;
+  private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+
+  readonly event = input.required<EventFixture>();
+  /** Where events open; the id follows. */
+  readonly path = input('');
+  /** Whether another event is open there already. */
+  readonly replaces = input(false);
+  readonly competitions = input<readonly Competition[]>([]);
+
+  protected readonly isMatch = computed(() => this.event().eventType === 'Fixture');
+  protected readonly cancelled = computed(() => isCancelled(this.event()));
+  protected readonly link = computed(() =>
+    this.path() ? `${this.path()}/${this.event().eventFixtureId}` : undefined,
+  );
+  protected readonly score = computed(() => {
+    const event = this.event();
+    if (!this.isMatch() || !hasScore(event)) return '';
+    const score = `${scoreText(event.homeScore) || 0} – ${scoreText(event.awayScore) || 0}`;
+    return score;
+  });
+  protected readonly isCricket = computed(() => this.club().sportCodeId === CRICKET);
+  /** -1 is a friendly. */
+  protected readonly competition = computed(() => {
+    const { competitionId } = this.event();
+    return this.competitions().find((competition) => competition.competitionId === competitionId)?.title;
+  });
+  protected readonly venue = computed(() => {
+    const { locationAddress: venue, matchLocation } = this.event();
+    if (!venue?.venueName && !venue?.postCode) return '';
+    return [venue.venueName || venue.postCode, matchLocation].filter(Boolean).join(', ');
+  });
+  protected readonly teams = computed(() =>
+    this.utils.calcEvContactLabels(this.event(), this.labels() ?? []),
+  );
+  protected readonly shownTeams = computed(() => this.teams().slice(0, MOST_TEAMS));
+  protected readonly moreTeams = computed(() => this.teams().length - this.shownTeams().length);
+  protected readonly answer = computed(() => this.event().eventUserStatus?.responseType ?? undefined);
+  protected readonly marks = marks;
+
+  constructor() {
+    addIcons({ checkmark, close, help });
+  }
+
+  protected open(tap: Event): void {
+    const link = this.link();
+    // The title is a link by itself, for the keyboard and for another tab.
+    if (link && !(tap.target as HTMLElement).closest('a')) {
+      void this.router.navigateByUrl(link, { replaceUrl: this.replaces() });
+    }
+  }
+}

@@ -1,0 +1,96 @@
+import {
+  afterNextRender,
+  Component,
+  computed,
+  type ElementRef,
+  inject,
+  Injector,
+  input,
+  output,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import type { EventFixture } from '@common/wire/events';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronBack, chevronDown, chevronForward } from 'ionicons/icons';
+import { STRIP_STEP, stripMonths } from '../data/month-strip';
+import { MonthViewComponent } from './month-view.component';
+
+/** The month that a calendar shows, with the ways to others; a tap on it opens all its days. */
+@Component({
+  selector: 'app-month-bar',
+  imports: [DateTimePipe, IonButton, IonIcon, MonthViewComponent, TranslatePipe],
+  templateUrl: './month-bar.component.html',
+  styleUrl: './month-bar.component.css',
+})
+export class MonthBarComponent {
+  private readonly dates = inject(DateTimeService);
+  private readonly injector = inject(Injector);
+
+  readonly currentDate = input.required<number>();
+  /** Midnight of today. */
+  readonly startOfToday = input.required<number>();
+  readonly events = input<readonly EventFixture[]>([]);
+  /** To the month before or after. */
+  readonly step = output<'minus' | 'plus'>();
+  /** To a day, or to the beginning of a month. */
+  readonly chosen = output<number>();
+  /** Back to where the calendar stands, which may have been scrolled a little. */
+  readonly tapped = output();
+
+  readonly datesOpen = signal(false);
+  private readonly strip = viewChild<ElementRef<HTMLElement>>('strip');
+  private readonly monthsBefore = signal(STRIP_STEP);
+  protected readonly calMonths = computed(() =>
+    stripMonths(this.startOfToday(), this.monthsBefore(), this.dates),
+  );
+  protected readonly currentMonth = computed(() =>
+    this.dates.fromMillis(this.currentDate()).startOf('month').toMillis(),
+  );
+
+  constructor() {
+    addIcons({ chevronBack, chevronDown, chevronForward });
+  }
+
+  protected toggle(): void {
+    this.tapped.emit();
+    this.datesOpen.update((isOpen) => !isOpen);
+    if (!this.datesOpen()) return;
+    const today = this.dates.fromMillis(this.startOfToday()).startOf('month');
+    const away = Math.round(this.dates.fromMillis(this.currentMonth()).diff(today, 'months').months);
+    this.monthsBefore.set(STRIP_STEP - away);
+    afterNextRender(() => this.showCurrent(), { injector: this.injector });
+  }
+
+  protected choose(time: number): void {
+    this.datesOpen.set(false);
+    this.chosen.emit(time);
+  }
+
+  /** At an end of the strip comes the next half year; what was there stays in its place. */
+  protected extend(): void {
+    const strip = this.strip()?.nativeElement;
+    if (!strip?.clientWidth) return;
+    const { scrollLeft, scrollWidth, clientWidth } = strip;
+    const isAtEnd = scrollLeft + clientWidth > scrollWidth - 40;
+    if (scrollLeft > 40 && !isAtEnd) return;
+    const kept = [...strip.querySelectorAll<HTMLElement>('[data-month]')].at(isAtEnd ? -1 : 0);
+    const place = kept?.offsetLeft ?? 0;
+    this.monthsBefore.update((months) => months + (isAtEnd ? -STRIP_STEP : STRIP_STEP));
+    afterNextRender(() => (strip.scrollLeft = scrollLeft + (kept?.offsetLeft ?? 0) - place), {
+      injector: this.injector,
+    });
+  }
+
+  private showCurrent(): void {
+    const strip = this.strip()?.nativeElement;
+    const current = strip?.querySelector<HTMLElement>('[aria-pressed=true]');
+    if (strip && current)
+      strip.scrollLeft = current.offsetLeft - (strip.clientWidth - current.offsetWidth) / 2;
+  }
+}

@@ -1,0 +1,37 @@
+import { Component, computed, inject, input, output } from '@angular/core';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import type { EventFixture } from '@common/wire/events';
+import { byDay, weekdays, weeksOf } from '../data/month-weeks';
+
+/** A month to choose a day from, with marks where something takes place. */
+@Component({
+  selector: 'app-month-view',
+  templateUrl: './month-view.component.html',
+  styleUrl: './month-view.component.css',
+})
+export class MonthViewComponent {
+  private readonly dates = inject(DateTimeService);
+  private readonly language = inject(LanguageService);
+
+  /** Somewhere in the month. */
+  readonly currentDate = input.required<number>();
+  readonly events = input<readonly EventFixture[]>([]);
+  /** The midnight of a chosen day. */
+  readonly chosen = output<number>();
+
+  protected readonly daysOfWeek = computed(() => weekdays(this.dates));
+  protected readonly weeks = computed(() => weeksOf(this.currentDate(), this.dates));
+  private readonly byDay = computed(() => byDay(this.events(), this.dates));
+  protected readonly currentDay = computed(() => this.dates.fromMillis(this.currentDate()).toISODate());
+  protected readonly today = computed(() => this.weeks() && this.dates.getLocal().toISODate());
+
+  protected eventsOn(longDate: string): EventFixture[] {
+    return this.byDay().get(longDate) ?? [];
+  }
+
+  protected label(millis: number, count: number): string {
+    const date = this.dates.toFormat(millis, 'cccc d LLLL');
+    return count ? `${date}, ${this.language.text('events.onDay', { count })}` : date;
+  }
+}

@@ -1,0 +1,50 @@
+import type { DateTimeService } from '@app/platform/data/date-time.service';
+import type { EventFixture } from '@common/wire/events';
+
+/** What stands in a calendar: events, and between them what says when. */
+export type CalendarRow =
+  | { kind: 'event'; key: number; startDate: number; event: EventFixture }
+  | { kind: 'start' | 'end' | 'today' | 'month' | 'day'; key: string; startDate: number };
+
+/**
+ * Events in their order, under their months or days. `today` is its midnight: where it stands, the past ends. Both ends
+ * have a row of their own, which leads to more.
+ */
+export function calendarRows(
+  events: readonly EventFixture[],
+  today: number,
+  dates: DateTimeService,
+  headings: 'month' | 'day' = 'month',
+): CalendarRow[] {
+  const rows: CalendarRow[] = [{ kind: 'start', key: 'start', startDate: events[0]?.startDate ?? today }];
+  let end = -Infinity;
+  let isAhead = false;
+  const addToday = () => {
+    if (!isAhead) rows.push({ kind: 'today', key: 'today', startDate: today });
+    isAhead = true;
+  };
+  for (const event of events) {
+    const { startDate, eventFixtureId } = event;
+    if (startDate >= end) {
+      const first = dates.fromMillis(startDate).startOf(headings);
+      end = first.plus({ [headings]: 1 }).toMillis();
+      const startOfUnit = first.toMillis();
+      // Today comes before the first day that follows, but within its month.
+      if (startOfUnit >= today && !(headings === 'month' && startOfUnit === today)) addToday();
+      rows.push({ kind: headings, key: `${headings}${startOfUnit}`, startDate: startOfUnit });
+    }
+    if (startDate >= today) addToday();
+    rows.push({ kind: 'event', key: eventFixtureId, startDate, event });
+  }
+  addToday();
+  rows.push({ kind: 'end', key: 'end', startDate: events.at(-1)?.startDate ?? today });
+  return rows;
+}
+
+/** The first row from a time on; when nothing follows, the last event. */
+export function rowFrom(rows: readonly CalendarRow[], time: number): CalendarRow | undefined {
+  const events = rows.filter(({ kind }) => kind === 'event');
+  const isFrom = (row: CalendarRow) =>
+    row.startDate >= time || (row.kind === 'event' && row.event.matchTime >= time);
+  return events.find(isFrom) ?? events.at(-1) ?? rows.at(-1);
+}

@@ -1,0 +1,22 @@
+import type { DateTimeService } from '@app/platform/data/date-time.service';
+
+/** A month to jump to, or today, which stands in its month. */
+export interface StripMonth {
+  millis: number;
+  today: boolean;
+  yearNum: number;
+}
+
+/** The strip shows a year, and moves by half of it. */
+export const STRIP_STEP = 6;
+
+/** Twelve months, the first of them so many before today's. */
+export function stripMonths(startOfToday: number, before: number, dates: DateTimeService): StripMonth[] {
+  const today = dates.fromMillis(startOfToday).startOf('day');
+  return Array.from({ length: 2 * STRIP_STEP }, (_, index) => index - before).flatMap((months) => {
+    const first = today.startOf('month').plus({ months });
+    const isToday = +first === +today;
+    const entry = { millis: first.toMillis(), today: isToday, yearNum: first.year };
+    return months || isToday ? [entry] : [entry, { ...entry, millis: today.toMillis(), today: true }];
+  });
+}

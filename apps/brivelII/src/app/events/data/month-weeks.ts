@@ -1,0 +1,61 @@
+import type { DateTimeService } from '@app/platform/data/date-time.service';
+
+export interface Day {
+  /** Its number in the month. */
+  date: number;
+  /** Its midnight, where the club is. */
+  millis: number;
+  /** "2026-12-23" */
+  longDate: string;
+  /** Before the month, in its first week. */
+  previous: boolean;
+  /** After it, in its last. */
+  next: boolean;
+}
+
+/** The weeks of a month, from Monday to Sunday. */
+export function weeksOf(time: number, dates: DateTimeService): Day[][] {
+  const first = dates.fromMillis(time).startOf('month');
+  const end = first.plus({ months: 1 });
+  const weeks: Day[][] = [];
+  for (let monday = first.startOf('week'); monday < end; monday = monday.plus({ weeks: 1 })) {
+    weeks.push(
+      [0, 1, 2, 3, 4, 5, 6].map((days) => {
+        const day = monday.plus({ days });
+        return {
+          date: day.day,
+          millis: day.startOf('day').toMillis(),
+          longDate: day.toISODate() ?? '',
+          previous: day < first,
+          next: day >= end,
+        };
+      }),
+    );
+  }
+  return weeks;
+}
+
+/** Monday to Sunday in a few letters. */
+export function weekdays(dates: DateTimeService): string[] {
+  const monday = dates.getLocal().startOf('week');
+  return [0, 1, 2, 3, 4, 5, 6].map((days) => monday.plus({ days }).toFormat('ccc'));
+}
+
+/** Events by the day on which they start, as `longDate` names it. */
+export function byDay<Event extends { startDate: number }>(
+  events: readonly Event[],
+  dates: DateTimeService,
+): Map<string, Event[]> {
+  const days = new Map<string, Event[]>();
+  let [start, end, day] = [0, -1, ''];
+  for (const event of events) {
+    if (event.startDate < start || event.startDate >= end) {
+      const date = dates.fromMillis(event.startDate).startOf('day');
+      [start, end, day] = [date.toMillis(), date.plus({ days: 1 }).toMillis(), date.toISODate() ?? ''];
+    }
+    const known = days.get(day);
+    if (known) known.push(event);
+    else days.set(day, [event]);
+  }
+  return days;
+}
