@@ -53,8 +53,8 @@ export const Environment = {
   developmentHostName: '',
   /** Draws graphics and videos for the maker of social posts. */
   renderHost: 'https://api.creatomate.com',
-  /** Players of outside films, to which the film's id is added. */
-  vimeoPlayer: 'https://player.vimeo.com/video',
+  /** Players of outside films, to which the film's id is added; Vimeo's in production. */
+  vimeoPlayer: `${origin}/outside/films`,
   youtubePlayer: 'https://www.youtube-nocookie.com/embed',
   /** Finds places and countries on the map, Google's in production. */
   mapsHost: `${origin}/outside`,
@@ -105,6 +105,9 @@ export const Environment = {
     europeanMeetLocation: 'The clubhouse',
     imageUrl: '',
   },
+
+  /** The club whose website explains the product. */
+  brivelDravoVoucherId: 100_000,
 
   /** The code of the club in which the product is shown: there also an administrator's own searches are kept. */
   demoClub: '',

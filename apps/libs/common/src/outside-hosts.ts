@@ -37,7 +37,10 @@ const services = (): [setting: unknown, hosts: Hosts][] => [
     !Environment.gifs.host.startsWith(Environment.webHost),
     { requests: [new URL(Environment.gifs.host).origin], images: ['https://*.giphy.com'] },
   ],
-  [Environment.vimeoPlayer, { frames: ['https://player.vimeo.com'] }],
+  [
+    !Environment.vimeoPlayer.startsWith(Environment.webHost),
+    { frames: [new URL(Environment.vimeoPlayer).origin] },
+  ],
   [Environment.youtubePlayer, { frames: ['https://www.youtube-nocookie.com'] }],
   [Environment.signIn.apple.clientId, { scripts: ['https://appleid.cdn-apple.com'] }],
   [

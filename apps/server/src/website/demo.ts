@@ -1,6 +1,8 @@
+import { Environment } from '@common/environment';
 import type { PageLayout, SitePage, SponsorList } from '@common/wire/website';
 import { at } from '../demo/tools';
 import { areaState, type World } from '../world';
+import { helpSite } from './help';
 
 export interface Site {
   pages: Map<number, SitePage>;
@@ -32,6 +34,7 @@ export const sitesOf = areaState((world) => {
     }
     sites.set(dravoVoucherId, site);
   }
+  sites.set(Environment.brivelDravoVoucherId, helpSite(world));
   return sites;
 });
 

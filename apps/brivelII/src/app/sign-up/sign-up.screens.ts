@@ -53,7 +53,3 @@ export const userCheck: Modal<
 /** The tour of what the app does for a club. Open it with `OnboardingSlidesService`. */
 export const onboardingSlides: Modal<{ tutSlides: OnboardingSlide[]; startIndex: number }, void> = () =>
   import('./pages/onboarding-slides.page').then((m) => m.OnboardingSlidesComponent);
-
-/** The help page of one feature. Open it with `TutorialOpenerService`. */
-export const featurePage = undefined as
-  Modal<{ key1: string; key2: string; directModal: boolean }, void> | undefined;

@@ -1,6 +1,14 @@
 import type { Modal, StackPage } from '@app/shared/modal.service';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import type { BotIntent, BotRichResponse, FaqBlockData, SitePage, SiteSettings } from '@common/wire/website';
+import type {
+  BotIntent,
+  BotRichResponse,
+  ContentBlock,
+  FaqBlockData,
+  PageLayout,
+  SitePage,
+  SiteSettings,
+} from '@common/wire/website';
 import type { ReaderItem } from './data/content-reader.service';
 
 // What other areas may open here.
@@ -39,3 +47,17 @@ export const faqChatbot: Modal<
   { editIntentId: string; blockData: { isBlockEdit: boolean; blockData: FaqBlockData } | undefined },
   void
 > = () => import('./pages/faq-chatbot.page').then((m) => m.FaqChatbotPage);
+
+/** What the author of a page put into it. `openPage` opens another page of the same site. */
+export const siteBlocks: StackPage<{
+  blocks: ContentBlock[];
+  openPage: ((page: string) => unknown) | undefined;
+}> = () => import('./components/site-blocks.component').then((m) => m.SiteBlocksComponent);
+
+/** A page as it reads within the app. */
+export const siteArticle: StackPage<{
+  page: SitePage;
+  club: ClubRecord;
+  siteSettings: SiteSettings;
+  templateData: PageLayout | undefined;
+}> = () => import('./components/site-article.component').then((m) => m.SiteArticleComponent);

@@ -7,7 +7,7 @@ import { MobileHomeService } from '@app/shared/data/mobile-home.service';
 import { ShareToService } from '@app/shared/data/share-to.service';
 import { TeamDataService } from '@app/shared/data/team-data.service';
 import { ModalService } from '@app/shared/modal.service';
-import { TutorialOpenerService } from '@app/sign-up/data/tutorial-opener.service';
+import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { Environment } from '@common/environment';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { NavController } from '@ionic/angular/nav-controller';

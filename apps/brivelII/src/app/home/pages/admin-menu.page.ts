@@ -18,6 +18,7 @@ import {
   chatbubblesOutline,
   helpBuoyOutline,
   personAddOutline,
+  playCircleOutline,
   shieldOutline,
   trophyOutline,
 } from 'ionicons/icons';
@@ -39,6 +40,7 @@ const quick: Entry[] = [
 const more: Entry[] = [
   { label: 'adminMenu.manageClub', icon: 'shield-outline', link: { appPath: '/app/manage' } },
   { label: 'adminMenu.customiseApp', icon: 'brush-outline', link: { funcName: 'appDesign' } },
+  { label: 'demos.open', icon: 'play-circle-outline', link: { funcName: 'demos' } },
   { label: 'adminMenu.helpCenter', icon: 'book-outline', link: { appPath: '/app/features' } },
 ];
 
@@ -81,6 +83,7 @@ export class AdminMenuModalComponent extends ModalScreen<void> {
       chatbubblesOutline,
       helpBuoyOutline,
       personAddOutline,
+      playCircleOutline,
       shieldOutline,
       trophyOutline,
     });

@@ -20,8 +20,7 @@ import { RequestError } from '@app/session/data/websocket.service';
 import { ClubPageOptionsComponent } from '@app/shared/components/club-page-options.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
-import { featurePage } from '@app/sign-up/sign-up.screens';
-import { TutorialOpenerService } from '@app/sign-up/data/tutorial-opener.service';
+import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import type { Notification } from '@common/wire/newsfeed';
 import type { RefresherCustomEvent, ViewDidEnter } from '@ionic/angular';
 import { IonBadge } from '@ionic/angular/ion-badge';
@@ -100,7 +99,6 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
   readonly inPop = input(false);
 
   protected readonly mobile = inject(ResolutionService).isMobileResolution;
-  protected readonly hasTutorial = !!featurePage;
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
   protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
   protected readonly contactLabels = toSignal(this.cls.allContactLabels);

@@ -59,6 +59,17 @@ export function sanitise(text: string): string {
   return DOMPurify.sanitize(text, outside);
 }
 
+/** A drawing of plain shapes. */
+const icon: Config = {
+  ALLOWED_TAGS: ['svg', 'g', 'path', 'circle', 'ellipse', 'rect', 'line', 'polyline', 'polygon'],
+  FORBID_ATTR: ['style', 'class', 'id'],
+};
+
+/** Cleans the markup of an icon that comes from the server. */
+export function sanitiseIcon(text: string): string {
+  return DOMPurify.sanitize(text, icon);
+}
+
 /** What a chat message may carry, whoever wrote it. */
 const message: Config = {
   ALLOWED_TAGS: ['br', 'p', 'b', 'strong', 'i', 'em', 'ul', 'ol', 'li', 'span', 'a', 'img'],

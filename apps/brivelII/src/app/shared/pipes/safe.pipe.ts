@@ -1,16 +1,16 @@
 import { inject, Pipe, type PipeTransform, SecurityContext } from '@angular/core';
 import { DomSanitizer, type SafeHtml, type SafeResourceUrl } from '@angular/platform-browser';
-import { sanitise, sanitiseMessage } from '@app/platform/data/markup';
+import { sanitise, sanitiseIcon, sanitiseMessage } from '@app/platform/data/markup';
 
 /**
  * Lets checked text into a place that Angular guards: `[innerHTML]="message | safe: 'html'"` for markup of people or
- * the server, `'message'` for what people write in chats, `[src]="film | safe: 'resourceUrl'"` for a frame or player.
+ * the server, `'icon'` for drawings, `'message'` for what people write in chats, `[src]="film | safe: 'resourceUrl'"` for a frame or player.
  */
 @Pipe({ name: 'safe' })
 export class SafePipe implements PipeTransform {
   private readonly sanitizer = inject(DomSanitizer);
 
-  transform(value: string | null | undefined, kind: 'html' | 'message'): SafeHtml;
+  transform(value: string | null | undefined, kind: 'html' | 'icon' | 'message'): SafeHtml;
   transform(value: string | null | undefined, kind: 'resourceUrl'): SafeResourceUrl;
   transform(value: string | null | undefined, kind: 'url' | 'style' | 'script'): string;
   transform(value: string | null | undefined, kind: string): SafeHtml | string {
@@ -18,6 +18,8 @@ export class SafePipe implements PipeTransform {
     switch (kind) {
       case 'html':
         return this.sanitizer.bypassSecurityTrustHtml(sanitise(text));
+      case 'icon':
+        return this.sanitizer.bypassSecurityTrustHtml(sanitiseIcon(text));
       case 'message':
         return this.sanitizer.bypassSecurityTrustHtml(sanitiseMessage(text));
       case 'resourceUrl':

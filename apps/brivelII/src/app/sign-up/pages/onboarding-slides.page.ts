@@ -25,7 +25,7 @@ import { addIcons } from 'ionicons';
 import { arrowBack, chevronForward, close, informationCircleOutline } from 'ionicons/icons';
 import type { OnboardingSlide } from '../data/onboarding-slides';
 import { OnboardingSlidesService } from '../data/onboarding-slides.service';
-import { TutorialOpenerService } from '../data/tutorial-opener.service';
+import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 
 /** One thing after another that the app does for a club, each with the way to it. */
 @Component({

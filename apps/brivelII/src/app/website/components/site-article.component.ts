@@ -3,20 +3,18 @@ import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { mediaAddress, outsideAddress } from '@app/platform/data/addresses';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
-import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import type { ClubRecord } from '@common/wire/session';
-import type { BlockContact, BlockImage, BlockLink, SitePage, SiteSettings } from '@common/wire/website';
-import { IonButton } from '@ionic/angular/ion-button';
+import type { PageLayout, SitePage, SiteSettings } from '@common/wire/website';
 import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
-import { combineLatest, from, startWith, switchMap } from 'rxjs';
+import { combineLatest, filter, from, startWith, switchMap } from 'rxjs';
 import { ContentReaderService } from '../data/content-reader.service';
+import { SiteBlocksComponent } from './site-blocks.component';
 
 /** An article of the club's website as it reads within the app. */
 @Component({
   selector: 'app-site-article',
-  imports: [DateTimePipe, IonButton, IonSkeletonText, SafePipe, TranslatePipe, UserImageComponent],
+  imports: [DateTimePipe, IonSkeletonText, SiteBlocksComponent, TranslatePipe],
   templateUrl: './site-article.component.html',
   styleUrl: './site-article.component.css',
 })
@@ -27,10 +25,14 @@ export class SiteArticleComponent {
   readonly page = input.required<SitePage>();
   readonly club = input.required<ClubRecord>();
   readonly siteSettings = input<SiteSettings>({});
+  /** The text, where it is known; else it is loaded. */
+  readonly templateData = input<PageLayout>();
 
   /** Undefined while it loads, null when nobody has written it. */
-  protected readonly layout = toSignal(
+  protected readonly layout = computed(() => this.templateData() ?? this.loaded());
+  private readonly loaded = toSignal(
     combineLatest([toObservable(this.page), toObservable(this.club)]).pipe(
+      filter(() => !this.templateData()),
       switchMap(([page, club]) =>
         from(this.reader.getLayout(page, club).then((layout) => layout ?? null)).pipe(startWith(undefined)),
       ),
@@ -48,24 +50,9 @@ export class SiteArticleComponent {
     return author ? `${author.firstName} ${author.lastName}` : '';
   });
 
-  protected readonly address = mediaAddress;
-
-  /** A video has no place within the text yet; its picture stands there. */
-  protected images(images: BlockImage[] | ''): BlockImage[] {
-    return images || [];
-  }
-
-  protected people(entries: BlockContact[]) {
-    return entries.flatMap((entry) => {
-      const contact = this.book.getContactSync(entry.userAccountId);
-      return contact ? [{ ...entry, contact }] : [];
-    });
-  }
-
   /** Pages of the club's own site lie at its address, when it has one. */
-  protected href({ page, externalDestination }: BlockLink): string | undefined {
-    if (externalDestination) return outsideAddress(page);
+  protected readonly addressOf = (page: string) => {
     const domain = this.club().websiteDomain?.replace(/^(https?:\/\/)?/, 'https://');
     return domain && outsideAddress(`${domain}/${page.replace(/^\//, '')}`);
-  }
+  };
 }

@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { told } from '@app/contacts/data/told';
 import { ToastService } from '@app/platform/data/toast.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
+import type { ClubRecord } from '@common/wire/session';
 import type { PagesSearch, SitePage } from '@common/wire/website';
 
 /** All pages of the club. */
@@ -13,11 +14,37 @@ export const everything: PagesSearch = {
   template: null,
 };
 
-/** The pages of the club's website. Both answer false when the server refuses, and the person was told why. */
+/** A page that nobody deleted. */
+export const isLivePage = ({ deleted = -1 }: SitePage) => deleted < 1;
+
+/** The pages of the club's website. All answer false when the server refuses, and the person was told why. */
 @Injectable({ providedIn: 'root' })
 export class SitesPagesService {
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
+
+  private loading?: Promise<SitePage[] | false | undefined>;
+
+  /**
+   * The live pages of the club, or with `ownClub` those about the product itself. Who asks meanwhile gets the same
+   * answer: nothing when it is of a club that was left.
+   */
+  loadPages(
+    club?: ClubRecord,
+    dravoVoucherId?: number,
+    ownClub = false,
+  ): Promise<SitePage[] | false | undefined> {
+    this.loading ??= this.load(ownClub, club && [club.dravoVoucherId, dravoVoucherId]).finally(
+      () => (this.loading = undefined),
+    );
+    return this.loading;
+  }
+
+  private async load(ownClub: boolean, wanted?: (number | undefined)[]) {
+    const pages = await this.findSitesPages(ownClub ? { club: 'brivel' } : {});
+    const isOther = pages && pages[0] && wanted && !wanted.includes(pages[0].dravoVoucherId);
+    return isOther ? undefined : pages && pages.filter(isLivePage);
+  }
 
   /** The deleted ones too. */
   async findSitesPages(options: Partial<PagesSearch> = {}): Promise<SitePage[] | false> {

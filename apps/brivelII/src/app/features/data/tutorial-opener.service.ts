@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ModalService, panel } from '@app/shared/modal.service';
-import { featurePage } from '../sign-up.screens';
+import { featurePage } from '../features.screens';
 
 /** Opens the help page of a feature over whatever is shown. */
 @Injectable({ providedIn: 'root' })
@@ -9,6 +9,6 @@ export class TutorialOpenerService {
 
   /** `key1` names the feature, `key2` the tab to begin with. */
   async openTutorial(key1: string, key2: string): Promise<void> {
-    if (featurePage) await this.modals.open(featurePage, { key1, key2, directModal: true }, panel);
+    await this.modals.open(featurePage, { key1, key2, directModal: true }, panel);
   }
 }

@@ -1,0 +1,39 @@
+import { Component, computed, input } from '@angular/core';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { Environment } from '@common/environment';
+
+/** Plays a film of an outside service in its place on the page. */
+@Component({
+  selector: 'app-film',
+  imports: [SafePipe],
+  template: `
+    @if (address(); as address) {
+      <iframe
+        [src]="address | safe: 'resourceUrl'"
+        [title]="label()"
+        loading="lazy"
+        allow="fullscreen"
+      ></iframe>
+    }
+  `,
+  styles: `
+    iframe {
+      display: block;
+      inline-size: 100%;
+      aspect-ratio: 16 / 9;
+      border: 0;
+      border-radius: var(--radius-control);
+      background: black;
+    }
+  `,
+})
+export class FilmComponent {
+  readonly film = input.required<{ id: string; player: 'vimeo' | 'youtube' }>();
+  readonly label = input('');
+
+  protected readonly address = computed(() => {
+    const { id, player } = this.film();
+    if (player === 'youtube') return `${Environment.youtubePlayer}/${encodeURIComponent(id)}`;
+    return /^\d+$/.test(id) ? `${Environment.vimeoPlayer}/${id}` : '';
+  });
+}

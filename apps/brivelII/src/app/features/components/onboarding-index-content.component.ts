@@ -1,0 +1,78 @@
+import { NgComponentOutlet } from '@angular/common';
+import { Component, computed, inject, input } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { siteArticle } from '@app/website/website.screens';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { bookOutline, checkmarkCircle } from 'ionicons/icons';
+import { from, startWith, switchMap } from 'rxjs';
+import { type ActiveDemoTab, OnboardingDemoService } from '../data/onboarding-demo.service';
+import { TutorialOpenerService } from '../data/tutorial-opener.service';
+
+/** What the help centre says about a tab that has no guides of its own. */
+const helpOf: Record<string, string> = {
+  Communication: 'chats',
+  Availability: 'availability',
+  Websites: 'website',
+};
+
+/** A tab of the demos: why it helps, and its guides, or the guide that is open. */
+@Component({
+  selector: 'app-onboarding-index-content',
+  imports: [IonIcon, IonItem, IonLabel, IonList, IonSkeletonText, NgComponentOutlet, TranslatePipe],
+  templateUrl: './onboarding-index-content.component.html',
+  styleUrl: './onboarding-index-content.component.css',
+})
+export class OnboardingIndexContentComponent {
+  private readonly ods = inject(OnboardingDemoService);
+  private readonly tutorials = inject(TutorialOpenerService);
+
+  readonly currentUser = input.required<CurrentUser>();
+  readonly currentClub = input.required<ClubRecord>();
+  readonly activeTabObj = input.required<ActiveDemoTab>();
+
+  protected readonly isGuide = computed(
+    () => !!this.activeTabObj().subTab || this.activeTabObj().mainTab === 'Preview',
+  );
+  protected readonly helpKey = computed(() => helpOf[this.activeTabObj().mainTab]);
+  private readonly guide = toSignal(
+    toObservable(this.activeTabObj).pipe(
+      switchMap((tab) =>
+        from(this.isGuide() ? this.ods.getPage(tab).then((guide) => guide ?? null) : [null]).pipe(
+          startWith(undefined),
+        ),
+      ),
+    ),
+  );
+  /** Undefined while it loads, null when it can't be had. */
+  protected readonly reader = computed(() => {
+    const guide = this.guide();
+    return (
+      guide && {
+        page: guide.reportPage,
+        templateData: guide.templateData,
+        club: this.currentClub(),
+        siteSettings: {},
+      }
+    );
+  });
+  protected readonly readerView = toSignal(from(siteArticle()));
+
+  constructor() {
+    addIcons({ bookOutline, checkmarkCircle });
+  }
+
+  protected setActiveTab(subTab: string): void {
+    this.ods.setActiveTab(this.activeTabObj().mainTab, subTab);
+  }
+
+  protected async help(key: string): Promise<void> {
+    await this.tutorials.openTutorial(key, '');
+  }
+}

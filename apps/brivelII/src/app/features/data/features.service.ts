@@ -1,0 +1,94 @@
+import { inject, Injectable } from '@angular/core';
+import { NavigationEnd, Router } from '@angular/router';
+import type { HelpEntry } from '@app/area-slots';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { SiteFilesReader } from '@app/website/data/site-files';
+import { SitesPagesService } from '@app/website/data/sites-pages.service';
+import { Environment } from '@common/environment';
+import type { PageLayout, SitePage } from '@common/wire/website';
+import { BehaviorSubject, filter, firstValueFrom, map, type Observable, startWith } from 'rxjs';
+
+/** A part of a help page whose texts lie in files of their own. */
+export interface FeatureTab {
+  key: string;
+  heading: string;
+  faqUrl?: string;
+  contentUrl?: string;
+  videos?: { heading: string; description: string; vimeo: number | string }[];
+}
+
+/** A feature that is explained: by a page of the product's website, or else by tabs. */
+export interface Feature extends HelpEntry {
+  tabs?: FeatureTab[];
+}
+
+const site = { dravoVoucherId: Environment.brivelDravoVoucherId };
+
+/** What the product's website explains about the app. It answers visitors as well. */
+@Injectable({ providedIn: 'root' })
+export class FeaturesService {
+  private readonly account = inject(UserAccountService);
+  private readonly files = inject(SiteFilesReader);
+  private readonly pages = inject(SitesPagesService);
+  private readonly router = inject(Router);
+
+  private readonly features = new BehaviorSubject<Feature[]>([]);
+  private readonly infoPages = new BehaviorSubject<SitePage[]>([]);
+  private readonly loading = new Map<object, Promise<void>>();
+
+  /** Empty until it is known. */
+  getFeaturesData(): Observable<Feature[]> {
+    void this.loadFeatures();
+    return this.features;
+  }
+
+  /** The pages of the product's website. Empty until they are known. */
+  getInfoPages(): Observable<SitePage[]> {
+    void this.loadPages();
+    return this.infoPages;
+  }
+
+  /** Answers when all is there, or can't be had now. Who asks again tries again. */
+  async load(): Promise<void> {
+    await Promise.all([this.loadFeatures(), this.loadPages()]);
+  }
+
+  getLayout({ data }: SitePage): Promise<PageLayout | undefined> {
+    return data.srcUrl
+      ? this.files.read<PageLayout>(site, `${data.srcUrl}.json`)
+      : Promise.resolve(undefined);
+  }
+
+  /** The key of the help page beside the list, or an empty text. */
+  getChildOpen(): Observable<string> {
+    return this.router.events.pipe(
+      filter((event) => event instanceof NavigationEnd),
+      startWith(undefined),
+      map(() => /\/features\/md\/([^/?#]+)/.exec(this.router.url)?.[1] ?? ''),
+    );
+  }
+
+  private loadFeatures(): Promise<void> {
+    return this.fill(this.features, () => this.files.read(site, 'features.json'));
+  }
+
+  private loadPages(): Promise<void> {
+    return this.fill(this.infoPages, async () =>
+      (await firstValueFrom(this.account.isAuthenticated))
+        ? this.pages.loadPages(undefined, site.dravoVoucherId, true)
+        : this.files.read(site, 'pages.json'),
+    );
+  }
+
+  /** Once, and one request at a time. */
+  private fill<T>(held: BehaviorSubject<T[]>, read: () => Promise<T[] | false | undefined>): Promise<void> {
+    if (held.value.length) return Promise.resolve();
+    const running =
+      this.loading.get(held) ??
+      read()
+        .then((found) => found && held.next(found))
+        .then(() => void this.loading.delete(held));
+    this.loading.set(held, running);
+    return running;
+  }
+}

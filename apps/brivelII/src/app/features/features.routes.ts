@@ -1,0 +1,44 @@
+import type { AreaRoutes } from '@app/area-routes';
+import type { Routes } from '@angular/router';
+import { fittingHelp } from './fitting-help.guard';
+
+const loadComponent = () => import('./pages/feature.page').then((m) => m.FeaturePageComponent);
+
+const pages: Routes = [
+  {
+    path: 'features',
+    loadComponent: () => import('./pages/features.page').then((m) => m.FeaturesPage),
+    // On a wide window a help page stands beside the list.
+    children: [
+      {
+        path: '',
+        pathMatch: 'full',
+        loadComponent: () =>
+          import('./pages/feature-not-selected.page').then((m) => m.FeatureNotSelectedComponent),
+      },
+      { path: 'md/:key1', canActivate: [fittingHelp], loadComponent },
+      { path: 'md/:key1/:key2', canActivate: [fittingHelp], loadComponent },
+    ],
+  },
+  { path: 'features/:key1', canActivate: [fittingHelp], loadComponent },
+  { path: 'features/:key1/:key2', canActivate: [fittingHelp], loadComponent },
+];
+
+export default {
+  // Visitors read it too.
+  root: pages,
+  app: pages,
+  anyTab: [{ path: 'features/:key1', data: { fromSearch: true }, loadComponent }],
+  slots: {
+    actions: {
+      demos: async (app) => {
+        const { ModalService, panel } = await import('@app/shared/modal.service');
+        const { onboardingDemos } = await import('./features.screens');
+        await app
+          .get(ModalService)
+          .open(onboardingDemos, { isPreview: false, isMobileOverride: false }, panel);
+      },
+    },
+    help: async (app) => app.get((await import('./data/features.service')).FeaturesService).getFeaturesData(),
+  },
+} satisfies AreaRoutes;

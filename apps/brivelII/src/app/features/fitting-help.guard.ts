@@ -1,0 +1,12 @@
+import { inject } from '@angular/core';
+import { type CanActivateFn, Router } from '@angular/router';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+
+/** Links from a wide window open on a phone, too, and the other way round. */
+export const fittingHelp: CanActivateFn = (_, { url }) => {
+  const isMobile = inject(ResolutionService).isMobileResolution;
+  const isBeside = url.includes('/features/md/');
+  if (isMobile !== isBeside) return true;
+  const [from, to] = isMobile ? ['/features/md/', '/features/'] : ['/features/', '/features/md/'];
+  return inject(Router).parseUrl(url.replace(from, to));
+};

@@ -1,0 +1,135 @@
+import { NgComponentOutlet, NgTemplateOutlet } from '@angular/common';
+import { Component, computed, inject, input, linkedSignal } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { mediaAddress } from '@app/platform/data/addresses';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import { videoOf } from '@app/website/data/site-video';
+import { siteBlocks } from '@app/website/website.screens';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronBack, close, helpCircleOutline } from 'ionicons/icons';
+import { from, switchMap } from 'rxjs';
+import { ArticleComponent } from '../components/article.component';
+import { FaqComponent } from '../components/faq.component';
+import { FilmComponent } from '../components/film.component';
+import { FeaturesService, type FeatureTab } from '../data/features.service';
+
+/** The help page of one feature: a page of the product's website, or tabs with texts and films. */
+@Component({
+  selector: 'app-feature',
+  imports: [
+    ArticleComponent,
+    FaqComponent,
+    FilmComponent,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonLabel,
+    IonSegment,
+    IonSegmentButton,
+    IonSkeletonText,
+    IonTitle,
+    IonToolbar,
+    NgComponentOutlet,
+    NgTemplateOutlet,
+    TranslatePipe,
+  ],
+  templateUrl: './feature.page.html',
+  styleUrl: './feature.page.css',
+})
+export class FeaturePageComponent extends ModalScreen<void> {
+  private readonly fs = inject(FeaturesService);
+  private readonly navigation = inject(NavController);
+
+  /** Names the feature. */
+  readonly key1 = input.required<string>();
+  /** The position of the tab to begin with. */
+  readonly key2 = input('');
+  /** It lies over another page. */
+  readonly directModal = input(false);
+  readonly fromSearch = input(false);
+
+  protected readonly isMobile = inject(ResolutionService).isMobileResolution;
+  /** A link within the help leads to another page in the same place. */
+  private readonly key = linkedSignal(() => this.key1());
+  private readonly features = toSignal(this.fs.getFeaturesData(), { initialValue: [] });
+  private readonly pages = toSignal(this.fs.getInfoPages(), { initialValue: [] });
+
+  protected readonly featureData = computed(() => {
+    const page = this.pages().find(({ url }) => url === this.key());
+    const feature = this.features().find(({ key }) => key === this.key());
+    const title = page?.title ?? feature?.heading;
+    return title ? { title, page, tabs: feature?.tabs ?? [] } : undefined;
+  });
+  /** Undefined while it loads, null when nobody has written it. */
+  protected readonly templateData = toSignal(
+    toObservable(computed(() => this.featureData()?.page)).pipe(
+      switchMap(async (page) => page && ((await this.fs.getLayout(page)) ?? null)),
+    ),
+  );
+  protected readonly loaded = toSignal(from(this.fs.load().then(() => true)));
+
+  protected readonly segments = computed(() => {
+    const data = this.featureData();
+    const parts = data?.page
+      ? (this.templateData()?.subPages ?? []).map(({ menuText }) => menuText)
+      : data?.tabs.map(({ heading }) => heading);
+    return parts && parts.length > 1 ? parts : [];
+  });
+  protected readonly currentSegmentIndex = linkedSignal(
+    () => (this.key() === this.key1() && Number(this.key2())) || 0,
+  );
+  protected readonly blocks = computed(() => {
+    const parts = this.templateData()?.subPages ?? [];
+    return (parts[this.currentSegmentIndex()] ?? parts[0])?.blocks ?? [];
+  });
+  protected readonly selectedTab = computed<FeatureTab | undefined>(() => {
+    const tabs = this.featureData()?.tabs ?? [];
+    return tabs[this.currentSegmentIndex()] ?? tabs[0];
+  });
+  protected readonly blocksView = toSignal(from(siteBlocks()));
+  protected readonly film = computed(() => {
+    const name = this.templateData()?.videoFileName;
+    return name ? videoOf(name) : undefined;
+  });
+  protected readonly articleImage = computed(() => {
+    const picture = this.featureData()?.page?.bannerImageUrl;
+    return picture ? mediaAddress(picture) : '';
+  });
+
+  constructor() {
+    super();
+    addIcons({ chevronBack, close, helpCircleOutline });
+  }
+
+  protected readonly openPage = (page: string) => this.key.set(page.replace(/^\//, ''));
+
+  protected segmentChanged(value: unknown): void {
+    this.currentSegmentIndex.set(Number(value) || 0);
+  }
+
+  protected vimeo(id: number | string) {
+    return { id: String(id), player: 'vimeo' as const };
+  }
+
+  protected async onCancel(): Promise<void> {
+    if (this.directModal()) await this.close();
+    else if (this.isMobile || this.fromSearch()) await this.navigation.back();
+    else await this.navigation.navigateBack('/app/features');
+  }
+}

@@ -1,0 +1,106 @@
+import { Component, computed, inject, input, type OnDestroy, type OnInit, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  cardOutline,
+  chatbubblesOutline,
+  checkmarkCircleOutline,
+  chevronBack,
+  eyeOutline,
+  giftOutline,
+  globeOutline,
+  menuOutline,
+} from 'ionicons/icons';
+import { OnboardingIndexContentComponent } from '../components/onboarding-index-content.component';
+import { OnboardingDemoService } from '../data/onboarding-demo.service';
+
+const icons: Record<string, string> = {
+  Communication: 'chatbubbles-outline',
+  Payments: 'card-outline',
+  Availability: 'checkmark-circle-outline',
+  Websites: 'globe-outline',
+  Fundraising: 'gift-outline',
+  Preview: 'eye-outline',
+};
+
+/** The demos: a welcome, then a tab for each area with its guides. */
+@Component({
+  selector: 'app-onboarding-demos',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonTitle,
+    IonToolbar,
+    OnboardingIndexContentComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './onboarding-demos.page.html',
+  styleUrl: './onboarding-demos.page.css',
+})
+export class OnboardingDemosComponent extends ModalScreen<void> implements OnInit, OnDestroy {
+  private readonly account = inject(UserAccountService);
+  private readonly onboardingDemoService = inject(OnboardingDemoService);
+
+  /** Shows the guide that the address names. */
+  readonly isPreview = input(false);
+  readonly isMobileOverride = input(false);
+
+  protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
+  protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
+  protected readonly active = toSignal(this.onboardingDemoService.activeTabSubject, { requireSync: true });
+  protected readonly tabs = this.onboardingDemoService.tabs;
+  protected readonly isMobile = computed(() => this.isMobileOverride() || innerWidth < 768);
+  protected readonly isWelcome = computed(() => this.active().mainTab === 'Welcome');
+  protected readonly menuOpen = signal(false);
+  protected readonly title = computed(() => {
+    const { mainTab, subTab, subHeaders } = this.active();
+    const guide = subHeaders.find(({ title }) => title === subTab);
+    return guide ? `demos.guides.${guide.url}` : `demos.${mainTab}.name`;
+  });
+
+  constructor() {
+    super();
+    addIcons({
+      cardOutline,
+      chatbubblesOutline,
+      checkmarkCircleOutline,
+      chevronBack,
+      eyeOutline,
+      giftOutline,
+      globeOutline,
+      menuOutline,
+    });
+  }
+
+  ngOnInit(): void {
+    if (!this.isPreview()) return;
+    this.onboardingDemoService.addPreview();
+    this.toActiveTab('Preview', '');
+  }
+
+  ngOnDestroy(): void {
+    this.onboardingDemoService.clear();
+  }
+
+  protected icon(tabName: string): string {
+    return icons[tabName] ?? '';
+  }
+
+  protected toActiveTab(mainTab: string, subTab: string): void {
+    this.menuOpen.set(false);
+    this.onboardingDemoService.setActiveTab(mainTab, subTab);
+  }
+}

@@ -1,0 +1,68 @@
+import { Component, inject, input } from '@angular/core';
+import { ChatService } from '@app/chats/data/chat.service';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { mediaAddress, outsideAddress } from '@app/platform/data/addresses';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { siteMediaFile } from '@app/shared/data/texts';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import type { BlockContact, BlockImage, BlockLink, ContentBlock } from '@common/wire/website';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chatbubbleOutline, documentTextOutline, downloadOutline, play } from 'ionicons/icons';
+import { videoOf } from '../data/site-video';
+
+/** What the author of a page put into it, one block below the other. */
+@Component({
+  selector: 'app-site-blocks',
+  imports: [IonButton, IonIcon, SafePipe, TranslatePipe, UserImageComponent],
+  templateUrl: './site-blocks.component.html',
+  styleUrl: './site-blocks.component.css',
+})
+export class SiteBlocksComponent {
+  private readonly book = inject(AddressBookService);
+  private readonly chats = inject(ChatService);
+  private readonly info = inject(MoreInfoService);
+
+  readonly blocks = input.required<ContentBlock[]>();
+  /** Where a link to another page of the same site leads; without an answer it isn't shown. */
+  readonly addressOf = input<(page: string) => string | undefined>(() => undefined);
+  /** Opens another page of the same site within the app, instead of its address. */
+  readonly openPage = input<(page: string) => unknown>();
+
+  protected readonly address = mediaAddress;
+
+  constructor() {
+    addIcons({ chatbubbleOutline, documentTextOutline, downloadOutline, play });
+  }
+
+  protected isVideo({ tags }: BlockImage): boolean {
+    return tags?.[0] === 'video';
+  }
+
+  protected async playVideo({ fileName = '' }: BlockImage): Promise<void> {
+    const { id, player } = videoOf(fileName);
+    await this.info.previewVideo(id, player);
+  }
+
+  protected people(block: BlockContact[]) {
+    return block.flatMap((entry) => {
+      const contact = this.book.getContactSync(entry.userAccountId);
+      return contact ? [{ ...entry, contact }] : [];
+    });
+  }
+
+  protected async message({ userAccountId }: BlockContact): Promise<void> {
+    await this.chats.findAndOpenStandardChat(userAccountId, true);
+  }
+
+  protected download(source: string): string | undefined {
+    return outsideAddress(mediaAddress(siteMediaFile(source)));
+  }
+
+  protected href({ page, externalDestination }: BlockLink): string | undefined {
+    return externalDestination ? outsideAddress(page) : this.addressOf()(page);
+  }
+}

@@ -1,0 +1,87 @@
+import { TestBed } from '@angular/core/testing';
+import { Router } from '@angular/router';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { ClubService } from '@app/session/data/club.service';
+import { provideTranslateService } from '@ngx-translate/core';
+import type { PageTag, SitePage, SitePageData } from '@common/wire/website';
+import { DateTime } from 'luxon';
+import { of } from 'rxjs';
+import { expect, it } from 'vitest';
+import { ContentReaderService } from './content-reader.service';
+import { SitesPagesService } from './sites-pages.service';
+import { WebDataService } from './web-data.service';
+
+const tag = (type: string, tagTitle: string, tagDataId: number | null = null): PageTag => ({
+  ...{ type, tagTitle, tagDataId },
+});
+const news = tag('label', 'News');
+let day = 1;
+const page = (title: string, tags: PageTag[], data: SitePageData = {}, more: Partial<SitePage> = {}) =>
+  ({
+    title,
+    url: title,
+    description: `About ${title}`,
+    template: 'News article',
+    bannerImageUrl: 'null',
+    data: { tags, createdTimestamp: Date.UTC(2024, 2, day++), ...data },
+    ...more,
+  }) as SitePage;
+
+const pages = [
+  page('Cup', [news]),
+  page('Draft', [news], { isDraft: true }),
+  page('For the team', [news], { visible: 'teamOnly' }),
+  page('Gone', [news], {}, { deleted: 5 }),
+  page('Report', [news, tag('label', 'MATCH report')]),
+  page('Old juniors', [news, tag('Section', 'Juniors', 11)]),
+  page('Otters', [news, tag('team', 'Otters', 20)]),
+  page('CLUB DAY', [news, tag('label', 'Coaching')], { isDraft: true }, { template: 'Information' }),
+];
+
+/** Section 12 is this season's copy of 11, and team 20 belongs to it. */
+const seasons: Record<number, number[]> = { 11: [11, 12], 12: [11, 12], 20: [20] };
+
+async function titles(data: SitePageData): Promise<string[]> {
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: ClubService, useValue: { getCurrentClub: () => ({}) } },
+      {
+        provide: ContentReaderService,
+        useValue: { getSettings: async () => ({ defaultHeaderImage: 'ground' }) },
+      },
+      {
+        provide: ContactLabelService,
+        useValue: {
+          allContactLabels: of([]),
+          allSeasonMatchingContactLabelsIds: (id: number) => seasons[id] ?? [],
+          allSeasonMatchingParentSectionContactLabelIds: (id: number) => (id === 20 ? [11, 12] : []),
+        },
+      },
+      {
+        provide: DateTimeService,
+        useValue: { toFormat: (time: number, format: string) => DateTime.fromMillis(time).toFormat(format) },
+      },
+      provideTranslateService(),
+      { provide: Router, useValue: { url: '/app/club' } },
+      { provide: SitesPagesService, useValue: { loadPages: async () => pages } },
+    ],
+  });
+  const found = await TestBed.inject(WebDataService).renderNews({ data } as SitePage);
+  expect(found.every(({ thumb }) => thumb === 'ground')).toBe(true);
+  return found.map(({ title }) => title);
+}
+
+it.each<[string, SitePageData, string[]]>([
+  ['of the whole club', {}, ['Otters', 'Cup']],
+  ['with match reports', { incMatchReports: true }, ['Otters', 'Report', 'Cup']],
+  ['of a section, also as it was last season', { newsSectionIds: [12] }, ['Old juniors']],
+  [
+    'of a section and its teams',
+    { newsSectionIds: [12], incTeamsNewsSection: true },
+    ['Otters', 'Old juniors'],
+  ],
+  ['with one tag, whatever it is', { newsIndexTag: 'Coaching' }, ['Club Day']],
+])('lists the news %s, the newest first', async (_, index, expected) => {
+  expect(await titles(index)).toEqual(expected);
+});

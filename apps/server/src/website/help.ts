@@ -1,0 +1,430 @@
+import type { ContentBlock, PageLayout, SitePage } from '@common/wire/website';
+import { Environment } from '@common/environment';
+import * as icons from 'ionicons/icons';
+import { scenePath } from '../demo/scenes';
+import { at } from '../demo/tools';
+import type { World } from '../world';
+import type { Site } from './demo';
+
+type Picture =
+  | 'Availability'
+  | 'Calendar'
+  | 'Chats'
+  | 'ClubDocuments'
+  | 'CustomiseApp'
+  | 'Members'
+  | 'Newsfeed'
+  | 'Payments'
+  | 'Website';
+
+interface Topic {
+  /** The address of the page. */
+  key: string;
+  title: string;
+  description: string;
+  icon: keyof typeof icons;
+  picture: Picture;
+  steps: string[];
+  questions: [question: string, answer: string][];
+  /** One of the films that the server has. */
+  film?: 'cup' | 'match' | 'walk-on';
+}
+
+/** The website that explains the product: an index for each subject, and a page for each feature. */
+export function helpSite(world: World): Site {
+  const site: Site = { pages: new Map(), files: new Map() };
+  const add = (page: Pick<SitePage, 'url' | 'title' | 'template'> & Partial<SitePage>) => {
+    const sitesPageId = world.nextId('sitesPage');
+    site.pages.set(sitesPageId, {
+      sitesPageId,
+      dravoVoucherId: Environment.brivelDravoVoucherId,
+      uuid: `help-${page.url}`,
+      pageName: page.title,
+      description: '',
+      bannerImageUrl: '',
+      editedTimestamp: at(-20),
+      lastPublishedTimestamp: at(-20),
+      deleted: -1,
+      data: {},
+      ...page,
+    });
+  };
+
+  for (const [url, [title, topics]] of Object.entries(subjects)) {
+    add({ url, title, template: 'News index', data: { newsIndexTag: title } });
+    for (const [place, topic] of topics.entries()) {
+      const tags = [{ type: 'label', tagTitle: title, tagDataId: null }];
+      add({
+        url: topic.key,
+        title: topic.title,
+        description: topic.description,
+        template: 'Information',
+        bannerImageUrl: pictureOf(topic),
+        data: { srcUrl: `help/${topic.key}`, tags, createdTimestamp: at(-30 - place) },
+      });
+      site.files.set(`help/${topic.key}.json`, JSON.stringify(layoutOf(topic)));
+    }
+  }
+  const topics = Object.values(subjects).flatMap(([, own]) => own);
+  const features = topics.map(({ key, title, description, icon }) => ({
+    key,
+    heading: title,
+    description,
+    icon: markupOf(icons[icon]),
+  }));
+  site.files.set('features.json', JSON.stringify([...features, basics]));
+  site.files.set('pages.json', JSON.stringify([...site.pages.values()]));
+  site.files.set('help/first-week.txt', article);
+  site.files.set('help/first-week-questions.txt', questions);
+  return site;
+}
+
+const pictureOf = ({ picture }: Topic) => `/assets/gfx/onboardingSlides/${picture}PNG.png`;
+
+function markupOf(icon: string): string {
+  const drawing = icon.slice(icon.indexOf('<svg'));
+  return drawing
+    .replace(/class=['"]ionicon['"]/, 'fill="currentColor"')
+    .replace(
+      /class=['"][^'"]*ionicon-fill-none[^'"]*['"]/g,
+      'fill="none" stroke="currentColor" stroke-width="32"',
+    );
+}
+
+function layoutOf(topic: Topic): PageLayout {
+  const block = <T extends Omit<ContentBlock, 'id'>>(content: T, place: number) =>
+    ({ id: `${topic.key}-${place}`, ...content }) as unknown as ContentBlock;
+  const steps = topic.steps.map((step) => `<li>${step}</li>`).join('');
+  const overview = [
+    { type: 'TEXT' as const, blockData: `<p>${topic.description}</p>` },
+    { type: 'HEADER' as const, blockData: 'How it is done', layout: 'subHeading' },
+    { type: 'TEXT' as const, blockData: `<ol>${steps}</ol>` },
+  ];
+  const film = {
+    type: 'IMAGES' as const,
+    blockData: [
+      {
+        imgUrl: scenePath('match', topic.key.length, 'saltmarsh'),
+        fileName: `vimeo_${filmIds[topic.film ?? 'match']}`,
+        tags: ['video'],
+      },
+    ],
+  };
+  const answers = topic.questions.flatMap(([question, answer]) => [
+    { type: 'HEADER' as const, blockData: question, layout: 'subHeading' },
+    { type: 'TEXT' as const, blockData: `<p>${answer}</p>` },
+  ]);
+  return {
+    layout: 'Information',
+    authorId: '',
+    subPages: [
+      { id: 'overview', menuText: 'Overview', blocks: overview.map(block) },
+      { id: 'videos', menuText: 'Videos', blocks: [film].map(block) },
+      { id: 'faq', menuText: 'FAQ', blocks: answers.map(block) },
+    ],
+  };
+}
+
+const filmIds = { cup: 101, match: 102, 'walk-on': 103 };
+
+/** Plays the films of the help pages, as their outside host would. */
+export function filmPage(id: string): string | undefined {
+  const film = Object.entries(filmIds).find(([, own]) => String(own) === id)?.[0];
+  const page = (body: string) =>
+    `<!doctype html><meta charset="utf-8"><title>Film</title><style>body{margin:0;block-size:100vh;display:grid;place-items:center;background:#000;color:#fff;font:16px sans-serif}video{inline-size:100%;block-size:100%}a{color:inherit}</style>${body}`;
+  if (film) return page(`<video src="/media/films/${film}.mp4" controls playsinline></video>`);
+  return /^\d+$/.test(id)
+    ? page(
+        `<a href="https://vimeo.com/${id}" target="_blank" rel="noopener">This film plays at vimeo.com</a>`,
+      )
+    : undefined;
+}
+
+const folder = `/brivel/websites/${Environment.brivelDravoVoucherId}`;
+
+/** One page is of the older kind, whose texts lie in files of their own. */
+const basics = {
+  key: 'first-week',
+  heading: 'Your first week',
+  description: 'What to do on which day, so that the whole club is here by Saturday',
+  icon: markupOf(icons.footstepsOutline),
+  tabs: [
+    { key: 'overview', heading: 'Overview', contentUrl: `${folder}/help/first-week.txt` },
+    {
+      key: 'videos',
+      heading: 'Videos',
+      videos: [
+        { heading: 'A Saturday at the club', description: 'From the first yes to the last goal', vimeo: 102 },
+      ],
+    },
+    { key: 'faq', heading: 'FAQ', faqUrl: `${folder}/help/first-week-questions.txt` },
+  ],
+};
+
+const article = `<heading>Your first week</heading>
+<bodyContent>
+<p>Nobody has to do it all in one evening. This order has worked for many clubs:</p>
+<ol>
+<li><strong>Monday:</strong> give the app your colours and your badge.</li>
+<li><strong>Tuesday:</strong> make the teams, and name who manages them.</li>
+<li><strong>Wednesday:</strong> send the managers the invitation, and let them invite their players.</li>
+<li><strong>Thursday:</strong> put Saturday’s match into the calendar. The first answers come within minutes.</li>
+</ol>
+</bodyContent>`;
+
+const questions = `<question>Do all members need the app?</question>
+<answer>No. Who has none gets mails, and can answer from there.</answer>
+<question>Can two people share the work?</question>
+<answer>Yes. Make each of them an administrator on their own page.</answer>`;
+
+const subjects: Record<string, [title: string, topics: Topic[]]> = {
+  gettingStarted: [
+    'Getting started',
+    [
+      {
+        key: 'members',
+        title: 'Bring everybody in',
+        description: 'Invite your members with a link, a code, or one by one.',
+        icon: 'personAddOutline',
+        picture: 'Members',
+        steps: [
+          'Open the administrator’s tools, and tap “Add members”.',
+          'Send the link of the club to your team’s usual chat.',
+          'Let in who waits: you find them in the waiting room.',
+        ],
+        questions: [
+          [
+            'Why is somebody in the waiting room?',
+            'Your club wants to see first who comes. A tap lets them in.',
+          ],
+          [
+            'Can parents join for their children?',
+            'Yes. They add each child on the way in, and answer for them.',
+          ],
+        ],
+      },
+      {
+        key: 'branding',
+        title: 'Your colours, your badge',
+        description: 'Give the app the look of your club, so that members feel at home.',
+        icon: 'brushOutline',
+        picture: 'CustomiseApp',
+        steps: [
+          'Open the administrator’s tools, and tap “Customise the app”.',
+          'Choose your two colours, or let the camera read them off a shirt.',
+          'Add the badge and a picture of your ground.',
+        ],
+        questions: [['Who sees the new colours?', 'Everybody in the club, at once.']],
+        film: 'walk-on',
+      },
+      {
+        key: 'desktop',
+        title: 'On a computer',
+        description: 'A large screen helps with long lists. Sign in there with your phone.',
+        icon: 'desktopOutline',
+        picture: 'Website',
+        steps: [
+          'Open the app in the computer’s browser.',
+          'Choose “Desktop sign-in” in the menu of your phone.',
+          'Point the camera at the code on the screen.',
+        ],
+        questions: [
+          ['Is it safe on a computer that others use?', 'Yes, if you log out there before you leave.'],
+        ],
+      },
+    ],
+  ],
+  eventnewspage: [
+    'Calendar and news',
+    [
+      {
+        key: 'calendar',
+        title: 'Plan the season',
+        description: 'Matches, training and socials in one calendar, in the colours of your club.',
+        icon: 'calendarOutline',
+        picture: 'Calendar',
+        steps: [
+          'Tap the plus in the calendar, and choose what it is.',
+          'Say when and where. Training can repeat each week.',
+          'Choose who is invited, and publish it.',
+        ],
+        questions: [
+          ['What if the pitch is under water?', 'Cancel the event. Everybody who said yes hears of it.'],
+        ],
+      },
+      {
+        key: 'availability',
+        title: 'Know who is coming',
+        description: 'One tap says yes or no, also for the children.',
+        icon: 'checkmarkCircleOutline',
+        picture: 'Availability',
+        steps: [
+          'Open the event to see who has answered.',
+          'Remind the others with one tap.',
+          'Pick your team from those who can play.',
+        ],
+        questions: [['Can I answer for somebody?', 'Managers can, and parents for their children.']],
+        film: 'match',
+      },
+      {
+        key: 'newsfeed',
+        title: 'Share the good moments',
+        description: 'Results, pictures and thank-yous, for the whole club to see.',
+        icon: 'newspaperOutline',
+        picture: 'Newsfeed',
+        steps: ['Write on top of the newsfeed.', 'Add pictures or a film.', 'Choose who may see it.'],
+        questions: [['Can a post be taken back?', 'Yes, by who wrote it and by the club’s administrators.']],
+        film: 'cup',
+      },
+    ],
+  ],
+  finances: [
+    'Money',
+    [
+      {
+        key: 'collectingPaymentswithPaymentAccounts',
+        title: 'Set up payment accounts',
+        description: 'Money that members pay in the app goes straight to the club’s bank.',
+        icon: 'cardOutline',
+        picture: 'Payments',
+        steps: [
+          'Have the club’s bank details at hand.',
+          'Connect a card account, a direct-debit account, or both.',
+          'The provider checks the club. That takes a day or two.',
+        ],
+        questions: [['Who sees the bank details?', 'Only the provider. The app never stores them.']],
+      },
+      {
+        key: 'products',
+        title: 'Creating products',
+        description: 'A product is whatever members pay for: a membership, a match fee, a shirt.',
+        icon: 'pricetagOutline',
+        picture: 'Payments',
+        steps: [
+          'Choose what kind of product it is.',
+          'Set the price, and who pays less.',
+          'Let members pay in parts, if you like.',
+        ],
+        questions: [['Can a price change later?', 'Yes. Who has paid already keeps the old one.']],
+      },
+      {
+        key: 'collectMatchFees',
+        title: 'Assigning products',
+        description: 'Collect match fees from those who played, without a tin and without change.',
+        icon: 'footballOutline',
+        picture: 'Availability',
+        steps: ['Open the match.', 'Choose the fee.', 'Tick who played, and send it.'],
+        questions: [['What about a substitute?', 'Give them another fee, or none.']],
+        film: 'match',
+      },
+      {
+        key: 'paymentsCenter',
+        title: 'Using the Payment Center',
+        description: 'See who has paid, who hasn’t, and what came in this month.',
+        icon: 'statsChartOutline',
+        picture: 'Payments',
+        steps: [
+          'Filter the list by team or product.',
+          'Remind those who are late.',
+          'Download it for your accounts.',
+        ],
+        questions: [['Does cash count?', 'Yes. Mark the invoice as paid by hand.']],
+      },
+    ],
+  ],
+  managingyourmembers: [
+    'Managing your members',
+    [
+      {
+        key: 'teams',
+        title: 'Teams and who runs them',
+        description: 'Put members into teams, and give each team its managers.',
+        icon: 'shirtOutline',
+        picture: 'Members',
+        steps: [
+          'Open a member’s page.',
+          'Choose their teams.',
+          'Choose what they are there: player, coach, manager.',
+        ],
+        questions: [['What may a manager do?', 'All that concerns their team, and nothing beyond it.']],
+      },
+      {
+        key: 'documents',
+        title: 'Club documents',
+        description: 'Rules, forms and drills in one place, each for those whom it concerns.',
+        icon: 'folderOutline',
+        picture: 'ClubDocuments',
+        steps: [
+          'Open the club’s documents.',
+          'Make a folder, and say who may see it.',
+          'Drop the files into it.',
+        ],
+        questions: [['How large may a file be?', 'As large as a film of a whole match.']],
+      },
+    ],
+  ],
+  comms: [
+    'Talking to each other',
+    [
+      {
+        key: 'chats',
+        title: 'Talk to your teams',
+        description: 'Every team has a chat, with photos, polls, and a tick when it was read.',
+        icon: 'chatbubblesOutline',
+        picture: 'Chats',
+        steps: ['Tap the plus in your chats.', 'Choose a team, or some people.', 'Write.'],
+        questions: [['Who sees that I have read it?', 'Who wrote the message.']],
+      },
+      {
+        key: 'notifications',
+        title: 'Notifications',
+        description: 'What needs you comes first, and nothing comes twice.',
+        icon: 'notificationsOutline',
+        picture: 'Newsfeed',
+        steps: ['Allow notifications when the app asks.', 'Choose in the settings what may ring.'],
+        questions: [['It rings too often', 'Silence single chats and events on their own pages.']],
+      },
+    ],
+  ],
+  brivelSites: [
+    'Your website',
+    [
+      {
+        key: 'website',
+        title: 'A website that keeps itself up to date',
+        description: 'Fixtures, results and news reach your club’s website by themselves.',
+        icon: 'globeOutline',
+        picture: 'Website',
+        steps: ['Choose your pages.', 'Give them your colours.', 'Publish.'],
+        questions: [['Can we keep our address?', 'Yes. The support helps you with it.']],
+      },
+    ],
+  ],
+  other: [
+    'More',
+    [
+      {
+        key: 'kestro',
+        title: 'Check in at the ground',
+        description: 'A code at the gate says who is there, also who has no app.',
+        icon: 'qrCodeOutline',
+        picture: 'Availability',
+        steps: [
+          'Print the poster of your ground.',
+          'Hang it at the gate.',
+          'Visitors point their camera at it.',
+        ],
+        questions: [['Who sees the list?', 'Only the people whom the club has chosen.']],
+      },
+      {
+        key: 'strivo',
+        title: 'The fitness league',
+        description: 'Teams collect active minutes, and climb the table between matches.',
+        icon: 'fitnessOutline',
+        picture: 'Members',
+        steps: ['Connect your health data.', 'Move.', 'See how your team does.'],
+        questions: [['Who sees my data?', 'Your team sees your minutes, and nothing else.']],
+      },
+    ],
+  ],
+};

@@ -1,0 +1,22 @@
+import { expect, test } from '../journey';
+
+test('a visitor reads what the app does', async ({ page }) => {
+  await page.goto('/features');
+  await page.getByRole('button', { name: 'Bring everybody in', exact: true }).click();
+  await expect(page.getByText('Send the link of the club')).toBeVisible();
+  await page.locator('ion-segment-button', { hasText: 'FAQ' }).click();
+  await expect(page.getByRole('heading', { name: 'Can parents join for their children?' })).toBeVisible();
+});
+
+test.describe('for an administrator', () => {
+  test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
+
+  test('the demos lead from a problem to its guide', async ({ page }) => {
+    await page.goto('/app/dashboard');
+    await page.locator('ion-fab-button').first().click();
+    await page.getByText('Take a demo').click();
+    await page.getByRole('button', { name: 'Payments', exact: true }).click();
+    await page.locator('ion-item', { hasText: 'Creating products' }).click();
+    await expect(page.getByText('Set the price, and who pays less.')).toBeVisible();
+  });
+});
