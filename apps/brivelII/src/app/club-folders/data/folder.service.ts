@@ -242,7 +242,7 @@ function put<Item>(items: Item[], item: Item, isSame: (other: Item) => boolean):
   return items.some(isSame) ? items.map((other) => (isSame(other) ? item : other)) : [...items, item];
 }
 
-function keyOf(file: FolderFile): FolderFileKey {
+export function keyOf(file: FolderFile): FolderFileKey {
   return isDocument(file)
     ? { sessionEntityId: file.sessionEntityId }
     : { customPracticeId: file.customPracticeId };

@@ -69,7 +69,7 @@ import { FolderEntryComponent } from '../components/folder-entry.component';
 import { InviteHolderPopComponent } from '../components/invite-holder-pop.component';
 import { LockedTeamsListComponent } from '../components/locked-teams-list.component';
 import { SortPopoverComponent } from '../components/sort-popover.component';
-import { type FolderFile, FolderService, isDocument, isFolder } from '../data/folder.service';
+import { type FolderFile, FolderService, isDocument, isFolder, keyOf } from '../data/folder.service';
 import { type FileMenuAction, FolderEditingService } from '../data/folder-editing.service';
 import {
   columnCount,
@@ -287,6 +287,8 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
 
   protected readonly accepted = 'image/*,video/*,application/pdf';
   protected readonly byIndex = (index: number) => index;
+  protected readonly idOf = (item: FolderItem) =>
+    isFolder(item) ? item.sessionFolderId : JSON.stringify(keyOf(item));
 
   protected canAccess(item: FolderItem): boolean {
     const ids = this.userContactLabelIds();

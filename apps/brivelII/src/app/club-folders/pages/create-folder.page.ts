@@ -26,6 +26,7 @@ import { TeamLocksComponent } from '../components/team-locks.component';
     <ion-content>
       <section>
         <ion-input
+          autofocus
           labelPlacement="stacked"
           maxlength="120"
           [label]="'clubFolders.name' | translate"

@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import type { AlertOptions } from '@ionic/angular';
 import { AlertController } from '@ionic/angular/alert-controller';
 import { LanguageService } from './language.service';
+import { typesWithKeys } from './keyboard-at-hand';
 import { escapeMarkup, type Markup } from './markup';
 
 /** Texts may be keys of the dictionary; a message with emphasis is made with the tag `markup`. */
@@ -32,6 +33,11 @@ export class AlertsService {
           : { ...button, text: this.language.text(button.text) },
       ),
     });
+    if (options.inputs && typesWithKeys()) {
+      alert.addEventListener('ionAlertDidPresent', () =>
+        alert.querySelector<HTMLElement>('.alert-input')?.focus(),
+      );
+    }
     this.alerts.push(alert);
     return alert;
   }
