@@ -170,7 +170,7 @@ export abstract class EventPickers {
       { text: this.language.text('Cancel'), role: 'cancel' },
     ];
     const header = this.language.text('events.chooseSection');
-    if (!anchor || this.resolution.isMobileResolution || !chooseCalendar) {
+    if (!anchor || this.resolution.isMobileResolution) {
       const sheet = await this.sheets.create({ header, buttons });
       return sheet.present();
     }

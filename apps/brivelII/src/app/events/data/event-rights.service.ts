@@ -4,7 +4,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { managesEvent } from '@common/events';
-import { labelsById } from '@common/members';
+import { labelsById, managerLabelIds } from '@common/members';
 import type { EventFixture } from '@common/wire/events';
 
 /** What the signed-in person may do with events, as screens ask it. */
@@ -15,6 +15,11 @@ export class EventRightsService {
   readonly allLabels = toSignal(inject(ContactLabelService).allContactLabels);
   /** Read it where members are looked up, to look again when the address book has changed. */
   readonly members = toSignal(inject(AddressBookService).viewAddressBook);
+  /** Whether there is anything that the person manages. */
+  readonly isManager = computed(() => {
+    const { voucherAdministrator, addressLabels } = this.currentUser();
+    return !!voucherAdministrator || managerLabelIds(addressLabels).size > 0;
+  });
   private readonly labels = computed(() => labelsById(this.allLabels() ?? []));
 
   manages(event: EventFixture): boolean {

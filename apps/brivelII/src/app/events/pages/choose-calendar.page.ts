@@ -1,0 +1,49 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { PopoverController } from '@ionic/angular/popover-controller';
+import type { CalendarButton } from '../events.screens';
+
+/** The calendars to which a person can turn. Closes its popover with the chosen one. */
+@Component({
+  selector: 'app-choose-calendar',
+  imports: [IonItem, IonLabel, IonList, SafePipe],
+  template: `
+    @if (header(); as header) {
+      <h2 [innerHTML]="header | safe: 'html'"></h2>
+    }
+    <ion-list>
+      @for (button of calendars(); track $index) {
+        <ion-item button [detail]="false" (click)="choose(button)">
+          <ion-label class="clip" [innerHTML]="button.text | safe: 'html'" (mouseenter)="nameIfCut($event)" />
+        </ion-item>
+      }
+    </ion-list>
+  `,
+  styles: `
+    h2 {
+      padding: var(--space-4) var(--space-4) var(--space-2);
+      font: var(--text-name);
+    }
+  `,
+})
+export class ChooseCalendarComponent {
+  private readonly popovers = inject(PopoverController);
+
+  readonly header = input('');
+  readonly buttons = input.required<CalendarButton[]>();
+
+  /** A popover is left by a tap beside it. */
+  protected readonly calendars = computed(() => this.buttons().filter(({ role }) => role !== 'cancel'));
+
+  protected nameIfCut({ currentTarget }: Event): void {
+    const label = currentTarget as HTMLElement;
+    label.title = label.scrollWidth > label.clientWidth ? label.textContent : '';
+  }
+
+  protected async choose(button: CalendarButton): Promise<void> {
+    await this.popovers.dismiss(button);
+  }
+}

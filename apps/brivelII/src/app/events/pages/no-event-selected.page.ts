@@ -1,0 +1,18 @@
+import { Component } from '@angular/core';
+import { IonContent } from '@ionic/angular/ion-content';
+import { FullCalendarComponent } from '../components/full-calendar.component';
+
+/** Stands beside a calendar until an event is opened. */
+@Component({
+  selector: 'app-no-event-selected',
+  imports: [FullCalendarComponent, IonContent],
+  template: `<ion-content [scrollY]="false"><app-full-calendar /></ion-content>`,
+  styles: `
+    ion-content {
+      --column: 100%;
+      --padding-top: 0;
+      --padding-bottom: 0;
+    }
+  `,
+})
+export class NoEventSelectedPage {}
