@@ -20,7 +20,7 @@ export function answerPaths(world: World, answering: Answering, connections: Rea
   return async (request: IncomingMessage, response: ServerResponse): Promise<boolean> => {
     const { pathname, searchParams: query } = new URL(request.url ?? '/', 'http://local');
     const long = request.method === 'POST' && pathname === socketPath;
-    const path = find(paths, `${request.method} ${pathname}`);
+    const path = find(paths, `${request.method} ${pathname}`, query);
     if (!path && !long) return false;
 
     const body = await read(request);
@@ -75,11 +75,14 @@ async function answerPath(
   }
 }
 
-/** The path itself, or the folder it lies in. */
-function find(paths: Map<string, Answer>, asked: string) {
+/** The path itself, or the folder it lies in. One that ends in "?forward=json" leaves all else to the app's pages. */
+function find(paths: Map<string, Answer>, asked: string, query: URLSearchParams) {
   const answer = paths.get(asked);
   if (answer) return { answer, rest: '' };
-  for (const [path, inFolder] of paths) {
+  for (const [named, inFolder] of paths) {
+    const [path = '', condition = ''] = named.split('?');
+    const [name = '', value] = condition.split('=');
+    if (condition && query.get(name) !== value) continue;
     if (path.endsWith('/') && asked.startsWith(path)) {
       return { answer: inFolder, rest: decodeURIComponent(asked.slice(path.length)) };
     }

@@ -145,6 +145,16 @@ export const Environment = {
       '8A4122F346647512A2EBAE8D146777AC95AA2FFA6C9A913A5F8A77250B90F917E811D40F39161B2C493545E2139B7E3E368C88946C6E5C86F67D68F0ACA7DD7F',
   },
 
+  /** Finds the addresses of a postcode, getAddress in production. */
+  addressLookup: `${origin}/outside/addresses`,
+  /** Links that open the app, or its page in a store. Without a host they aren't offered. */
+  dynamicLinks: {
+    host: '',
+    iosBundle: 'com.corvane.brivel',
+    appStoreId: '',
+    androidPackage: 'com.corvane.brivel',
+  },
+
   /** Who reads what `FeedbackService` sends. */
   supportAddress: 'support@brivel.test',
   /** Stands as the sender there. */

@@ -30,6 +30,10 @@ const services = (): [setting: unknown, hosts: Hosts][] => [
     return [script, { scripts: [origin], frames: [origin] }];
   }),
   [
+    !Environment.addressLookup.startsWith(Environment.webHost),
+    { requests: [new URL(Environment.addressLookup).origin] },
+  ],
+  [
     Environment.oldWebApp && !Environment.webHost.startsWith(Environment.oldWebApp),
     { frames: [Environment.oldWebApp] },
   ],

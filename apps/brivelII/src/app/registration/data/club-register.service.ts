@@ -1,17 +1,82 @@
 import { inject, Injectable } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import type {
+  ClubRegisterData,
+  RegistrationLabel,
+  RegistrationObject,
+  RegistrationPerson,
+} from '@common/wire/registration';
 
-/** Joining a club. */
+/** Carries a registration from page to page. A reload begins it anew. */
 @Injectable({ providedIn: 'root' })
 export class ClubRegisterService {
   private readonly account = inject(UserAccountService);
 
+  private regObj?: RegistrationObject;
+  private clubData?: ClubRegisterData;
+
   /** Who waits to be accepted may look into their other clubs meanwhile. */
   showChangeClub = true;
+  /** Somebody of the saved registration was known to the club before. */
+  beenInvited = false;
+  /** The team or group whose link was followed. */
+  regGroup?: RegistrationLabel;
 
-  /** A page on which somebody registers is open: services then load no more than it needs. */
-  isRegForm(): boolean {
-    return /^\/reg(\/|$)/.test(location.pathname);
+  initRegObj(registered: RegistrationObject['registered']): void {
+    this.regObj = { registered, players: [], guardians: [], playerGuardianIndex: 0 };
+  }
+
+  /** Always the same record until the next registration begins. */
+  getRegObj(): RegistrationObject | undefined {
+    return this.regObj;
+  }
+
+  extendRegObject(fields: Partial<RegistrationObject>): void {
+    if (this.regObj) Object.assign(this.regObj, fields);
+  }
+
+  setPlayerGuardianIndex(index: number): void {
+    this.extendRegObject({ playerGuardianIndex: index });
+  }
+
+  newPerson(): RegistrationPerson {
+    const address = { address1: '', address2: '', city: '', postCode: '', state: '', occupation: '' };
+    return {
+      fullName: '',
+      firstName: '',
+      lastName: '',
+      mobileObj: {},
+      mobileNumber: '',
+      email: '',
+      gender: '',
+      dateOfBirth: '',
+      address: { addressBookId: this.clubData?.voucher.addressBookId ?? 0, ...address },
+      countryName: '',
+      countryId: 0,
+      registrationLabelIds: [],
+    };
+  }
+
+  getClubData(): ClubRegisterData | undefined {
+    return this.clubData;
+  }
+
+  setClubData(data: ClubRegisterData): void {
+    this.clubData = data;
+  }
+
+  /** With `from` the person goes back to where they came from, and may open every page meanwhile. */
+  setJustReg(userHash: string, uaId: number, lastClub: string, from?: 'addRelative' | 'loginAndPay'): void {
+    this.account.justRegistered = { userHash, uaId, lastClub, from };
+  }
+
+  getJustReg() {
+    return this.account.justRegistered;
+  }
+
+  /** The registration is complete. */
+  clearJustReg(): void {
+    this.account.justRegistered = undefined;
   }
 
   /** The same number in another base: teams are joined by a code, which is their id in base 29. */
@@ -19,8 +84,8 @@ export class ClubRegisterService {
     return parseInt(digits, from).toString(to);
   }
 
-  /** The registration is complete. */
-  clearJustReg(): void {
-    this.account.justRegistered = undefined;
+  /** A page on which somebody registers is open: services then load no more than it needs. */
+  isRegForm(): boolean {
+    return /^\/(reg|club\/register|registrationForm)(\/|$)/.test(location.pathname);
   }
 }

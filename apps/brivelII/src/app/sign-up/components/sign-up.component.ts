@@ -250,6 +250,10 @@ export class SignUpComponent {
     this.isFindClub.set(true);
   }
 
+  protected async toTeamCode(): Promise<void> {
+    await this.navigation.navigateForward('/teamCode');
+  }
+
   /** What the arrow of each view does. */
   leave(): void {
     if (this.view() === 'find') this.leaveFinder();

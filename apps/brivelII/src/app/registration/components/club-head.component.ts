@@ -1,0 +1,41 @@
+import { Component, input } from '@angular/core';
+import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import type { FoundClub } from '@common/wire/sign-up';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** The club that a newcomer is about to join, in its colours. */
+@Component({
+  selector: 'app-club-head',
+  imports: [ClubCrestComponent, TranslatePipe],
+  template: `
+    <app-club-crest [club]="club()" />
+    <div>
+      <h1>{{ club().title }}</h1>
+      <p>{{ 'registration.poweredBy' | translate }} <strong>Brivel</strong></p>
+    </div>
+  `,
+  styles: `
+    :host {
+      display: flex;
+      align-items: center;
+      gap: var(--space-4);
+    }
+    app-club-crest {
+      flex: none;
+      inline-size: 76px;
+      block-size: 86px;
+    }
+    h1 {
+      font: var(--kit-score);
+      text-wrap: balance;
+      overflow-wrap: anywhere;
+    }
+    p {
+      font: var(--text-small);
+    }
+  `,
+  host: { class: 'band' },
+})
+export class ClubHeadComponent {
+  readonly club = input.required<Pick<FoundClub, 'title' | 'branding' | 'groupIcon'>>();
+}

@@ -1,0 +1,124 @@
+import { Component, computed, inject, input, signal } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { ReactiveFormsModule } from '@angular/forms';
+import { CountryInputComponent } from '@app/shared/components/country-input.component';
+import { DateInputComponent } from '@app/shared/components/date-input.component';
+import { PhoneInputComponent } from '@app/shared/components/phone-input.component';
+import { countries } from '@common/countries';
+import type { RegistrationLabel } from '@common/wire/registration';
+import type { ClubRecord } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonSelect } from '@ionic/angular/ion-select';
+import { IonSelectOption } from '@ionic/angular/ion-select-option';
+import { TranslatePipe } from '@ngx-translate/core';
+import { debounceTime, map, of, startWith, switchMap } from 'rxjs';
+import { AddressLookupService, type FoundAddress, lookedUp } from '../data/address-lookup.service';
+import type { PersonForm } from '../data/person-form';
+
+const QUIET = 400;
+/** Narrower windows belong to phones, where a list that opens by itself gets in the way. */
+const pickerWidth = 568;
+
+/** Asks for what its form holds. */
+@Component({
+  selector: 'app-person-fields',
+  imports: [
+    CountryInputComponent,
+    DateInputComponent,
+    IonButton,
+    IonInput,
+    IonSelect,
+    IonSelectOption,
+    PhoneInputComponent,
+    ReactiveFormsModule,
+    TranslatePipe,
+  ],
+  templateUrl: './person-fields.component.html',
+  styleUrl: './person-fields.component.css',
+})
+export class PersonFieldsComponent {
+  private readonly lookup = inject(AddressLookupService);
+
+  readonly form = input.required<PersonForm>();
+  readonly club = input.required<ClubRecord>();
+  /** The groups that a newcomer may choose. */
+  readonly labels = input<RegistrationLabel[]>([]);
+  /** Whose address is offered for this person, too. */
+  readonly near = input<PersonForm>();
+
+  protected readonly settings = computed(() => this.club().registrationSettings);
+  protected readonly genderOrSex = computed(() => this.settings()?.genderOrSex ?? 'gender');
+  protected readonly genders = computed(() =>
+    this.genderOrSex() === 'sex' ? ['Female', 'Male'] : ['Female', 'Male', 'Other'],
+  );
+  protected readonly single = computed(() => !!this.settings()?.['singleSectionChoice']);
+  protected readonly lastYear = new Date().getFullYear() - 2;
+  protected readonly phoneCountries = computed(() => {
+    const own = (this.club().countryCode || 'gb').toLowerCase();
+    return [own, ...['us', 'au', 'gb'].filter((code) => code !== own)];
+  });
+
+  /** Typed by hand, instead of being looked up. */
+  protected readonly manual = signal(!this.lookup.isOn);
+  private readonly postcode = signal('');
+  protected readonly addresses = toSignal(
+    toObservable(this.postcode).pipe(
+      debounceTime(QUIET),
+      switchMap((typed) => {
+        const postcode = this.manual() ? undefined : lookedUp(typed);
+        return postcode ? this.lookup.find(postcode) : of([]);
+      }),
+      map((found) => {
+        if (!found) this.manual.set(true);
+        return found ?? [];
+      }),
+      startWith<FoundAddress[]>([]),
+    ),
+    { initialValue: [] },
+  );
+
+  protected findAddress(event: Event): void {
+    this.postcode.set((event.target as HTMLIonInputElement).value as string);
+  }
+
+  protected toggleAddressType(): void {
+    this.manual.update((manual) => !manual);
+  }
+
+  protected selectAddress(address: FoundAddress | undefined): void {
+    if (!address) return;
+    const country = countries.find(({ name }) => name === address.country);
+    this.form().patchValue({
+      address1: address.line_1,
+      address2: address.line_2,
+      city: address.town_or_city,
+      county: address.county,
+      ...(country && { countryId: country.id }),
+    });
+    this.manual.set(true);
+  }
+
+  protected lines({ formatted_address: lines }: FoundAddress): string {
+    return lines.join(' ').replace(/\s+/g, ' ').trim();
+  }
+
+  protected sameAsGuardian(): void {
+    const { postCode, address1, address2, city, county, countryId } = this.near()?.getRawValue() ?? {};
+    this.form().patchValue({ postCode, address1, address2, city, county, countryId });
+  }
+
+  protected choose(value: number | number[]): void {
+    const control = this.form().controls.registrationLabelIds;
+    control?.setValue([value].flat());
+    control?.markAsDirty();
+  }
+
+  protected openIfNotValid(event: Event, picker: IonSelect, name: 'gender' | 'registrationLabelIds'): void {
+    const control = this.form().controls[name];
+    if (window.innerWidth < pickerWidth || !control?.untouched || !control.pristine) return;
+    // Closing the list brings the focus back, which must not open it again.
+    control.markAsTouched();
+    void picker.open(event as UIEvent);
+  }
+}

@@ -1,0 +1,95 @@
+import { inject, Injectable } from '@angular/core';
+import { Title } from '@angular/platform-browser';
+import { mediaAddress } from '@app/platform/data/addresses';
+import { BrandingService } from '@app/platform/data/branding.service';
+import { HttpService } from '@app/platform/data/http.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import type {
+  ClubRegisterData,
+  RegistrationOption,
+  RegistrationSaveRequest,
+  RegistrationSaveResult,
+  TeamRegistrationData,
+} from '@common/wire/registration';
+import type { ClubRecord } from '@common/wire/session';
+import { firstValueFrom } from 'rxjs';
+import { ClubRegisterService } from './club-register.service';
+
+/** What the server tells and takes of people who are not in a club yet. */
+@Injectable({ providedIn: 'root' })
+export class ClubEntranceService {
+  private readonly account = inject(UserAccountService);
+  private readonly branding = inject(BrandingService);
+  private readonly http = inject(HttpService);
+  private readonly language = inject(LanguageService);
+  private readonly register = inject(ClubRegisterService);
+  private readonly title = inject(Title);
+
+  /** The club that wears its colours from then on. Nothing when there is none with that code, or no answer. */
+  async loadClub(code: string): Promise<ClubRecord | undefined> {
+    try {
+      const address = `/club/register/${encodeURIComponent(code)}`;
+      const data = await firstValueFrom(
+        this.http.get<ClubRegisterData>(address, { forward: 'json', dec: 'none' }),
+      );
+      const voucher = { ...data.voucher, groupIcon: mediaAddress(data.voucher.groupIcon) };
+      this.register.setClubData({ ...data, voucher });
+      this.title.setTitle(`${this.language.text('clubRegister.clubRegistration')} ${voucher.title}`);
+      this.wear(voucher);
+      return voucher;
+    } catch {
+      return undefined;
+    }
+  }
+
+  /** The club whose registration is open, as long as the address names it. */
+  held(code: string): ClubRecord | undefined {
+    const voucher = this.register.getClubData()?.voucher;
+    return voucher?.club === code ? voucher : undefined;
+  }
+
+  wear({ branding, coverImage = '' }: Partial<ClubRecord> & { coverImage?: string }): void {
+    this.branding.setBrandingDirectly(branding, coverImage);
+  }
+
+  /** What the club says about people's data; nothing when it says nothing, or there was no answer. */
+  async privacyNotices({ dravoVoucherId }: ClubRecord): Promise<RegistrationOption[]> {
+    const address = `/brivel/Club/RegistrationOptions.do?dravoVoucherId=${dravoVoucherId}&tag=Privacy Notice&dec=none`;
+    try {
+      const notices = await firstValueFrom(this.http.post<RegistrationOption[]>(address));
+      return notices.filter(({ clubOption }) => clubOption?.deleted === -1 && clubOption.isLive);
+    } catch {
+      return [];
+    }
+  }
+
+  /** The product's terms as markup; empty when they can't be read now. */
+  terms(): Promise<string> {
+    const address = '/drills/utils/terms.jsp?dec=none&plainHTML=true';
+    return firstValueFrom(this.http.absoluteGetText(address)).catch(() => '');
+  }
+
+  /** A team by its code, or a whole club by its own. Nothing when there is none. */
+  async findTeam(code: string): Promise<TeamRegistrationData | undefined> {
+    const address = `/brivel/Club/TeamRegistration.do?teamId=${encodeURIComponent(code)}`;
+    const text = await firstValueFrom(this.http.absoluteGetText(address)).catch(() => {
+      throw new RequestError(this.language.text('signUp.noAnswer'));
+    });
+    return text && text !== 'error' ? (JSON.parse(text) as TeamRegistrationData) : undefined;
+  }
+
+  /** Can be sent again after a lost answer: it is done once. */
+  async save(request: RegistrationSaveRequest): Promise<RegistrationSaveResult> {
+    const { userHash } = this.account.getCurrentUser();
+    const fields = { registration: JSON.stringify(request), ...(userHash && { userHash }) };
+    const text = await firstValueFrom(
+      this.http.brivelPostEscape('/brivel/Club/SaveRegistration.do?dec=none', fields),
+    ).catch(() => {
+      throw new RequestError(this.language.text('signUp.noAnswer'));
+    });
+    if (text === 'error') throw new RequestError(this.language.text('registration.refused'));
+    return JSON.parse(text) as RegistrationSaveResult;
+  }
+}

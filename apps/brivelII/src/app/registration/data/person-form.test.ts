@@ -1,0 +1,38 @@
+import { FormGroup } from '@angular/forms';
+import { readPhone } from '@app/shared/data/phone-value';
+import type { RegistrationPerson } from '@common/wire/registration';
+import { expect, it } from 'vitest';
+import { detailControls, fillForm, nameControls, type PersonForm, toPerson } from './person-form';
+
+const nobody = { address: { addressBookId: 7 } } as RegistrationPerson;
+const forms = (): PersonForm[] => [
+  new FormGroup(nameControls(true)) as PersonForm,
+  new FormGroup(detailControls('player', false, true)) as PersonForm,
+];
+
+it('keeps all that was typed on the way into a registration and back', () => {
+  const typed = forms();
+  typed[0]?.patchValue({ firstName: ' Ana ', lastName: 'Ruiz', email: 'ANA@people.example' });
+  typed[0]?.patchValue({ phone: readPhone('07700 900123', 'GB') });
+  typed[1]?.patchValue({ dob: '1990-1-5', county: 'Kent', countryId: 1000, registrationLabelIds: [4, 9] });
+
+  const person = toPerson(typed, nobody);
+  expect(person).toMatchObject({
+    fullName: 'Ana Ruiz',
+    email: 'ana@people.example',
+    mobileNumber: '+447700900123',
+    dateOfBirth: '5/1/1990',
+    address: { addressBookId: 7, state: 'Kent' },
+    countryName: 'England',
+    registrationLabelId: 4,
+  });
+
+  const again = forms();
+  again.forEach((form) => fillForm(form, person));
+  expect(again[1]?.getRawValue()).toEqual(typed[1]?.getRawValue());
+});
+
+it('asks a child for a place in the club, and a parent for neither that nor an age', () => {
+  const [, player] = forms();
+  expect([player?.valid, 'dob' in detailControls('guardian', true, true)]).toEqual([false, false]);
+});

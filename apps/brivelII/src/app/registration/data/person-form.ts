@@ -1,0 +1,116 @@
+import { FormControl, FormGroup, type ValidatorFn, Validators } from '@angular/forms';
+import type { PhoneValue } from '@app/shared/data/phone-value';
+import { dateOfBirthValidator } from '@app/shared/data/validators';
+import { countries } from '@common/countries';
+import { birthdayToDay, dayToBirthday } from '@common/members';
+import type { RegistrationPerson } from '@common/wire/registration';
+
+/** What a form may ask of a person. A form that lacks one of these doesn't ask for it. */
+export interface PersonControls {
+  firstName?: FormControl<string>;
+  lastName?: FormControl<string>;
+  email?: FormControl<string>;
+  phone?: FormControl<PhoneValue | string | null>;
+  gender?: FormControl<string>;
+  dob?: FormControl<string>;
+  relationshipToPlayer?: FormControl<string>;
+  occupation?: FormControl<string>;
+  postCode?: FormControl<string>;
+  address1?: FormControl<string>;
+  address2?: FormControl<string>;
+  city?: FormControl<string>;
+  county?: FormControl<string>;
+  countryId?: FormControl<number | null>;
+  registrationLabelIds?: FormControl<number[]>;
+}
+export type PersonForm = FormGroup<PersonControls>;
+
+const text = (...validators: ValidatorFn[]) => new FormControl('', { nonNullable: true, validators });
+const written = [Validators.required, Validators.pattern(/\S/)];
+
+/** Who it is, and how they are reached. A child may have neither a phone nor an address of their own. */
+export function nameControls(needsEmail: boolean) {
+  return {
+    firstName: text(...written),
+    lastName: text(...written),
+    email: text(Validators.email, ...(needsEmail ? [Validators.required] : [])),
+    phone: new FormControl<PhoneValue | string | null>(null),
+  };
+}
+
+/** `role`: who plays has an age and a place in the club; who looks after them says how they are related. */
+export function detailControls(role: 'player' | 'guardian', postcodeRequired: boolean, chooses: boolean) {
+  const home = {
+    gender: text(),
+    occupation: text(),
+    postCode: text(...(postcodeRequired && role === 'player' ? written : [])),
+    address1: text(),
+    address2: text(),
+    city: text(),
+    county: text(),
+    countryId: new FormControl<number | null>(null),
+  };
+  if (role === 'guardian') return { relationshipToPlayer: text(...written), ...home };
+  const labels = new FormControl<number[]>([], {
+    nonNullable: true,
+    validators: chooses ? Validators.required : [],
+  });
+  return { dob: text(Validators.required, dateOfBirthValidator), registrationLabelIds: labels, ...home };
+}
+
+/** As a registration carries it. */
+export function toPerson(forms: PersonForm[], before: RegistrationPerson): RegistrationPerson {
+  const value: ReturnType<PersonForm['getRawValue']> = Object.assign(
+    {},
+    ...forms.map((form) => form.getRawValue()),
+  );
+  const { firstName = '', lastName = '', email = '', phone, dob = '', gender = '' } = value;
+  const read = typeof phone === 'object' ? phone : undefined;
+  const labels = [value.registrationLabelIds ?? []].flat();
+  const country = countries.find(({ id }) => id === value.countryId);
+  const names = { firstName: firstName.trim(), lastName: lastName.trim() };
+  return {
+    ...before,
+    ...names,
+    fullName: `${names.firstName} ${names.lastName}`,
+    email: email.trim().toLowerCase(),
+    mobileObj: read
+      ? { formattedNumber: read.formattedNumber, number: read.number, countryCode: read.countryCode }
+      : {},
+    mobileNumber: read?.number ?? '',
+    gender,
+    dateOfBirth: dayToBirthday(dob),
+    address: {
+      addressBookId: before.address.addressBookId,
+      address1: value.address1 ?? '',
+      address2: value.address2 ?? '',
+      city: value.city ?? '',
+      postCode: value.postCode ?? '',
+      state: value.county ?? '',
+      occupation: value.occupation ?? '',
+    },
+    countryId: country?.id ?? 0,
+    countryName: country?.name ?? '',
+    registrationLabelIds: labels,
+    registrationLabelId: labels[0],
+    relationshipToPlayer: value.relationshipToPlayer ?? '',
+  };
+}
+
+/** Shows a stored person in a form. What the form lacks is left out. */
+export function fillForm(form: PersonForm, person: Partial<RegistrationPerson>): void {
+  const { address, dateOfBirth, mobileNumber, countryId, ...plain } = person;
+  const known: Record<string, unknown> = {
+    ...plain,
+    ...address,
+    county: address?.state,
+    dob: birthdayToDay(dateOfBirth),
+    phone: mobileNumber,
+    countryId: countryId || null,
+  };
+  for (const [name, control] of Object.entries(form.controls)) {
+    const value = known[name];
+    if (value !== undefined && value !== '' && value !== null)
+      (control as FormControl<unknown>).setValue(value);
+  }
+}

@@ -1,0 +1,64 @@
+import { Component, inject, input, type OnInit, signal } from '@angular/core';
+import { ModalService } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { ClubRecord } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonCheckbox } from '@ionic/angular/ion-checkbox';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { ClubHeadComponent } from '../components/club-head.component';
+import { ClubEntranceService } from '../data/club-entrance.service';
+import { termsConditions } from '../registration.screens';
+
+/** Here a person enters who wants to join a club. */
+@Component({
+  selector: 'app-club-register',
+  imports: [
+    ClubHeadComponent,
+    IonButton,
+    IonCheckbox,
+    IonContent,
+    IonFooter,
+    IonSkeletonText,
+    IonToolbar,
+    TranslatePipe,
+  ],
+  templateUrl: './club-register.page.html',
+  styleUrl: './club-register.page.css',
+})
+export class ClubRegisterPage implements OnInit {
+  private readonly entrance = inject(ClubEntranceService);
+  private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
+
+  readonly clubShortcode = input.required<string>();
+
+  protected readonly voucher = signal<ClubRecord | undefined>(undefined);
+  protected readonly agreed = signal(false);
+  protected readonly loading = new Task(async () => {
+    this.voucher.set(await this.entrance.loadClub(this.clubShortcode()));
+  });
+
+  ngOnInit(): void {
+    void this.loading.run();
+  }
+
+  protected async readTerms(event: Event): Promise<void> {
+    event.preventDefault();
+    event.stopPropagation();
+    const answer = await this.modals.open(termsConditions, { noContinue: this.agreed() });
+    if (answer === 'agree') this.agreed.set(true);
+  }
+
+  protected async next(): Promise<void> {
+    await this.navigation.navigateForward(['/club/register', this.clubShortcode(), 'privacy']);
+  }
+
+  protected async leave(): Promise<void> {
+    await this.navigation.navigateRoot('/');
+  }
+}

@@ -1,0 +1,192 @@
+import { Component, computed, DestroyRef, inject, signal } from '@angular/core';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactsListService } from '@app/contacts/data/contacts-list.service';
+import { changeClub } from '@app/home/home.screens';
+import { outsideAddress } from '@app/platform/data/addresses';
+import { ToastService } from '@app/platform/data/toast.service';
+import { LogOutService } from '@app/session/data/log-out.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
+import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { ModalService } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { isWaiting } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonCheckbox } from '@ionic/angular/ion-checkbox';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { IonTextarea } from '@ionic/angular/ion-textarea';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { camera, checkmarkCircle, closeCircle, ellipseOutline, refresh } from 'ionicons/icons';
+import { ClubRegisterService } from '../data/club-register.service';
+import { waitingPeople } from '../data/waiting-people';
+import { profileImageSlides } from '../registration.screens';
+
+/** Here people wait until the club lets them in. They can say who they are meanwhile. */
+@Component({
+  selector: 'app-club-waiting',
+  imports: [
+    ClubCrestComponent,
+    IonButton,
+    IonButtons,
+    IonCheckbox,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonSkeletonText,
+    IonSpinner,
+    IonTextarea,
+    IonTitle,
+    IonToolbar,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './club-waiting.page.html',
+  styleUrl: './club-waiting.page.css',
+})
+export class ClubWaitingPage {
+  private readonly account = inject(UserAccountService);
+  private readonly book = inject(AddressBookService);
+  private readonly leaving = inject(LogOutService);
+  private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
+  private readonly toasts = inject(ToastService);
+  private readonly utils = inject(GeneralUtilsService);
+  private readonly justRegistered = !inject(ClubRegisterService).showChangeClub;
+
+  protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
+  protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
+  private readonly clubs = toSignal(this.account.clubService.clubsSubscriber, { initialValue: [] });
+  private readonly contacts = toSignal(inject(ContactsListService).viewContacts);
+  private readonly complete = toSignal(this.book.full2022AddressBookReady);
+
+  /** Undefined until the club's address book tells. */
+  protected readonly userMessageList = computed(() => {
+    const byId = new Map(this.contacts()?.map((contact) => [contact.userAccountId, contact]));
+    const people = waitingPeople(this.currentUser(), (id) => byId.get(id) ?? this.book.getContactSync(id));
+    return people.length || this.complete() ? people : undefined;
+  });
+  protected readonly isMe = (person: Contact) => person.userAccountId === this.currentUser().userAccountId;
+  protected readonly dependants = computed(
+    () => this.userMessageList()?.filter((person) => !this.isMe(person)) ?? [],
+  );
+  protected readonly accepted = computed(() => {
+    const { address } = this.currentUser();
+    return !!address && !isWaiting({ address });
+  });
+  protected readonly accessDenied = computed(() =>
+    (this.userMessageList() ?? []).some(({ address }) => !!address.waitingData?.declinedById),
+  );
+
+  /** 0 to write to the club, 1 to see how it stands. */
+  protected readonly currentActive = signal(0);
+  protected readonly messages = signal<Record<number, string>>({});
+  protected readonly changesClub = computed(() => this.clubs().length > 1 && !this.justRegistered);
+  protected readonly website = computed(() => {
+    const domain = this.currentClub().websiteDomain;
+    return domain && domain !== 'null'
+      ? outsideAddress(domain.replace(/^(?!https?:\/\/)/, 'https://'))
+      : undefined;
+  });
+
+  protected readonly sending = new Task(() => this.send());
+  protected readonly refreshing = new Task(() => this.doRefresh());
+
+  constructor() {
+    addIcons({ camera, checkmarkCircle, closeCircle, ellipseOutline, refresh });
+    inject(WebsocketService)
+      .pushes('acceptedUser')
+      .pipe(takeUntilDestroyed(inject(DestroyRef)))
+      .subscribe(({ contact }) => {
+        if (this.isMe(contact)) void this.refreshing.run();
+      });
+  }
+
+  protected messageOf({ userAccountId, address }: Contact): string {
+    return this.messages()[userAccountId] ?? address.waitingData?.message ?? '';
+  }
+
+  protected write({ userAccountId }: Contact, text: string | null | undefined): void {
+    this.messages.update((messages) => ({ ...messages, [userAccountId]: text ?? '' }));
+  }
+
+  /** The first text serves for the others, too. */
+  protected updateTextArea(checked: boolean): void {
+    const [first, ...others] = this.userMessageList() ?? [];
+    if (checked && first) for (const person of others) this.write(person, this.messageOf(first));
+  }
+
+  /** What couldn't be sent stays, to be sent again. */
+  private async send(): Promise<void> {
+    const people = this.userMessageList() ?? [];
+    let failed = false;
+    for (const person of people) {
+      const { address, userAccountId } = person;
+      const message = this.messageOf(person).trim();
+      if (message === (address.waitingData?.message ?? '')) continue;
+      const saved = await this.book.updateProfileFields({
+        addressId: address.addressId,
+        addressBookId: address.addressBookId,
+        targetUserAccountId: userAccountId,
+        updateFields: { address: { waitingData: { ...address.waitingData, message } } },
+      });
+      if (!saved) failed = true;
+    }
+    if (failed) {
+      void this.toasts.presentToast('clubWaiting.notSent');
+      return;
+    }
+    this.currentActive.set(1);
+    const everybody = new Map([...people, ...this.own()].map((person) => [person.userAccountId, person]));
+    await this.uploadImage([...everybody.values()], true);
+  }
+
+  private own(): Contact[] {
+    return [this.book.getContactSync(this.currentUser().userAccountId) ?? []].flat();
+  }
+
+  protected async myImage(): Promise<void> {
+    await this.uploadImage(this.own(), false);
+  }
+
+  private async uploadImage(contactArray: Contact[], showSkip: boolean): Promise<void> {
+    if (!contactArray.length) return;
+    await this.modals.open(profileImageSlides, { contactArray, showSkip }, { cssClass: 'modal-fullscreen' });
+  }
+
+  private async doRefresh(): Promise<void> {
+    await this.account.getFreshUserDetails();
+    await this.account.setCurrentClubByCode(this.currentClub().club);
+    await this.book.getMissingContact(this.currentUser().userAccountId, true);
+  }
+
+  protected async changeClub(): Promise<void> {
+    await this.modals.open(changeClub, {});
+  }
+
+  protected openWebsite(address: string): void {
+    this.utils.openTab(address);
+  }
+
+  protected async enter(): Promise<void> {
+    await this.navigation.navigateRoot('/app/dashboard');
+  }
+
+  protected async logout(): Promise<void> {
+    await this.leaving.logout();
+  }
+}

@@ -1,0 +1,102 @@
+import { Component, inject, input, type OnInit, signal } from '@angular/core';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { Environment } from '@common/environment';
+import type { ClubRecord } from '@common/wire/session';
+import type { ViewDidEnter, ViewWillLeave } from '@ionic/angular';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { ClubHeadComponent } from '../components/club-head.component';
+import { ConfettiComponent } from '../components/confetti.component';
+import { ClubEntranceService } from '../data/club-entrance.service';
+
+/** The registration is done. */
+@Component({
+  selector: 'app-complete',
+  imports: [ClubHeadComponent, ConfettiComponent, IonButton, IonContent, IonSpinner, TranslatePipe],
+  template: `
+    <ion-content>
+      @if (voucher(); as club) {
+        <app-club-head [club]="club" />
+        <div class="done">
+          <h2>{{ 'clubRegComplete.complete' | translate }}</h2>
+          <p>{{ 'clubRegComplete.stay' | translate }}</p>
+          @if (notMobile) {
+            <p>{{ 'clubRegComplete.linkSent' | translate }}</p>
+          }
+          <ion-button expand="block" (click)="getApp()">{{
+            'clubRegComplete.getApp' | translate
+          }}</ion-button>
+          <ion-button expand="block" fill="outline" (click)="signIn()">
+            {{ 'signUp.logIn' | translate }}
+          </ion-button>
+        </div>
+        @if (celebrates()) {
+          <app-confetti />
+        }
+      } @else {
+        <ion-spinner [attr.aria-label]="'Loading...' | translate" />
+      }
+    </ion-content>
+  `,
+  styles: `
+    ion-content {
+      --padding-start: 0;
+      --padding-end: 0;
+      --padding-top: 0;
+    }
+    .done {
+      display: grid;
+      gap: var(--space-4);
+      max-inline-size: var(--column);
+      margin: var(--space-5) auto 0;
+      padding-inline: var(--space-4);
+      text-align: center;
+    }
+    h2 {
+      font: var(--kit-score);
+      text-wrap: balance;
+    }
+    ion-spinner {
+      margin: 40vh auto;
+    }
+  `,
+})
+export class CompletePage implements OnInit, ViewDidEnter, ViewWillLeave {
+  private readonly entrance = inject(ClubEntranceService);
+  private readonly navigation = inject(NavController);
+  private readonly utils = inject(GeneralUtilsService);
+
+  readonly clubShortcode = input('');
+
+  protected readonly voucher = signal<ClubRecord | undefined>(undefined);
+  protected readonly celebrates = signal(false);
+  protected readonly notMobile = !inject(ResolutionService).isMobileResolution;
+
+  private timer?: ReturnType<typeof setTimeout>;
+
+  async ngOnInit(): Promise<void> {
+    const code = this.clubShortcode();
+    this.voucher.set(this.entrance.held(code) ?? (await this.entrance.loadClub(code)));
+  }
+
+  ionViewDidEnter(): void {
+    this.timer = setTimeout(() => this.celebrates.set(true), 2500);
+  }
+
+  ionViewWillLeave(): void {
+    clearTimeout(this.timer);
+    this.celebrates.set(false);
+  }
+
+  protected getApp(): void {
+    this.utils.openTab(`${Environment.webHost}/club/mobile/${encodeURIComponent(this.clubShortcode())}`);
+  }
+
+  protected async signIn(): Promise<void> {
+    await this.navigation.navigateRoot('/welcome');
+  }
+}

@@ -1,0 +1,335 @@
+import { Component, computed, inject, input, type OnInit, signal, viewChild } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { FormGroup } from '@angular/forms';
+import { LanguageService } from '@app/platform/data/language.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import { ModalService } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { stays, userCheck } from '@app/sign-up/sign-up.screens';
+import { countries } from '@common/countries';
+import { ageOf, isAdult } from '@common/members';
+import type { RegistrationLabel, RegistrationPerson } from '@common/wire/registration';
+import type { ClubRecord } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { addOutline, chevronBack, createOutline, helpCircleOutline } from 'ionicons/icons';
+import { map, startWith, switchMap } from 'rxjs';
+import { PersonFieldsComponent } from '../components/person-fields.component';
+import { AfterRegistrationService } from '../data/after-registration.service';
+import { ClubEntranceService } from '../data/club-entrance.service';
+import { ClubRegisterService } from '../data/club-register.service';
+import { detailControls, fillForm, nameControls, type PersonForm, toPerson } from '../data/person-form';
+import { guardianQuestion, privacyInfo } from '../registration.screens';
+
+type Kind = 'players' | 'guardians';
+type Proof = Pick<RegistrationPerson, 'userAccountId' | 'userHash'>;
+
+const empty = () => new FormGroup({}) as PersonForm;
+
+/** Takes the details of everybody who joins a club together, and shows them once more before they are sent. */
+@Component({
+  selector: 'app-create-profile',
+  imports: [
+    ClubCrestComponent,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonSpinner,
+    IonTitle,
+    IonToolbar,
+    PersonFieldsComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './create-profile.page.html',
+  styleUrl: './create-profile.page.css',
+})
+export class CreateProfilePage implements OnInit {
+  private readonly account = inject(UserAccountService);
+  private readonly after = inject(AfterRegistrationService);
+  private readonly clubRegService = inject(ClubRegisterService);
+  private readonly entrance = inject(ClubEntranceService);
+  private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
+
+  readonly clubShortcode = input('');
+
+  private readonly content = viewChild(IonContent);
+  protected readonly voucher = signal<ClubRecord | undefined>(undefined);
+  protected readonly registrationLabels = signal<RegistrationLabel[]>([]);
+
+  /** The person who registers, and their own details. */
+  protected readonly profileForm = signal(empty());
+  protected readonly myDetailsForm = signal(empty());
+  /** The second person: a child, or the guardian of a junior. */
+  protected readonly dependantDetailsForm = signal(empty());
+
+  protected readonly isGuardian = signal(false);
+  protected readonly isDependant = signal(false);
+  /** 0 the name, 1 the details, 2 the second person, 3 everybody once more. */
+  protected readonly currentSlide = signal(0);
+  /** Who is changed, or added, from the last step. */
+  private readonly editing = signal<{ type: Kind; index: number } | undefined>(undefined);
+
+  protected readonly players = signal<RegistrationPerson[]>([]);
+  protected readonly guardians = signal<RegistrationPerson[]>([]);
+  private readonly proofs = new Map<string, Proof>();
+  private readonly uuid = crypto.randomUUID();
+  private saved = false;
+
+  private readonly shownForm = computed(
+    () => [this.profileForm(), this.myDetailsForm(), this.dependantDetailsForm()][this.currentSlide()],
+  );
+  protected readonly isCurrentFormValid = toSignal(
+    toObservable(this.shownForm).pipe(
+      switchMap((form) =>
+        form
+          ? form.statusChanges.pipe(
+              startWith(''),
+              map(() => form.valid),
+            )
+          : [true],
+      ),
+    ),
+    { initialValue: false },
+  );
+  protected readonly steps = computed(() => (this.isGuardian() || this.editing() ? [0, 1, 2, 3] : [0, 1, 3]));
+  protected readonly title = computed(() => {
+    const slide = this.currentSlide();
+    const second = this.isDependant() ? 'titleSlide2Guardian' : 'titleSlide2Guard';
+    return `createProfilePage.header.${['titleSlide1', 'titleSlide2', second, 'titleSlide3'][slide]}`;
+  });
+  protected readonly needGuardians = computed(
+    () => !this.guardians().length && this.players().some((player) => !isAdult(ageOf(player.dateOfBirth))),
+  );
+
+  protected readonly next = new Task(() => this.nextStep());
+  protected readonly saving = new Task(() => this.confirm());
+
+  constructor() {
+    addIcons({ addOutline, chevronBack, createOutline, helpCircleOutline });
+  }
+
+  async ngOnInit(): Promise<void> {
+    const code = this.clubShortcode();
+    const club = this.entrance.held(code);
+    const regObj = this.clubRegService.getRegObj();
+    if (!club || !regObj) {
+      await this.navigation.navigateRoot(['/club/register', code]);
+      return;
+    }
+    this.registrationLabels.set(this.offered());
+    this.isGuardian.set(regObj.registered === 'other');
+    this.voucher.set(club);
+    this.profileForm.set(new FormGroup(nameControls(true)) as PersonForm);
+    this.myDetailsForm.set(this.detailsFor(this.isGuardian() ? 'guardian' : 'player'));
+    this.dependantDetailsForm.set(this.secondPerson('player'));
+    this.prefill();
+  }
+
+  /** The team whose link was followed, or else the groups that are open to newcomers. */
+  private offered(): RegistrationLabel[] {
+    const { regGroup } = this.clubRegService;
+    return regGroup ? [regGroup] : (this.clubRegService.getClubData()?.registrationLabels ?? []);
+  }
+
+  private detailsFor(role: 'player' | 'guardian'): PersonForm {
+    const form = new FormGroup(
+      detailControls(
+        role,
+        !!this.voucher()?.registrationSettings?.postcodeRequired,
+        this.registrationLabels().length > 1,
+      ),
+    ) as PersonForm;
+    const country = countries.find(({ code }) => code === this.voucher()?.countryCode?.toUpperCase());
+    form.controls.countryId?.setValue(country?.id ?? null);
+    return form;
+  }
+
+  private secondPerson(role: 'player' | 'guardian'): PersonForm {
+    const names = nameControls(role === 'guardian');
+    return new FormGroup({ ...names, ...this.detailsFor(role).controls }) as PersonForm;
+  }
+
+  /** A member of another club has told all that before. */
+  private prefill(): void {
+    const { userAccountId, userHash, ...user } = this.account.getCurrentUser();
+    if (!userAccountId) return;
+    const known = {
+      firstName: user.firstName,
+      lastName: user.lastName,
+      email: user.email,
+      mobileNumber: user.mobiles?.[0]?.number ?? '',
+      gender: user.gender,
+      dateOfBirth: user.dob ?? '',
+      address: { ...this.clubRegService.newPerson().address, occupation: user.occupation ?? '' },
+    };
+    fillForm(this.profileForm(), known);
+    fillForm(this.myDetailsForm(), known);
+    this.proofs.set(contactOf(this.person([this.profileForm()])), { userAccountId, userHash });
+  }
+
+  protected async back(): Promise<void> {
+    const slide = this.currentSlide();
+    if (this.editing()) return this.show(3);
+    if (!slide)
+      return void (await this.navigation.navigateBack(['/club/register', this.clubShortcode(), 'page1']));
+    this.show(this.steps()[this.steps().indexOf(slide) - 1] ?? 0);
+  }
+
+  private show(slide: number): void {
+    if (slide === 3) this.editing.set(undefined);
+    this.currentSlide.set(slide);
+    void this.content()?.scrollToTop();
+  }
+
+  private async nextStep(): Promise<void> {
+    const slide = this.currentSlide();
+    if (slide === 0 && !(await this.checkUser(this.person([this.profileForm()])))) return;
+    if (slide === 0 && this.clubRegService.getRegObj()?.registered !== 'other' && !this.editing()) {
+      const answer = await this.modals.open(guardianQuestion, {}, { cssClass: 'full-screen-modal' });
+      if (!answer) return;
+      this.setGuardian(answer.isGuardian);
+    }
+    if (slide === 1) this.keepRegistrant();
+    if (slide === 2) {
+      const person = this.person([this.dependantDetailsForm()]);
+      if (!(await this.checkUser(person))) return;
+      this.keepSecond(person);
+    }
+    this.show(slide === 0 ? 1 : slide === 1 && this.isGuardian() && !this.players().length ? 2 : 3);
+  }
+
+  private setGuardian(isGuardian: boolean): void {
+    if (isGuardian === this.isGuardian()) return;
+    this.isGuardian.set(isGuardian);
+    if (isGuardian) this.clubRegService.extendRegObject({ registered: 'other' });
+    const before = this.person([this.myDetailsForm()]);
+    this.myDetailsForm.set(this.detailsFor(isGuardian ? 'guardian' : 'player'));
+    fillForm(this.myDetailsForm(), before);
+  }
+
+  private keepRegistrant(): void {
+    const registrant = this.person([this.profileForm(), this.myDetailsForm()]);
+    const kept = this.isGuardian() ? this.guardians : this.players;
+    kept.update((people) => [registrant, ...people.slice(1)]);
+  }
+
+  private keepSecond(person: RegistrationPerson): void {
+    const type: Kind = this.isDependant() ? 'guardians' : 'players';
+    const people = type === 'guardians' ? this.guardians : this.players;
+    const index = this.editing()?.index ?? people().length;
+    people.update((known) => [...known.slice(0, index), person, ...known.slice(index + 1)]);
+  }
+
+  /** Whoever has an account already shows that it is theirs. */
+  private async checkUser(person: RegistrationPerson): Promise<boolean> {
+    const key = contactOf(person);
+    const registrant = contactOf(this.person([this.profileForm()]));
+    const isSecond = this.currentSlide() === 2;
+    if (key === contactOf({ email: '', mobileNumber: '' }) || (isSecond && key === registrant)) return true;
+    if (this.proofs.has(key)) return true;
+    const result = await this.modals.open(
+      userCheck,
+      {
+        mobileNumberObj: person.mobileObj,
+        email: person.email,
+        addressBookId: this.voucher()?.addressBookId ?? -1,
+        sendSMS: true,
+      },
+      stays,
+    );
+    if (!result || result.result === 'notValid') return false;
+    const isKnown = result.result === 'existingUser';
+    this.proofs.set(key, isKnown ? { userAccountId: result.userAccountId, userHash: result.userHash } : {});
+    return true;
+  }
+
+  private person(forms: PersonForm[]): RegistrationPerson {
+    const person = toPerson(forms, this.clubRegService.newPerson());
+    const labels = this.registrationLabels();
+    if (labels.length !== 1 || !forms.some(({ controls }) => controls.registrationLabelIds)) return person;
+    const only = labels[0]?.contactLabelId ?? 0;
+    return { ...person, registrationLabelIds: [only], registrationLabelId: only };
+  }
+
+  /** `index` -1 adds somebody. */
+  protected editUser(type: Kind, index: number): void {
+    const isRegistrant = index === 0 && (type === 'guardians') === this.isGuardian();
+    if (isRegistrant) return this.show(0);
+    this.isDependant.set(type === 'guardians');
+    const form = this.secondPerson(type === 'guardians' ? 'guardian' : 'player');
+    const people = type === 'guardians' ? this.guardians() : this.players();
+    const known = people[index];
+    if (known) fillForm(form, known);
+    this.dependantDetailsForm.set(form);
+    this.editing.set({ type, index: index < 0 ? people.length : index });
+    this.currentSlide.set(2);
+    void this.content()?.scrollToTop();
+  }
+
+  protected addGuardian(): void {
+    this.editUser('guardians', -1);
+  }
+
+  protected remove(type: Kind, index: number): void {
+    const people = type === 'guardians' ? this.guardians : this.players;
+    people.update((known) => known.filter((_, place) => place !== index));
+  }
+
+  protected async privacyInfo(): Promise<void> {
+    await this.modals.open(privacyInfo, {
+      slide: this.currentSlide(),
+      isGuardian: this.isGuardian() || this.isDependant(),
+      isDependant: this.isDependant(),
+      postcodeRequired: !!this.voucher()?.registrationSettings?.postcodeRequired,
+    });
+  }
+
+  private async confirm(): Promise<void> {
+    const club = this.voucher();
+    if (!club || this.saved) return;
+    const [registrant] = this.isGuardian() ? this.guardians() : this.players();
+    const proven = (people: RegistrationPerson[]) =>
+      people.map((person) => {
+        const key = contactOf(person);
+        // A child who is reached by a parent's number gets an account without one.
+        if (registrant && person !== registrant && key === contactOf(registrant)) {
+          return { ...person, email: '', mobileNumber: '', mobileObj: {} };
+        }
+        return { ...person, ...this.proofs.get(key) };
+      });
+    const players = proven(this.players());
+    const guardians = proven(this.guardians());
+    this.clubRegService.extendRegObject({ players, guardians });
+    const reply = await this.entrance.save({ uuid: this.uuid, club: club.club, players, guardians });
+    this.saved = true;
+    try {
+      await this.after.afterSaved(reply, club);
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      // All is saved; the person only has to sign in.
+      throw new RequestError(this.language.text('registration.savedSignIn'));
+    }
+  }
+}
+
+/** People are told apart by how they are reached. */
+function contactOf({ email, mobileNumber }: Pick<RegistrationPerson, 'email' | 'mobileNumber'>): string {
+  return `${email} ${mobileNumber}`;
+}

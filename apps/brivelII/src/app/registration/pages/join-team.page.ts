@@ -1,0 +1,110 @@
+import { Component, inject, Injector, input, signal } from '@angular/core';
+import { mediaAddress } from '@app/platform/data/addresses';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { TeamDataService } from '@app/shared/data/team-data.service';
+import { Task } from '@app/shared/task';
+import type { TeamRegistrationData } from '@common/wire/registration';
+import type { ViewWillEnter } from '@ionic/angular';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { ClubHeadComponent } from '../components/club-head.component';
+import { ClubEntranceService } from '../data/club-entrance.service';
+import { ClubRegisterService } from '../data/club-register.service';
+
+/** So many faces say enough. */
+const FACES = 8;
+
+/** The team, or the club, to which a link or a code leads. */
+@Component({
+  selector: 'app-join-team',
+  imports: [
+    ClubHeadComponent,
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonSkeletonText,
+    IonSpinner,
+    IonToolbar,
+    TranslatePipe,
+  ],
+  templateUrl: './join-team.page.html',
+  styleUrl: './join-team.page.css',
+})
+export class JoinTeamPage implements ViewWillEnter {
+  private readonly account = inject(UserAccountService);
+  private readonly clubRegService = inject(ClubRegisterService);
+  private readonly entrance = inject(ClubEntranceService);
+  private readonly injector = inject(Injector);
+  private readonly navigation = inject(NavController);
+  private readonly teams = inject(TeamDataService);
+
+  readonly teamCode = input('');
+
+  protected readonly teamData = signal<TeamRegistrationData | undefined>(undefined);
+  protected readonly faces = signal<string[]>([]);
+  protected readonly loading = new Task(() => this.load());
+  protected readonly joining = new Task(() => this.checkPrivacyAndContinue());
+
+  ionViewWillEnter(): void {
+    void this.loading.run();
+  }
+
+  private async load(): Promise<void> {
+    const code = this.teamCode();
+    const held = this.teams.teamCode === code ? this.teams.teamData : undefined;
+    const found = held ?? (await this.entrance.findTeam(code));
+    if (!found) {
+      await this.navigation.navigateRoot('/');
+      return;
+    }
+    this.teams.teamCode = code;
+    this.teams.teamData = found;
+    this.entrance.wear(found.dravoVoucher);
+    this.teamData.set(found);
+    this.checkMembers(found);
+  }
+
+  /** Who refused photos, and every child, has none. */
+  private checkMembers({ members }: TeamRegistrationData): void {
+    const shown = members.flatMap(({ portraitSource }) =>
+      portraitSource ? mediaAddress(portraitSource) : [],
+    );
+    this.faces.set(shown.slice(0, FACES));
+  }
+
+  protected async goBack(): Promise<void> {
+    this.forget();
+    const { clubService } = this.account;
+    if (this.account.getCurrentUser().userAccountId) {
+      this.entrance.wear(clubService.getCurrentClub());
+      await this.navigation.navigateBack('/app/dashboard', { animated: false });
+    } else {
+      this.entrance.wear({});
+      await this.navigation.navigateBack('/teamCode');
+    }
+  }
+
+  private forget(): void {
+    this.teams.teamData = undefined;
+    this.teams.teamCode = '';
+  }
+
+  private async checkPrivacyAndContinue(): Promise<void> {
+    const team = this.teamData();
+    if (!team) return;
+    if (this.account.getCurrentUser().userAccountId) {
+      // A visitor needs neither chats nor an address book.
+      const { AskForPlaceService } = await import('../data/ask-for-place.service');
+      if (await this.injector.get(AskForPlaceService).ask(team)) return this.forget();
+    }
+    const { contactLabel, dravoVoucher } = team;
+    this.clubRegService.regGroup = contactLabel && { ...contactLabel, depthIndex: 0 };
+    await this.navigation.navigateForward(['/club/register', dravoVoucher.club]);
+  }
+}

@@ -1,0 +1,88 @@
+import { Component, computed, inject, input, type OnInit, signal } from '@angular/core';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import type { ClubRecord } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronBack, chevronForward, people, person } from 'ionicons/icons';
+import { ClubHeadComponent } from '../components/club-head.component';
+import { ClubEntranceService } from '../data/club-entrance.service';
+import { ClubRegisterService } from '../data/club-register.service';
+import { cutOffDates } from '../data/start-page';
+
+/** Who joins: the person themselves, or somebody in their care? */
+@Component({
+  selector: 'app-page1',
+  imports: [
+    ClubHeadComponent,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonTitle,
+    IonToolbar,
+    TranslatePipe,
+  ],
+  templateUrl: './page1.page.html',
+  styleUrl: './page1.page.css',
+})
+export class Page1Page implements OnInit {
+  private readonly clubRegService = inject(ClubRegisterService);
+  private readonly dates = inject(DateTimeService);
+  private readonly entrance = inject(ClubEntranceService);
+  private readonly navigation = inject(NavController);
+
+  readonly clubShortcode = input('');
+
+  protected readonly voucher = signal<ClubRecord | undefined>(undefined);
+  protected readonly wording = computed(() => {
+    const chosen = this.voucher()?.registrationSettings?.['startPageWording'];
+    return chosen === 'forms' || chosen === 'players' ? chosen : 'usual';
+  });
+  /** Until when somebody counts as a junior. */
+  protected readonly cutOff = computed(() => {
+    const club = this.voucher();
+    return (
+      club &&
+      cutOffDates(club, this.wording() === 'usual', (time, format) => this.dates.toFormat(time, format))
+    );
+  });
+
+  constructor() {
+    addIcons({ chevronBack, chevronForward, people, person });
+  }
+
+  async ngOnInit(): Promise<void> {
+    const code = this.clubShortcode();
+    const club = this.entrance.held(code);
+    if (club) this.voucher.set(club);
+    else await this.navigation.navigateRoot(code ? ['/club/register', code] : '/');
+  }
+
+  protected async registerMyself(): Promise<void> {
+    this.clubRegService.initRegObj('myself');
+    this.clubRegService.extendRegObject({ over18: true });
+    await this.toProfile();
+  }
+
+  protected async registerOther(): Promise<void> {
+    this.clubRegService.initRegObj('other');
+    await this.toProfile();
+  }
+
+  protected async back(): Promise<void> {
+    await this.navigation.navigateBack(['/club/register', this.clubShortcode(), 'privacy']);
+  }
+
+  private async toProfile(): Promise<void> {
+    await this.navigation.navigateForward(['/club/register', this.clubShortcode(), 'profile']);
+  }
+}

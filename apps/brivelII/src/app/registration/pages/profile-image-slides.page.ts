@@ -1,0 +1,85 @@
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { CropperService } from '@app/shared/data/images/cropper.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { Contact } from '@common/wire/contacts';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { camera, checkmark, chevronBack, chevronForward, close } from 'ionicons/icons';
+
+/** Adds portraits to the people of a family, one after the other. Each is saved as soon as it is cut. */
+@Component({
+  selector: 'app-profile-image-slides',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonTitle,
+    IonToolbar,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './profile-image-slides.page.html',
+  styleUrl: './profile-image-slides.page.css',
+})
+export class ProfileImageSlidesComponent extends ModalScreen<Contact[]> {
+  private readonly account = inject(UserAccountService);
+  private readonly book = inject(AddressBookService);
+  private readonly cropper = inject(CropperService);
+  private readonly language = inject(LanguageService);
+
+  readonly contactArray = input.required<Contact[]>();
+  /** People may go on without a photo. */
+  readonly showSkip = input(false);
+
+  protected readonly people = linkedSignal(() => this.contactArray());
+  protected readonly activeIndex = signal(0);
+  protected readonly person = computed(() => this.people()[this.activeIndex()]);
+  protected readonly isEnd = computed(() => this.activeIndex() === this.people().length - 1);
+
+  constructor() {
+    super();
+    addIcons({ camera, checkmark, chevronBack, chevronForward, close });
+  }
+
+  protected slidePrev(): void {
+    this.activeIndex.update((index) => index - 1);
+  }
+
+  protected async slideNext(): Promise<void> {
+    if (this.isEnd()) await this.done();
+    else this.activeIndex.update((index) => index + 1);
+  }
+
+  protected async done(): Promise<void> {
+    await this.close(this.people());
+  }
+
+  protected async getImage(fileInput: HTMLInputElement, person: Contact): Promise<void> {
+    const { userAccountId } = person;
+    const title = this.language.text('completeProfile.newPhoto');
+    const cut = await this.cropper.getImage(fileInput, userAccountId, title, 300, 300, 'profile', true);
+    if (!cut || cut === 'removeImage' || !cut.data) return;
+    const portrait = { portraitSource: cut.data, hasProfileImage: true, localPortraitSource: undefined };
+    const changed = { ...person, ...portrait, lastEdited: Date.now() };
+    if (userAccountId === this.account.getCurrentUser().userAccountId) {
+      this.account.updateContactIsMe({ ...this.account.getCurrentUser(), ...portrait }, true);
+    }
+    this.people.update((people) =>
+      people.map((known) => (known.userAccountId === userAccountId ? changed : known)),
+    );
+    await this.book.profilePictureUpdate(changed);
+  }
+}

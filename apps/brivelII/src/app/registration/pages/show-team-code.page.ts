@@ -1,0 +1,53 @@
+import { Component, inject, input, type OnInit, signal } from '@angular/core';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { Task } from '@app/shared/task';
+import { Environment } from '@common/environment';
+import type { TeamRegistrationData } from '@common/wire/registration';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { ClubHeadComponent } from '../components/club-head.component';
+import { ClubEntranceService } from '../data/club-entrance.service';
+import { teamLink } from '../data/team-link';
+
+/** Where an invitation leads: the team, its code for the app, and the ways to go on. */
+@Component({
+  selector: 'app-show-team-code',
+  imports: [ClubHeadComponent, IonButton, IonContent, IonSkeletonText, TranslatePipe],
+  templateUrl: './show-team-code.page.html',
+  styleUrl: './show-team-code.page.css',
+})
+export class ShowTeamCodePage implements OnInit {
+  private readonly entrance = inject(ClubEntranceService);
+  private readonly navigation = inject(NavController);
+  private readonly isNative = inject(PlatformService).isNative;
+  private readonly utils = inject(GeneralUtilsService);
+
+  readonly teamCode = input('');
+
+  protected readonly teamData = signal<TeamRegistrationData | undefined>(undefined);
+  protected readonly getTeam = new Task(async () => {
+    const found = await this.entrance.findTeam(this.teamCode());
+    if (found) this.entrance.wear(found.dravoVoucher);
+    this.teamData.set(found);
+  });
+  /** A phone that has the app opens it there. */
+  protected readonly hasAppLink = !!Environment.dynamicLinks.host;
+
+  async ngOnInit(): Promise<void> {
+    if (!this.teamCode()) await this.navigation.navigateRoot('/welcome');
+    else if (this.isNative) await this.join();
+    else await this.getTeam.run();
+  }
+
+  protected async join(): Promise<void> {
+    await this.navigation.navigateForward(['/welcome/joinTeam', this.teamCode()]);
+  }
+
+  protected openApp(): void {
+    this.utils.openTab(teamLink(this.teamCode()));
+  }
+}

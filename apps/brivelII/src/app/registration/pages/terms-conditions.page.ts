@@ -1,0 +1,100 @@
+import { Component, inject, input } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ModalScreen } from '@app/shared/modal.service';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close } from 'ionicons/icons';
+import { from } from 'rxjs';
+import { ClubEntranceService } from '../data/club-entrance.service';
+
+/** The terms on which the product is used. */
+@Component({
+  selector: 'app-terms-conditions',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonSkeletonText,
+    IonTitle,
+    IonToolbar,
+    SafePipe,
+    TranslatePipe,
+  ],
+  template: `
+    <ion-header>
+      <ion-toolbar>
+        <ion-title
+          ><h1>{{ 'titles.tNc' | translate }}</h1></ion-title
+        >
+        <ion-buttons slot="end">
+          <ion-button [attr.aria-label]="'Close' | translate" (click)="onCancel()">
+            <ion-icon slot="icon-only" name="close" />
+          </ion-button>
+        </ion-buttons>
+      </ion-toolbar>
+    </ion-header>
+    <ion-content>
+      @if (gotContent(); as terms) {
+        <div class="terms" [innerHTML]="terms | safe: 'html'"></div>
+      } @else if (gotContent() === undefined) {
+        <div aria-busy="true"><ion-skeleton-text /><ion-skeleton-text /><ion-skeleton-text /></div>
+      } @else {
+        <p role="alert">{{ 'signUp.noAnswer' | translate }}</p>
+      }
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        @if (noContinue()) {
+          <ion-button expand="block" fill="outline" (click)="onCancel()">{{
+            'Close' | translate
+          }}</ion-button>
+        } @else {
+          <ion-button expand="block" [disabled]="!gotContent()" (click)="continue()">
+            {{ 'registration.agree.agree' | translate }}
+          </ion-button>
+        }
+      </ion-toolbar>
+    </ion-footer>
+  `,
+  styles: `
+    .terms ::ng-deep :is(h1, h2, h3) {
+      font: var(--kit-title);
+    }
+    .terms ::ng-deep * + * {
+      margin-block-start: var(--space-3);
+    }
+  `,
+})
+export class TermsConditionsComponent extends ModalScreen<'agree'> {
+  /** They are only read. */
+  readonly noContinue = input(false);
+
+  /** Undefined until they came, empty when they can't be had now. */
+  protected readonly gotContent = toSignal(from(inject(ClubEntranceService).terms()));
+
+  constructor() {
+    super();
+    addIcons({ close });
+  }
+
+  protected async onCancel(): Promise<void> {
+    await this.close();
+  }
+
+  protected async continue(): Promise<void> {
+    await this.close('agree');
+  }
+}

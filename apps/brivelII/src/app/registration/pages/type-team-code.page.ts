@@ -1,0 +1,69 @@
+import { Component, computed, inject, viewChild } from '@angular/core';
+import { LanguageService } from '@app/platform/data/language.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import { CodeBoxesComponent } from '@app/shared/components/code-boxes.component';
+import { TeamDataService } from '@app/shared/data/team-data.service';
+import { Task } from '@app/shared/task';
+import type { ViewDidEnter } from '@ionic/angular';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronBack } from 'ionicons/icons';
+import { ClubEntranceService } from '../data/club-entrance.service';
+
+/** Finds a team by the code that its manager gave. */
+@Component({
+  selector: 'app-type-team-code',
+  imports: [
+    CodeBoxesComponent,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonSpinner,
+    IonToolbar,
+    TranslatePipe,
+  ],
+  templateUrl: './type-team-code.page.html',
+  styleUrl: './type-team-code.page.css',
+})
+export class TypeTeamCodePage implements ViewDidEnter {
+  private readonly entrance = inject(ClubEntranceService);
+  private readonly language = inject(LanguageService);
+  private readonly navigation = inject(NavController);
+  private readonly teams = inject(TeamDataService);
+
+  private readonly boxes = viewChild.required(CodeBoxesComponent);
+  protected readonly CODE_PART_PATTERN = /[0-9a-s]/i;
+  /** Codes of old teams are shorter. */
+  protected readonly codeReady = computed(() => !!this.boxes().code());
+  protected readonly invalidCode = computed(() => !!this.submmitTeamCode.error());
+
+  protected readonly submmitTeamCode = new Task(async () => {
+    const code = this.boxes().code().toLowerCase();
+    const team = await this.entrance.findTeam(code);
+    if (!team) throw new RequestError(this.language.text('teamCodePage.unknown'));
+    Object.assign(this.teams, { teamCode: code, teamData: team });
+    await this.navigation.navigateForward(['/welcome/joinTeam', code]);
+  });
+
+  constructor() {
+    addIcons({ chevronBack });
+  }
+
+  ionViewDidEnter(): void {
+    this.boxes().focus();
+  }
+
+  protected async goBack(): Promise<void> {
+    await this.navigation.navigateBack('/welcome');
+  }
+}

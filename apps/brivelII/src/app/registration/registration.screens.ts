@@ -1,0 +1,22 @@
+import type { Modal } from '@app/shared/modal.service';
+import type { Contact } from '@common/wire/contacts';
+
+// What other areas may open here.
+
+/** The product's terms. Answers "agree" once the person does; with `noContinue` they are only read. */
+export const termsConditions: Modal<{ noContinue: boolean }, 'agree'> = () =>
+  import('./pages/terms-conditions.page').then((m) => m.TermsConditionsComponent);
+
+/** Whether the person who registers looks after somebody who plays. Nothing when they turn back. */
+export const guardianQuestion: Modal<object, { isGuardian: boolean }> = () =>
+  import('./pages/guardian-question.page').then((m) => m.GuardianQuestionModalPage);
+
+/** Why the club asks for what a step of the registration asks, and who will see it. */
+export const privacyInfo: Modal<
+  { slide: number; isGuardian: boolean; isDependant: boolean; postcodeRequired: boolean },
+  void
+> = () => import('./pages/privacy-info.page').then((m) => m.PrivacyInfoModalComponent);
+
+/** Portraits for people who have registered. Answers with them as they are then. */
+export const profileImageSlides: Modal<{ contactArray: Contact[]; showSkip: boolean }, Contact[]> = () =>
+  import('./pages/profile-image-slides.page').then((m) => m.ProfileImageSlidesComponent);

@@ -1,0 +1,62 @@
+import type {
+  RegistrationPerson,
+  RegistrationSaveResult,
+  TeamRegistrationData,
+} from '@common/wire/registration';
+import { expect, it } from 'vitest';
+import type { PathRequest } from '../handlers';
+import { World } from '../world';
+import { joinPaths } from './join';
+
+const person = (firstName: string, email: string, more: Partial<RegistrationPerson> = {}) => ({
+  ...{ firstName, lastName: 'Ruiz', email, mobileNumber: '', gender: '', dateOfBirth: '', address: {} },
+  registrationLabelIds: [],
+  ...more,
+});
+
+function setUp() {
+  const world = new World();
+  const paths = joinPaths(world);
+  const save = (uuid: string, players: object[], guardians: object[] = []) =>
+    paths['POST /brivel/Club/SaveRegistration.do']?.({
+      fields: { registration: JSON.stringify({ uuid, club: 'saltmarsh', players, guardians }) },
+      userId: 0,
+    } as unknown as PathRequest) as RegistrationSaveResult;
+  return { world, paths, save };
+}
+
+it('puts a family into the waiting room once, however often it is sent', () => {
+  const { world, save } = setUp();
+  const before = world.members('saltmarsh').length;
+  const family = [[person('Leo', '')], [person('Ana', 'ana@people.example')]] as const;
+  const reply = save('one', [...family[0]], [...family[1]]);
+  expect(save('one', [...family[0]], [...family[1]])).toEqual(reply);
+
+  expect(world.members('saltmarsh')).toHaveLength(before + 2);
+  const [child] = reply.players;
+  const member = world.membership('saltmarsh', child!.userAccountId);
+  expect(member?.waiting).toBeDefined();
+  expect(member?.guardianIds).toEqual([reply.userAccountId]);
+  expect(reply.userHash).toBe(world.userHash(reply.userAccountId));
+});
+
+it('gives nobody the account of another by their e-mail address', () => {
+  const { world, save } = setUp();
+  const { userAccountId, email } = world.personNamed('Wren Ito');
+  expect(() => save('one', [person('Wren', email)])).toThrow(/account already/);
+  expect(() => save('two', [person('Wren', email, { userAccountId, userHash: 'guess' })])).toThrow(/prove/);
+  const userHash = world.userHash(userAccountId);
+  expect(save('three', [person('Wren', email, { userAccountId, userHash })]).userHash).toBe(userHash);
+});
+
+it('shows who asks for a team no names, and no child', () => {
+  const { world, paths } = setUp();
+  const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
+  const found = paths['GET /brivel/Club/TeamRegistration.do']?.({
+    query: new URLSearchParams({ teamId: team.teamId.toString(29) }),
+  } as PathRequest) as TeamRegistrationData;
+  expect(found.contactLabel?.name).toBe(team.name);
+  expect(found.members.flatMap((member) => Object.keys(member))).not.toContain('firstName');
+  const child = world.personNamed('Sami Haddad');
+  expect(found.members).not.toContainEqual({ portraitSource: child.portraitSource });
+});

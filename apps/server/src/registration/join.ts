@@ -1,0 +1,215 @@
+import { ageOf, isAdult } from '@common/members';
+import type {
+  ClubRegisterData,
+  RegistrationOption,
+  RegistrationPerson,
+  RegistrationSaveRequest,
+  RegistrationSaveResult,
+  TeamRegistrationData,
+} from '@common/wire/registration';
+import { labelsOf } from '../contacts/records';
+import { insist, type Paths, StatusRefusal } from '../handlers';
+import { ownerOf, register, registered } from '../sign-up/accounts';
+import { type Account, areaState, type Member, type World } from '../world';
+
+/** What was saved, so that one that comes a second time isn't done twice. */
+const savedOf = areaState(() => new Map<string, RegistrationSaveResult>());
+
+/** How people come into a club: they look at it, say who they are, and wait to be let in. */
+export const joinPaths = (world: World): Paths => ({
+  'GET /club/register/?forward=json': ({ rest }): ClubRegisterData => {
+    const voucher = world.clubs.get(rest);
+    if (!voucher) throw new StatusRefusal(404, 'There is no such club');
+    const registrationLabels = labelsOf(world, rest)
+      .filter(({ displayRegistration, deletedDate = -1 }) => displayRegistration && !(deletedDate > 0))
+      .map(({ contactLabelId, name }) => ({ contactLabelId, name, depthIndex: 0 }));
+    return { voucher, registrationLabels };
+  },
+
+  'GET /brivel/Club/TeamRegistration.do': ({ query }): TeamRegistrationData => {
+    const code = query.get('teamId') ?? '';
+    const team = /^[0-9a-s]{1,5}$/i.test(code) ? world.teams.get(parseInt(code, 29)) : undefined;
+    const club = world.clubs.get(team?.club ?? code);
+    insist(club, 'There is no such team');
+    const members = world
+      .members(club.club)
+      .filter(({ waiting, roles }) => !waiting && roles.some(({ teamId }) => teamId === team?.teamId));
+    return {
+      dravoVoucher: club,
+      ...(team && { contactLabel: { contactLabelId: team.teamId, name: team.name } }),
+      // Anybody can ask, so it tells nobody's name, and shows no child.
+      members: members.map(({ userAccountId }) => ({ portraitSource: portraitOf(world, userAccountId) })),
+      membersCount: members.length,
+    };
+  },
+
+  'POST /brivel/Club/RegistrationOptions.do': ({ query }): RegistrationOption[] => {
+    const id = Number(query.get('dravoVoucherId'));
+    const club = [...world.clubs.values()].find(({ dravoVoucherId }) => dravoVoucherId === id);
+    insist(club && query.get('tag') === 'Privacy Notice', 'There is nothing to read');
+    return club.registrationSettings?.waitingRoom ? [privacyNotice(id)] : [];
+  },
+
+  'GET /drills/utils/terms.jsp': () => terms,
+
+  /** Plays the outside service that knows the addresses of a postcode. */
+  'GET /outside/addresses/find/': ({ rest }) => {
+    if (!/^[a-z]{1,2}\d[a-z\d]?\d[a-z]{2}$/i.test(rest)) throw new StatusRefusal(404, 'Not found');
+    return {
+      addresses: [2, 4, 6, 8].map((number) => {
+        const home = { line_1: `${number} Marsh Lane`, town_or_city: 'Saltmarsh', county: 'Essex' };
+        return {
+          ...home,
+          line_2: '',
+          country: 'England',
+          formatted_address: [home.line_1, '', home.town_or_city, home.county],
+        };
+      }),
+    };
+  },
+
+  'POST /brivel/Club/SaveRegistration.do': ({ fields, userId }): RegistrationSaveResult => {
+    const asked = JSON.parse(fields['registration'] ?? '{}') as RegistrationSaveRequest;
+    const before = savedOf(world).get(asked.uuid);
+    if (before) return before;
+    const saved = new Registration(world, asked, userId).save();
+    savedOf(world).set(asked.uuid, saved);
+    return saved;
+  },
+});
+
+class Registration {
+  private readonly proven = new Set<number>();
+
+  constructor(
+    private readonly world: World,
+    private readonly asked: RegistrationSaveRequest,
+    userId: number,
+  ) {
+    if (userId) this.proven.add(userId);
+  }
+
+  save(): RegistrationSaveResult {
+    const { world, asked } = this;
+    const club = world.clubs.get(asked.club);
+    insist(club && asked.players.length, 'There is no such club');
+    const guardians = asked.guardians.map((person) => this.account(person));
+    const players = asked.players.map((person) => this.account(person));
+    const guardianIds = guardians.map(({ userAccountId }) => userAccountId);
+    const places = [...guardians, ...players].map(({ userAccountId }) => ({
+      userAccountId,
+      contactAccount: !!world.membership(asked.club, userAccountId),
+    }));
+    const waits = club.registrationSettings?.waitingRoom !== false;
+    const placeOf = (id: number) => places.find(({ userAccountId }) => userAccountId === id)!;
+
+    for (const { userAccountId } of guardians) this.enter(userAccountId, waits, 0);
+    players.forEach(({ userAccountId }, place) => {
+      const team = asked.players[place]?.registrationLabelIds[0] ?? 0;
+      const member = this.enter(userAccountId, waits, team);
+      member.guardianIds = [...new Set([...member.guardianIds, ...guardianIds])];
+    });
+
+    const [registrant] = guardians.length ? guardians : players;
+    return {
+      userAccountId: registrant!.userAccountId,
+      userHash: this.hashFor(registrant!),
+      mobileNumber: registrant!.mobiles[0]?.number ?? '',
+      players: players.map(({ userAccountId }) => ({
+        ...placeOf(userAccountId),
+        waiting: !!world.membership(asked.club, userAccountId)?.waiting,
+      })),
+      guardians: guardians.map((account) => ({
+        ...placeOf(account.userAccountId),
+        userHash: this.hashFor(account),
+      })),
+    };
+  }
+
+  /** An account that is there already only goes to who proved that it is theirs. */
+  private account(person: RegistrationPerson): Account {
+    const { world } = this;
+    const claimed = world.accounts.get(person.userAccountId ?? 0);
+    if (claimed) {
+      const isTheirs =
+        this.proven.has(claimed.userAccountId) || world.userHash(claimed.userAccountId) === person.userHash;
+      insist(isTheirs, 'Please prove first that this account is yours');
+      this.proven.add(claimed.userAccountId);
+      return complete(claimed, person);
+    }
+    const email = person.email.trim().toLowerCase();
+    const known = (person.mobileNumber && ownerOf(world, person.mobileNumber)) || registered(world, email);
+    insist(!known, 'Somebody with this number or e-mail address has an account already');
+    const account = register(world, email);
+    this.proven.add(account.userAccountId);
+    return complete(account, person);
+  }
+
+  private enter(userAccountId: number, waits: boolean, teamId: number): Member {
+    const { world, asked } = this;
+    const before = world.membership(asked.club, userAccountId);
+    if (before) return before;
+    const team = world.teams.get(teamId)?.club === asked.club ? teamId : 0;
+    const waiting = waits ? { since: Date.now(), teamId: team, message: '' } : undefined;
+    const member = world.join(asked.club, userAccountId, waiting && { waiting });
+    if (team) world.assign(member, team, 'Player');
+    return member;
+  }
+
+  private hashFor({ userAccountId }: Account): string {
+    return this.proven.has(userAccountId) ? this.world.userHash(userAccountId) : '';
+  }
+}
+
+/** What the person typed now fills what was empty. */
+function complete(account: Account, person: RegistrationPerson): Account {
+  account.firstName ||= person.firstName;
+  account.lastName ||= person.lastName;
+  account.gender ||= person.gender;
+  account.dob ||= person.dateOfBirth;
+  account.occupation ||= person.address.occupation;
+  if (person.mobileNumber && !account.mobiles.length) {
+    account.mobiles.push({ number: person.mobileNumber, mobileVerified: false });
+  }
+  account.edited = Date.now();
+  return account;
+}
+
+function portraitOf(world: World, userAccountId: number): string {
+  const account = world.accounts.get(userAccountId);
+  return account?.hasProfileImage && account.dob && isAdult(ageOf(account.dob)) ? account.portraitSource : '';
+}
+
+function privacyNotice(dravoVoucherId: number): RegistrationOption {
+  return {
+    registrationOptionId: -dravoVoucherId,
+    dravoVoucherId,
+    tag: 'Privacy Notice',
+    title: 'How we use what you tell us',
+    description:
+      '<p>!{clubName} keeps your details to run its teams, to reach you, and to look after you when you are hurt. They stay within the club.</p><p>Ask for them, or have them deleted, at any time: welfare@club.example</p>',
+    type: 'STATEMENT',
+    clubOption: {
+      clubRegistrationOptionId: dravoVoucherId,
+      dravoVoucherId,
+      deleted: -1,
+      isLive: true,
+      ageGroup: 'ALL',
+      required: false,
+      requiresGuardian: false,
+      contactLabelIds: null,
+      orderIndex: 0,
+      edited: 1,
+    },
+    value: null,
+  };
+}
+
+const terms = `<h2>Terms and conditions</h2>
+<p>These terms are between you and the makers of Brivel. They are short, because you have a match to get to.</p>
+<h3>What you may expect</h3>
+<p>The app does what it says, and your club’s data stays your club’s. We look after it as if it were our own team sheet.</p>
+<h3>What we expect</h3>
+<p>Use your own name, be kind in the chats, and register children only if you are responsible for them.</p>
+<h3>Leaving</h3>
+<p>You can leave at any time, and take your data with you.</p>`;

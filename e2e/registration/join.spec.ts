@@ -1,0 +1,53 @@
+import type { Page } from '@playwright/test';
+import { expect, test } from '../journey';
+
+test('a parent follows a team’s link with a child, and waits for the club', async ({ page, server }) => {
+  const { world } = server;
+  const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
+  await page.goto(`/club/team/${team.teamId.toString(29)}`);
+  await page.getByRole('button', { name: 'Join now' }).click();
+  await page.getByRole('button', { name: 'Join this team' }).click();
+  await page.getByRole('checkbox', { name: 'I agree to the T&C’s' }).click();
+  await page.getByRole('button', { name: 'Continue' }).click();
+  await page.getByRole('checkbox', { name: 'I have read the privacy policy' }).click();
+  await page.getByRole('button', { name: 'Continue' }).click();
+  await page.getByRole('button', { name: 'I register a child or dependant' }).click();
+
+  await page.getByLabel('First name').fill('Ana');
+  await page.getByLabel('Last name').fill('Ruiz');
+  await page.getByLabel('Email').fill('ana@people.example');
+  await next(page);
+  await page.getByLabel('Relation to player').fill('Mother');
+  await next(page);
+  await expect(page.getByRole('heading', { name: 'Who is going to play' })).toBeVisible();
+  await page.getByLabel('First name').fill('Leo');
+  await page.getByLabel('Last name').fill('Ruiz');
+  const birthday = page.getByRole('group', { name: 'Date of birth' }).locator('select');
+  await birthday.nth(0).selectOption('5');
+  await birthday.nth(1).selectOption({ index: 3 });
+  await birthday.nth(2).selectOption(String(new Date().getFullYear() - 11));
+  await next(page);
+  await expect(page.getByText('Leo Ruiz')).toBeVisible();
+  await page.getByRole('button', { name: 'Confirm' }).click();
+
+  await expect(page.getByRole('heading', { name: 'Add a request message' })).toBeVisible();
+  const child = world
+    .members('saltmarsh')
+    .find(({ userAccountId }) => world.accounts.get(userAccountId)?.firstName === 'Leo');
+  expect(child?.roles.map(({ teamId }) => teamId)).toEqual([team.teamId]);
+  await page.getByLabel('Message for Leo').fill('He is quick.');
+  await page.getByRole('button', { name: 'Send request' }).click();
+  await page.getByRole('button', { name: 'Not now' }).click();
+  await expect(page.getByText('The club has your request.')).toBeVisible();
+});
+
+test('a code that no team has is refused where it was typed', async ({ page }) => {
+  await page.goto('/teamCode');
+  await expect(page.getByLabel('Character 1')).toBeFocused();
+  await page.keyboard.type('sssss');
+  await expect(page.getByRole('alert').filter({ hasText: 'There is no team with this code' })).toBeVisible();
+});
+
+async function next(page: Page) {
+  await page.getByRole('button', { name: 'Next', exact: true }).click();
+}
