@@ -93,9 +93,11 @@ export const memberHandlers: Handlers<ContactsMethods> = {
 
   userActivity: ({ userAccountIds }, session) => ({
     userData: userAccountIds.flatMap((id) => {
-      const account = session.world.membership(session.club, id) && session.world.accounts.get(id);
+      const { isSupportUser } = session.user;
+      const isKnown = isSupportUser || session.world.membership(session.club, id);
+      const account = isKnown && session.world.accounts.get(id);
       if (!account) return [];
-      const mayActAs = id === session.userId || session.administrator;
+      const mayActAs = id === session.userId || session.administrator || isSupportUser;
       const identifier = mayActAs ? { identifier: session.world.userHash(id) } : {};
       return [{ userAccountId: id, lastActive: account.lastActive, ...identifier }];
     }),

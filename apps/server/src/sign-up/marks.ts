@@ -15,7 +15,7 @@ export const marksOf = areaState((world) => ({
 /** The people of the demo know the app: they have told the club about themselves, and seen their tools. */
 function doneBy({ dob, gender }: Account): Map<string, UserAction> {
   const names = dob && gender ? ['hasCompletedProfile', 'seenAdminMenu', 'seenPollPrompt'] : [];
-  return new Map(names.map((name) => [name, { name, latestDate: 1 }]));
+  return new Map(names.map((name) => [name, { name, latestDate: at(-200) }]));
 }
 
 /** How far the administrators came on the tour of the app: in a new club only to its first station. */
@@ -43,12 +43,14 @@ export const marks: Handlers<SignUpMethods> = {
     actions.set(userId, new Map(actions.get(userId)).set(name, { name, latestDate: Date.now() }));
     return {};
   },
-  getUserActions: (_, { world, userId, user }) => {
+  getUserActions: ({ targetUserAccountId }, { world, userId, user }) => {
     const { actions, attributes } = marksOf(world);
+    const id = targetUserAccountId ?? userId;
+    insist(id === userId || user.isSupportUser, 'Only support staff may ask for this');
     return {
-      actions: [...(actions.get(userId)?.values() ?? [])],
+      actions: [...(actions.get(id)?.values() ?? [])],
       attributes: [...attributes.values()].filter(
-        (row) => row.userAccountId === userId || (user.isSupportUser && row.name === assistantThread),
+        (row) => row.userAccountId === id || (user.isSupportUser && row.name === assistantThread),
       ),
     };
   },

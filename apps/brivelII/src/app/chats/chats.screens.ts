@@ -67,6 +67,10 @@ export const chooseProductMembers: Modal<
   never
 > = recipientChooser;
 
+/** Attempts to save a card, as the provider tells them. */
+export const cardSetups: Modal<{ result: unknown }, void> = () =>
+  import('./pages/card-setups.page').then((m) => m.StripeCardSetupIntentResponseComponent);
+
 /** Asks for one of the person's chats, and closes with its id. */
 export const chooseChat: Modal<object, number> = () =>
   import('./pages/choose-chat.page').then((m) => m.ChooseChatPage);

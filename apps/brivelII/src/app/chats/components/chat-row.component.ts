@@ -64,9 +64,12 @@ import { ChatIconComponent } from './chat-icon.component';
     </ion-item>
   `,
   styles: `
+    :host {
+      display: block;
+    }
     ion-item {
       --min-height: 75px;
-      block-size: 76px;
+      block-size: 100%;
     }
     .line {
       display: flex;

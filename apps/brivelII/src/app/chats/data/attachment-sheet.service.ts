@@ -86,7 +86,7 @@ export class AttachmentSheetService {
     const choices = this.choices(wish);
     const { kind, broadcast, fileInput } = wish;
     // One way alone needs no question.
-    if (choices.length === 1 && !broadcast) return fileInput.click();
+    if (!choices.length || (choices.length === 1 && !broadcast)) return fileInput.click();
     const shown = await this.sheets.create({
       header: this.language.text(broadcast ? 'attach.toBroadcast' : headings[kind]),
       cssClass: 'chat-attachment-action-sheet',

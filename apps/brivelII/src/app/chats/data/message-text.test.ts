@@ -20,3 +20,8 @@ it('gives the text of a message without its markup', () => {
 it.each(['<b>5 < 7</b>', 'Tom & Jerry', '&amp; &#39;'])('keeps %j as it was typed', (typed) => {
   expect(plainText(replaceItalicsIfNotUrlOrEmail(typedText(typed)))).toBe(typed);
 });
+
+it('leaves what is hidden in a message as it is', () => {
+  const answer = 'Tap *Contacts* <!-- {"text":"a *b* c_d_"} -->';
+  expect(replaceItalicsIfNotUrlOrEmail(answer)).toBe('Tap <b>Contacts</b> <!-- {"text":"a *b* c_d_"} -->');
+});

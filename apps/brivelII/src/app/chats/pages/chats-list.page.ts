@@ -20,6 +20,7 @@ import { WebsocketService } from '@app/session/data/websocket.service';
 import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { rowHeight } from '@app/shared/data/row-height';
 import { isArchived } from '@common/conversations';
 import { ChatType, type Conversation } from '@common/wire/chats';
 import type { RefresherCustomEvent, ViewDidEnter } from '@ionic/angular';
@@ -46,20 +47,20 @@ import {
   checkmarkDoneOutline,
   chevronDownOutline,
   createOutline,
-  filter,
+  filter as filterIcon,
   filterOutline,
   headsetOutline,
   lockClosedOutline,
 } from 'ionicons/icons';
-import { firstValueFrom } from 'rxjs';
+import { filter, firstValueFrom } from 'rxjs';
 import { ChatRowComponent } from '../components/chat-row.component';
+import { SupportToolsComponent } from '../components/support-tools.component';
 import { ChatService } from '../data/chat.service';
 import { ChatUtilsService } from '../data/chat-utils.service';
 import { ChatTargetService } from '../data/chat-target.service';
 import { isUnknownPoll, listed, searchConversations } from '../data/chat-list';
 import { SupportQuestionService } from '../data/support-question.service';
 
-const ROW = 76;
 /** Pulled so much further than needed, everything is asked for again. */
 const BIG_PULL = 3;
 /** No pull holds the page longer, and no other follows sooner. */
@@ -93,6 +94,7 @@ const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, 
     IonSearchbar,
     IonSkeletonText,
     MobileHeaderSearchComponent,
+    SupportToolsComponent,
     TranslatePipe,
     UserImageComponent,
   ],
@@ -115,7 +117,7 @@ export class ChatsListPage implements ViewDidEnter {
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
 
-  protected readonly row = ROW;
+  protected readonly row = rowHeight(28, 48);
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   /** An administrator looks at the app as a member does: the member's chats stay private. */
   protected readonly showPrivacy = this.chats.adminLogin;
@@ -129,6 +131,10 @@ export class ChatsListPage implements ViewDidEnter {
   private readonly ready = toSignal(this.chats.chatsReady2022, { initialValue: false });
   private readonly known = toSignal(this.chats.getViewConversations());
   protected readonly openChatId = toSignal(this.chats.openChatIdSubject);
+  protected readonly openChat = computed(() =>
+    this.known()?.find(({ conversationId }) => conversationId === this.openChatId()),
+  );
+  protected readonly chatProfileOpen = signal(true);
 
   /** Everything is fetched afresh. */
   private readonly reloading = signal(false);
@@ -191,6 +197,7 @@ export class ChatsListPage implements ViewDidEnter {
   protected readonly doingBigPull = signal(false);
   private doRefreshOnce = false;
   private scrollOnce = false;
+  private readonly askedMembers = new Set<number>();
   private readonly askedPolls = new Set<number | null>();
   private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
   private readonly above = viewChild<ElementRef<HTMLElement>>('above');
@@ -201,7 +208,7 @@ export class ChatsListPage implements ViewDidEnter {
     addIcons({
       ...{ archiveOutline, arrowBack, bookmarkOutline, checkmarkDoneOutline, chevronDownOutline },
       createOutline,
-      ...{ filter, filterOutline, headsetOutline, lockClosedOutline },
+      ...{ filter: filterIcon, filterOutline, headsetOutline, lockClosedOutline },
     });
     if (this.showPrivacy) return;
     effect(() => {
@@ -214,6 +221,11 @@ export class ChatsListPage implements ViewDidEnter {
     effect(() => {
       const polls = (this.conversations() ?? []).filter(isUnknownPoll);
       untracked(() => this.fetchQuestions(polls));
+    });
+    effect(() => {
+      const conversations = this.conversations();
+      if (this.isSupportUser() && conversations)
+        untracked(() => void this.runMissingUserCheck(conversations));
     });
   }
 
@@ -367,6 +379,18 @@ export class ChatsListPage implements ViewDidEnter {
     }, 300);
   }
 
+  /** Support staff talk to members of all clubs. Who isn't known yet is asked for, and so gets a name and a picture. */
+  private async runMissingUserCheck(conversations: readonly Conversation[]): Promise<void> {
+    await firstValueFrom(this.book.full2022AddressBookReady.pipe(filter(Boolean)));
+    const { userAccountId: own } = this.account.getCurrentUser();
+    for (const { conversationUsers } of conversations) {
+      const id = conversationUsers.find(({ userAccountId }) => userAccountId !== own)?.userAccountId;
+      if (!id || this.askedMembers.has(id) || this.book.getContactSync(id)) continue;
+      this.askedMembers.add(id);
+      await this.book.getMissingSupportContact(id, true);
+    }
+  }
+
   private fetchQuestions(conversations: readonly Conversation[]): void {
     for (const conversation of conversations) {
       if (this.askedPolls.has(conversation.latestMessageId)) continue;
@@ -383,8 +407,8 @@ export class ChatsListPage implements ViewDidEnter {
     const list = this.viewport()?.elementRef.nativeElement;
     const at = this.viewConversations().findIndex(({ conversationId }) => conversationId === id);
     if (!element || !list || at < 0) return;
-    const top = list.offsetTop + at * ROW;
-    const isInSight = top >= element.scrollTop && top + ROW <= element.scrollTop + element.clientHeight;
+    const top = list.offsetTop + at * this.row;
+    const isInSight = top >= element.scrollTop && top + this.row <= element.scrollTop + element.clientHeight;
     if (!isInSight) element.scrollTo({ top, behavior: 'smooth' });
   }
 }

@@ -59,10 +59,16 @@ export class MemberAdminService {
   }
 
   /** A link that signs the member in on another device. */
-  async copyLoginDetails({ userAccountId }: Contact): Promise<void> {
+  /** Signs in as the member whoever opens it. Nothing for who may not have it. */
+  async loginLink(userAccountId: number): Promise<string | undefined> {
     const userHash = await this.credential(userAccountId);
-    if (!userHash) return this.toasts.presentToast('contactDetail.assume.noToken');
-    await this.clipboard.write({ string: `${Environment.webHost}/doQR/${userAccountId}/${userHash}` });
+    return userHash && `${Environment.webHost}/doQR/${userAccountId}/${userHash}`;
+  }
+
+  async copyLoginDetails({ userAccountId }: Contact): Promise<void> {
+    const link = await this.loginLink(userAccountId);
+    if (!link) return this.toasts.presentToast('contactDetail.assume.noToken');
+    await this.clipboard.write({ string: link });
     await this.toasts.presentToast('appMK login Copied');
   }
 

@@ -72,6 +72,7 @@ import { MemberDataComponent } from '../components/member-data.component';
 import { MemberDetailsComponent } from '../components/member-details.component';
 import { MemberHeadComponent, type Way } from '../components/member-head.component';
 import { MemberSelectionComponent } from '../components/member-selection.component';
+import { MemberSupportComponent } from '../components/member-support.component';
 import { RelativesListComponent } from '../components/relatives-list.component';
 import { UserTimelineComponent } from '../components/user-timeline.component';
 import { allocateUser, contactDetail, editContact } from '../contacts.screens';
@@ -112,6 +113,7 @@ type PageSegment = 'profile' | 'allocate' | 'timeline';
     MemberDetailsComponent,
     MemberHeadComponent,
     MemberSelectionComponent,
+    MemberSupportComponent,
     NgComponentOutlet,
     NgTemplateOutlet,
     RelativesListComponent,

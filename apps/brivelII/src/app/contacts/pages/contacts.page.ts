@@ -20,6 +20,7 @@ import { noClub } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { rowHeight } from '@app/shared/data/row-height';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { isLive } from '@common/members';
@@ -144,7 +145,7 @@ export class ContactsPage {
 
   protected readonly isSupportUser = this.account.isSupportUser();
   /** Support staff read a line more. */
-  protected readonly rowHeight = this.isSupportUser ? 88 : 68;
+  protected readonly rowHeight = rowHeight(24, this.isSupportUser ? 64 : 44);
   private readonly currentUser = toSignal(this.account.currentUser, { initialValue: noUser });
   private readonly currentClub = toSignal(this.account.clubService.currentClub, { initialValue: noClub });
   private readonly labels = toSignal(this.labelService.currentContactLabels);

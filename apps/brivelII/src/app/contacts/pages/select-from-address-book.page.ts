@@ -19,6 +19,7 @@ import { noUser, UserAccountService } from '@app/session/data/user-account.servi
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { rowHeight } from '@app/shared/data/row-height';
 import { ModalScreen } from '@app/shared/modal.service';
 import { isLive } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
@@ -104,6 +105,7 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
     { initialValue: { contacts: undefined, labels: undefined, user: noUser, club: noClub } },
   );
 
+  protected readonly row = rowHeight(24, 44);
   protected readonly bySection = computed(() => ['inviteToEvent', 'addToTeam'].includes(this.action()));
   private readonly excluded = computed(() => new Set(this.excludedContacts()));
   private readonly administrator = computed(() => this.administrators.isVoucherAdmin(this.known().user));

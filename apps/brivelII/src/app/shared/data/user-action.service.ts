@@ -35,6 +35,12 @@ export class UserActionService {
       });
   }
 
+  /** For support staff: what a member has done, the latest first. */
+  async actionsOf(targetUserAccountId: number): Promise<UserAction[]> {
+    const { actions } = await this.wss.request('getUserActions', { targetUserAccountId });
+    return actions.sort((one, other) => other.latestDate - one.latestDate);
+  }
+
   private keep(action: UserAction): void {
     this.store.change((marks) => ({
       ...marks,

@@ -1,0 +1,150 @@
+import { Component, computed, inject, input, model, resource, signal } from '@angular/core';
+import { contactDetail } from '@app/contacts/contacts.screens';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { MemberAdminService } from '@app/contacts/data/member-admin.service';
+import { CardRegistersService } from '@app/payments/checkout/data/card-registers.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ClipboardService } from '@app/platform/data/clipboard.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ModalService } from '@app/shared/modal.service';
+import type { Conversation } from '@common/wire/chats';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonNav } from '@ionic/angular/ion-nav';
+import { IonPopover } from '@ionic/angular/ion-popover';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { cardOutline, chevronBack, chevronForward, constructOutline, linkOutline } from 'ionicons/icons';
+import { cardSetups } from '../chats.screens';
+
+/** For support staff, beside an open chat: who asks, and what can be found out and done for them. */
+@Component({
+  selector: 'app-support-tools',
+  imports: [IonButton, IonIcon, IonItem, IonLabel, IonList, IonNav, IonPopover, TranslatePipe],
+  template: `
+    <header>
+      <ion-button
+        fill="clear"
+        [attr.aria-label]="'supportTools.' + (chatProfileOpen() ? 'close' : 'open') | translate"
+        [attr.aria-expanded]="chatProfileOpen()"
+        (click)="chatProfileOpen.set(!chatProfileOpen())"
+      >
+        <ion-icon slot="icon-only" [name]="chatProfileOpen() ? 'chevron-forward' : 'chevron-back'" />
+      </ion-button>
+      @if (chatProfileOpen()) {
+        <ion-button fill="clear" (click)="toolsFrom.set($event)">
+          <ion-icon slot="start" name="construct-outline" />
+          {{ 'supportTools.title' | translate }}
+        </ion-button>
+      }
+    </header>
+    @if (chatProfileOpen() && page.value(); as root) {
+      @for (contactId of memberId() ? [memberId()] : []; track contactId) {
+        <ion-nav [root]="root" [rootParams]="{ contactId }" />
+      }
+    }
+    <ion-popover [isOpen]="!!toolsFrom()" [event]="toolsFrom()" (didDismiss)="toolsFrom.set(undefined)">
+      <ng-template>
+        <ion-list>
+          <ion-item button [detail]="false" (click)="toolsFrom.set(undefined); checkStripeStuff()">
+            <ion-icon slot="start" name="card-outline" />
+            <ion-label>{{ 'supportTools.cards' | translate }}</ion-label>
+          </ion-item>
+          <ion-item button [detail]="false" (click)="toolsFrom.set(undefined); loginLink()">
+            <ion-icon slot="start" name="link-outline" />
+            <ion-label>{{ 'supportTools.link' | translate }}</ion-label>
+          </ion-item>
+        </ion-list>
+      </ng-template>
+    </ion-popover>
+  `,
+  styles: `
+    :host {
+      display: flex;
+      flex-direction: column;
+      border-inline-start: 1px solid var(--line);
+      background: var(--page);
+    }
+    header {
+      display: flex;
+      justify-content: space-between;
+      padding: var(--space-2);
+    }
+    ion-nav {
+      position: relative;
+      flex: 1;
+    }
+  `,
+  host: { '[style.flex]': "chatProfileOpen() ? '0 0 360px' : '0 0 auto'" },
+})
+export class SupportToolsComponent {
+  private readonly alerts = inject(AlertsService);
+  private readonly administration = inject(MemberAdminService);
+  private readonly book = inject(AddressBookService);
+  private readonly cards = inject(CardRegistersService);
+  private readonly clipboard = inject(ClipboardService);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
+  private readonly modals = inject(ModalService);
+  private readonly toasts = inject(ToastService);
+  private readonly ownId = inject(UserAccountService).getCurrentUser().userAccountId;
+
+  readonly conversation = input<Conversation>();
+  readonly chatProfileOpen = model(true);
+
+  protected readonly toolsFrom = signal<Event | undefined>(undefined);
+  protected readonly memberId = computed(
+    () =>
+      this.conversation()?.conversationUsers.find(({ userAccountId }) => userAccountId !== this.ownId)
+        ?.userAccountId,
+  );
+  protected readonly page = resource({ loader: contactDetail });
+
+  constructor() {
+    addIcons({ cardOutline, chevronBack, chevronForward, constructOutline, linkOutline });
+  }
+
+  /** What became of the cards that the member, or another, has lately tried to save. */
+  protected async checkStripeStuff(): Promise<void> {
+    if (!this.conversation()) return this.toasts.presentToast('supportTools.noMatch');
+    const id = this.memberId();
+    if (!id) return;
+    const alert = await this.alerts.create({
+      header: 'supportTools.checkCards',
+      inputs: [
+        { name: 'id', type: 'number', placeholder: this.language.text('supportTools.accountId'), value: id },
+      ],
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'supportTools.test', role: 'test' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: { id: string } }>();
+    if (role !== 'test') return;
+    const asked = Number(data?.values?.id);
+    const result = await this.loader.withLoader(() => this.cards.userCardRegisters(asked));
+    if (result) return this.modals.open(cardSetups, { result });
+    const none = await this.alerts.create({
+      header: 'supportTools.noCards',
+      message: 'supportTools.noCardsText',
+      buttons: ['Ok'],
+    });
+    await none.present();
+  }
+
+  /** A link that signs a browser in as the member. */
+  protected async loginLink(): Promise<void> {
+    const id = this.memberId();
+    const link = id && this.book.getContactSync(id) && (await this.administration.loginLink(id));
+    if (!link) return;
+    await this.clipboard.write({ string: link });
+    await this.toasts.presentToast('supportTools.copied');
+  }
+}

@@ -1,0 +1,90 @@
+import { Component, computed, inject, input, resource } from '@angular/core';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import { AdminService } from '@app/shared/data/admin.service';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import type { Contact } from '@common/wire/contacts';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** For support staff: the clubs of a member, and what they have done in the app. */
+@Component({
+  selector: 'app-member-support',
+  imports: [ClubCrestComponent, DateTimePipe, IonItem, IonLabel, IonList, TranslatePipe],
+  template: `
+    @if (contact().dravoVouchers?.length) {
+      <h2 class="head">{{ 'memberSupport.clubs' | translate }}</h2>
+      <ion-list>
+        @for (club of contact().dravoVouchers; track club.club) {
+          <ion-item button [detail]="false" (click)="admin.setVoucherCode(club.club, true)">
+            <app-club-crest slot="start" aria-hidden="true" [club]="{ title: club.title ?? club.club }" />
+            <ion-label class="clip">
+              <h3 class="clip">{{ club.title }}</h3>
+              <p>{{ club.club }}</p>
+            </ion-label>
+          </ion-item>
+        }
+      </ion-list>
+    }
+    @if (done(); as actions) {
+      <span class="chip" [class.paid]="refreshed()">
+        Side bar refresh -
+        {{
+          refreshed()
+            ? (refreshed()!.latestDate | dateTime: 'toRelative')
+            : ('memberSupport.never' | translate)
+        }}
+      </span>
+      @if (actions.length) {
+        <h2 class="head">{{ 'memberSupport.actions' | translate }}</h2>
+        <ul class="card">
+          @for (action of actions; track action.name) {
+            <li>
+              <span class="clip">{{ action.name }}</span>
+              <time class="soft">{{ action.latestDate | dateTime: 'toRelative' }}</time>
+            </li>
+          }
+        </ul>
+      }
+    }
+  `,
+  styles: `
+    :host {
+      display: grid;
+      justify-items: start;
+      gap: var(--space-3);
+    }
+    ion-list,
+    ul {
+      justify-self: stretch;
+    }
+    li {
+      display: flex;
+      justify-content: space-between;
+      gap: var(--space-3);
+      padding-block: var(--space-1);
+      font: var(--text-small);
+    }
+    time {
+      flex: none;
+    }
+  `,
+})
+export class MemberSupportComponent {
+  private readonly actions = inject(UserActionService);
+  /** Shows the club in the support's administration. */
+  protected readonly admin = inject(AdminService);
+
+  readonly contact = input.required<Contact>();
+
+  private readonly userActions = resource({
+    params: () => this.contact().userAccountId,
+    loader: ({ params }) => this.actions.actionsOf(params),
+  });
+  protected readonly done = computed(() =>
+    this.userActions.hasValue() ? this.userActions.value() : undefined,
+  );
+  protected readonly refreshed = computed(() => this.done()?.find(({ name }) => name === 'BrivelRefreshed'));
+}
