@@ -2,7 +2,6 @@ import type { Modal, StackPage } from '@app/shared/modal.service';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type {
   BotIntent,
-  BotRichResponse,
   ContentBlock,
   FaqBlockData,
   PageLayout,
@@ -33,10 +32,6 @@ export const pageFinder = undefined as
 /** A strip of the club's sponsors, for the newsfeed. */
 export const newsfeedSponsors: StackPage<{ currentClub: ClubRecord }> = () =>
   import('./components/newsfeed-sponsors.component').then((m) => m.NewsfeedSponsorsComponent);
-
-/** What the assistant answers beside its text. */
-export const botMessage: StackPage<{ jsonObject: BotRichResponse }> = () =>
-  import('./components/bot-message.component').then((m) => m.BotMessageComponent);
 
 /** The assistant's answers, for a popover. It closes with one of them and the role "send" or "edit". */
 export const intentList: StackPage<{ intents: readonly BotIntent[] }> = () =>

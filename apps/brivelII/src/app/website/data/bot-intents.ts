@@ -1,4 +1,5 @@
-import type { BotIntent, BotRichResponse } from '@common/wire/website';
+import type { BotRichResponse } from '@common/wire/chats';
+import type { BotIntent } from '@common/wire/website';
 
 /** Still being written. */
 export function isDraft({ messages }: BotIntent): boolean {

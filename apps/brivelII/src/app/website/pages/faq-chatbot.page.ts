@@ -1,4 +1,5 @@
 import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
+import { BotMessageComponent } from '@app/shared/components/bot-message.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -15,7 +16,6 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { add, closeOutline } from 'ionicons/icons';
-import { BotMessageComponent } from '../components/bot-message.component';
 import { intentId, readRichResponse } from '../data/bot-intents';
 import { BrivelChatBotService } from '../data/brivel-chat-bot.service';
 
