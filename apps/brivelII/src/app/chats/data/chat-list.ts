@@ -1,3 +1,4 @@
+import { foldText } from '@app/shared/data/words';
 import { isArchived } from '@common/conversations';
 import { ChatType, type Conversation, POLL_TIME_MESSAGE } from '@common/wire/chats';
 
@@ -14,8 +15,8 @@ export function listed(conversations: readonly Conversation[], archived = false)
 /** By title or what was said in them, or the one with a number. */
 export function searchConversations(conversations: readonly Conversation[], text: string): Conversation[] {
   if (!text.trim()) return [...conversations];
-  const wanted = text.toLowerCase();
-  const says = (other: string) => other.toLowerCase().includes(wanted);
+  const wanted = foldText(text);
+  const says = (other: string) => foldText(other).includes(wanted);
   return conversations.filter(
     ({ title, conversationId, messages }) =>
       says(title) || conversationId === Number(text) || messages.some(({ message }) => says(message)),

@@ -46,5 +46,5 @@ it('counts the first day in parts, and finds by name, team or id', () => {
   ]);
   const found = (term: string) => searchMembers(members, term).map(({ firstName }) => firstName);
   expect(found('   ')).toHaveLength(3);
-  expect([found('o mo'), found('7')]).toEqual([['Bo'], ['ann', 'Bo']]);
+  expect([found('o mo'), found('7'), found('ZÉD')]).toEqual([['Bo'], ['ann', 'Bo'], ['ann']]);
 });

@@ -1,3 +1,4 @@
+import { foldText } from '@app/shared/data/words';
 import { ageOf, isAdult, isLive } from '@common/members';
 import type { Contact, ContactsFilter } from '@common/wire/contacts';
 
@@ -48,13 +49,20 @@ export function sortForSupport(contacts: readonly Contact[], by: SupportSort): C
 /** By name, team or id; support staff find them by their clubs, too. */
 export function searchMembers(contacts: Contact[], term: string): Contact[] {
   if (!term.trim()) return contacts;
-  const wanted = term.toLowerCase();
+  const wanted = foldText(term);
   const id = Number(term);
-  return contacts.filter(
-    ({ userAccountId, firstName, lastName, teams, dravoVouchers }) =>
-      userAccountId === id ||
-      `${firstName} ${lastName}`.toLowerCase().includes(wanted) ||
-      !!teams?.toLowerCase().includes(wanted) ||
-      !!dravoVouchers?.some(({ title }) => title?.toLowerCase().includes(wanted)),
-  );
+  return contacts.filter((contact) => contact.userAccountId === id || searchedText(contact).includes(wanted));
+}
+
+const searched = new WeakMap<Contact, string>();
+
+/** Worked out once: each letter that is typed asks for that of thousands. */
+function searchedText(contact: Contact): string {
+  const known = searched.get(contact);
+  if (known !== undefined) return known;
+  const { firstName, lastName, teams = '', dravoVouchers = [] } = contact;
+  const titles = dravoVouchers.map(({ title = '' }) => title);
+  const text = foldText([`${firstName} ${lastName}`, teams, ...titles].join('\n'));
+  searched.set(contact, text);
+  return text;
 }

@@ -1,3 +1,4 @@
+import { foldText } from '@app/shared/data/words';
 import { Environment } from '@common/environment';
 import { isDeletedMember, isLive, isWaiting, labelsById } from '@common/members';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
@@ -91,7 +92,7 @@ export function search(
 
   const listed = new Set(found.map(({ userAccountId }) => userAccountId));
   const elsewhere = allMembers.filter(
-    (contact) => !listed.has(contact.userAccountId) && nameHas(contact, wanted.toLowerCase()),
+    (contact) => !listed.has(contact.userAccountId) && nameHas(contact, foldText(wanted)),
   );
   const present = elsewhere.filter(({ userAccountId }) => excluded.has(userAccountId));
   const others = elsewhere.filter(({ userAccountId }) => !excluded.has(userAccountId));
@@ -111,15 +112,15 @@ function matches(text: string): (contact: Contact) => boolean {
     return ({ isAdmin, dravoVouchers = [] }) =>
       !!isAdmin && !!demoClub && dravoVouchers.some(({ club }) => club.includes(demoClub));
   }
-  const wanted = text.toLowerCase();
+  const wanted = foldText(text);
   const id = Number(text);
   return (contact) =>
     contact.userAccountId === id ||
     nameHas(contact, wanted) ||
-    !!contact.teams?.toLowerCase().includes(wanted) ||
+    foldText(contact.teams ?? '').includes(wanted) ||
     !!contact.dravoVouchers?.some(({ club }) => club.toLowerCase().includes(wanted));
 }
 
 function nameHas({ firstName, lastName }: Contact, wanted: string): boolean {
-  return `${firstName} ${lastName}`.toLowerCase().includes(wanted);
+  return foldText(`${firstName} ${lastName}`).includes(wanted);
 }

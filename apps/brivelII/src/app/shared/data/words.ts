@@ -11,16 +11,19 @@ const plain: Record<string, string> = {
   þ: 'th',
 };
 
-/** In small letters without accents. An apostrophe doesn't part a word: "Women's" is found by "womens". */
-export function wordsOf(text: string): string[] {
-  // Most texts need none of this, and it is the dearest part.
-  const isPlain = /^[\x20-\x7e]*$/.test(text);
+/** In small letters without accents and apostrophes, as a search compares texts: "Women’s" is found by "womens". */
+export function foldText(text: string): string {
   const small = text.toLowerCase();
-  const letters = isPlain
-    ? small.replaceAll("'", '')
-    : small
-        .normalize('NFD')
-        .replace(/[\u0300-\u036f'’]/g, '')
-        .replace(/[łøđßæœıðþ]/g, (letter) => plain[letter] ?? letter);
-  return letters.match(isPlain ? /[a-z0-9]+/g : /[\p{L}\p{N}]+/gu) ?? [];
+  // Most texts need none of this, and it is the dearest part.
+  if (isPlain(text)) return small.replaceAll("'", '');
+  return small
+    .normalize('NFD')
+    .replace(/[\u0300-\u036f'’]/g, '')
+    .replace(/[łøđßæœıðþ]/g, (letter) => plain[letter] ?? letter);
 }
+
+export function wordsOf(text: string): string[] {
+  return foldText(text).match(isPlain(text) ? /[a-z0-9]+/g : /[\p{L}\p{N}]+/gu) ?? [];
+}
+
+const isPlain = (text: string) => /^[\x20-\x7e]*$/.test(text);
