@@ -47,7 +47,7 @@ it('sorts the next events of a family by club, person and time', () => {
 it('keeps drafts for those who manage the team or the club', () => {
   const player = person(7, 1, true);
   const place = { contactLabel: { contactLabelId: 4 }, clubRole: { isPlayer: false, isManager: true } };
-  const coach = { ...player, addressLabels: [{ ...place, deletedTimestamp: -1 }] };
+  const coach = { ...player, addressLabels: [{ ...place, deletedTimestamp: -1 }] } as unknown as MiniUser;
   const count = (who: MiniUser, voucherAdmin = false) =>
     eventsByClub(
       [{ addressBookId: 1, voucherAdmin } as ClubRecord],

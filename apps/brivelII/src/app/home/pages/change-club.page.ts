@@ -1,19 +1,19 @@
 import { Component, computed, inject, input, type OnInit, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
-import { ShirtComponent } from '@app/shared/components/shirt.component';
+import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ChangeClubService } from '@app/shared/data/change-club.service';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isCancelled, isSelected } from '@common/events';
 import { relativeIds } from '@common/members';
-import type { FamilyEvent } from '@common/wire/home';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { FamilyEvent, MiniUser } from '@common/wire/home';
 import type { ClubRecord } from '@common/wire/session';
 import { IonBadge } from '@ionic/angular/ion-badge';
 import { IonButton } from '@ionic/angular/ion-button';
@@ -36,7 +36,6 @@ import {
   notificationsOutline,
   refreshOutline,
   shirt,
-  timeOutline,
 } from 'ionicons/icons';
 import { eventsByClub, type PersonEvents } from '../data/club-events';
 import { ClubSwitchService, type ClubTarget } from '../data/club-switch.service';
@@ -46,7 +45,7 @@ import { ClubSwitchService, type ClubTarget } from '../data/club-switch.service'
   selector: 'app-change-club',
   imports: [
     ClubCrestComponent,
-    DateTimePipe,
+    EventCardComponent,
     IonBadge,
     IonButton,
     IonButtons,
@@ -57,7 +56,6 @@ import { ClubSwitchService, type ClubTarget } from '../data/club-switch.service'
     IonSkeletonText,
     IonTitle,
     IonToolbar,
-    ShirtComponent,
     TranslatePipe,
     UserImageComponent,
   ],
@@ -102,7 +100,6 @@ export class ChangeClubComponent extends ModalScreen<ClubRecord> implements OnIn
       notificationsOutline,
       refreshOutline,
       shirt,
-      timeOutline,
     });
   }
 
@@ -133,20 +130,22 @@ export class ChangeClubComponent extends ModalScreen<ClubRecord> implements OnIn
     return this.expandedEvents() === key ? events : events.slice(0, 1);
   }
 
+  /** Only those of the person are known here, so their events never count as for everybody. */
+  protected teamsOf({ addressLabels }: MiniUser): ContactLabel[] {
+    return addressLabels.map(({ contactLabel }) => ({ ...contactLabel, displayAddressBook: false }));
+  }
+
   protected answerOf({ eventUser, eventType }: FamilyEvent): { mark: string; icon: string; text: string } {
     if (eventType === 'Fixture' && isSelected(eventUser)) {
       return { mark: 'yes', icon: 'shirt', text: 'changeClub.selected' };
     }
     if (eventUser.responseType === 'Yes') return { mark: 'yes', icon: 'checkmark', text: 'Yes' };
     if (eventUser.responseType === 'No') return { mark: 'no', icon: 'close', text: 'No' };
-    return { mark: 'maybe', icon: 'help', text: 'changeClub.maybe' };
+    const text = eventUser.responseType === 'Maybe' ? 'changeClub.maybe' : 'changeClub.noAnswer';
+    return { mark: 'maybe', icon: 'help', text };
   }
 
   protected readonly isCancelled = isCancelled;
-
-  protected kindOf({ eventType, homeFixture }: FamilyEvent): string {
-    return eventType === 'Fixture' ? homeFixture.toLowerCase() : eventType.toLowerCase();
-  }
 
   protected async selectClub(club: ClubRecord, target: ClubTarget): Promise<void> {
     await this.close(club);
