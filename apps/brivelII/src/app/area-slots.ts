@@ -73,8 +73,6 @@ export interface RegistrationDesk {
 export interface ClubSlots {
   /** The club's events day by day. Takes the ids of teams as `contactLabelIds`; none stands for all. */
   calendar?: Panel;
-  /** Whether the person takes part in the club's shopping rewards. */
-  hasRewards?: Job<boolean>;
 }
 
 /** What other areas show among the posts of the newsfeed. */

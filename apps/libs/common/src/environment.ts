@@ -154,6 +154,11 @@ export const Environment = {
     appStoreId: '',
     androidPackage: 'com.corvane.brivel',
   },
+  /**
+   * Where a browser gets the extension of the shopping rewards, and what the product says about them.
+   * `androidClubs` are the codes of the clubs whose members find the rewards in the menu of an Android phone, too.
+   */
+  rewards: { activate: `${origin}/outside/rewards`, learnMore: '', androidClubs: [] as string[] },
 
   /** Who reads what `FeedbackService` sends. */
   supportAddress: 'support@brivel.test',

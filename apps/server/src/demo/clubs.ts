@@ -13,6 +13,9 @@ export function seedClubs(world: World): void {
   const brannocs = addClub(world, 'brannocs', 'St Brannoc’s School', ['#2d4a7c', '#ffffff']);
 
   saltmarsh.registrationSettings = { waitingRoom: true };
+  saltmarsh.partnerData = {
+    brivelKindred: { live: true, fundraisingDate: at(-120), target: 500, boostStartDate: at(-14) },
+  };
   saltmarsh.socialHandles = { instagram: 'saltmarshathletic', twitter: 'saltmarshath' };
   for (const club of [saltmarsh, tern, brannocs])
     club.clientSettings = { customise: { clubDocuments: true } };

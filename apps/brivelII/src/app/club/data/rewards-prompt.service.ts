@@ -1,15 +1,16 @@
-import { inject, Injectable, Injector } from '@angular/core';
-import { AREA_SLOTS } from '@app/area-slots';
+import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { rewards } from '@app/fundraising/fundraising.screens';
+import { OpenRewardsService } from '@app/fundraising/data/open-rewards.service';
+import { hasBegun, rewardsOf, RewardsService } from '@app/fundraising/data/rewards.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
+import type { RewardsPartnerData } from '@common/wire/fundraising';
 import type { ClubRecord } from '@common/wire/session';
 import type { UserAction } from '@common/wire/sign-up';
-import { NavController } from '@ionic/angular/nav-controller';
 import { Platform } from '@ionic/angular/platform';
+import { firstValueFrom } from 'rxjs';
 import { rewardsPrompt } from '../club.screens';
 
 const DAY = 86_400_000;
@@ -17,22 +18,13 @@ const DAY = 86_400_000;
 const FORGOTTEN = 5_256_000_000;
 const SEEN = 'seenBoostBrivelRewards';
 
-/** The club's part in the shopping rewards. Times are milliseconds. */
-export interface RewardsScheme {
-  live?: boolean;
-  fundraisingDate?: number;
-  /** Since when the club asks its members to join in. */
-  boostStartDate?: number;
-}
-
 /** Whether the club asks this member now, as far as the device knows. */
 export function asksMembers(
-  scheme: RewardsScheme | undefined,
+  scheme: RewardsPartnerData | undefined,
   registered: number,
   now = Date.now(),
-): scheme is RewardsScheme & { boostStartDate: number } {
-  if (!scheme?.live || !scheme.fundraisingDate || scheme.fundraisingDate >= now) return false;
-  if (!scheme.boostStartDate || scheme.boostStartDate <= 0) return false;
+): scheme is RewardsPartnerData & { boostStartDate: number } {
+  if (!hasBegun(scheme, now) || !scheme.boostStartDate || scheme.boostStartDate <= 0) return false;
   return Math.floor((now - registered) / DAY) > 7;
 }
 
@@ -48,19 +40,20 @@ export class RewardsPromptService {
   private readonly account = inject(UserAccountService);
   private readonly actions = inject(UserActionService);
   private readonly book = inject(AddressBookService);
-  private readonly injector = inject(Injector);
   private readonly modals = inject(ModalService);
-  private readonly navigation = inject(NavController);
+  private readonly opener = inject(OpenRewardsService);
   private readonly platform = inject(Platform);
-  private readonly hasRewards = inject(AREA_SLOTS).find(({ club }) => club?.hasRewards)?.club?.hasRewards;
+  private readonly rewards = inject(RewardsService);
 
-  async checkRewards({ partnerData }: ClubRecord): Promise<void> {
-    const scheme = partnerData?.['brivelKindred'] as RewardsScheme | undefined;
+  async checkRewards(club: ClubRecord): Promise<void> {
+    const scheme = rewardsOf(club);
     const { userAccountId } = this.account.getCurrentUser();
-    const registered = this.book.getContactSync(userAccountId)?.registered ?? Date.now();
     const onPhone = this.platform.is('android') || this.platform.is('ios');
-    if (!this.hasRewards || !onPhone || !asksMembers(scheme, registered)) return;
-    if (await this.hasRewards(this.injector)) return;
+    if (!onPhone || !hasBegun(scheme)) return;
+    const [member] = await this.book.getMissingContact(userAccountId);
+    if (!member || !asksMembers(scheme, member.registered)) return;
+    const { hasKindred } = await firstValueFrom(this.rewards.getKindredUser(userAccountId));
+    if (hasKindred) return;
     if (asksAgain(await firstKnown(this.actions.hasAction(SEEN)), scheme.boostStartDate)) {
       await this.openBrivelRewardsModal();
     }
@@ -70,9 +63,6 @@ export class RewardsPromptService {
     this.actions.record(SEEN);
     const look = { id: 'brivel-rewards-modal', cssClass: 'brivel-rewards-modal', mode: 'ios' } as const;
     const answer = await this.modals.open(rewardsPrompt, { isDroid: this.platform.is('android') }, look);
-    if (!answer?.toRewards) return;
-    if (!rewards) return void this.navigation.navigateRoot('/app/rewards');
-    const presentingElement = this.account.tabsRouterOutlet?.nativeEl;
-    await this.modals.open(rewards, { fromActivate: false }, { presentingElement, canDismiss: true });
+    if (answer?.toRewards) await this.opener.open();
   }
 }

@@ -1,10 +1,22 @@
 import { NgComponentOutlet } from '@angular/common';
-import { Component, computed, inject, input, signal, type Type, viewChild } from '@angular/core';
+import {
+  Component,
+  computed,
+  inject,
+  input,
+  linkedSignal,
+  signal,
+  type Type,
+  viewChild,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { AREA_SLOTS, type Panel } from '@app/area-slots';
+import { OpenRewardsService } from '@app/fundraising/data/open-rewards.service';
+import { RewardsOfferService } from '@app/fundraising/data/rewards-offer.service';
 import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { MobileHeaderComponent } from '@app/shared/components/mobile-header.component';
+import { UserActionService } from '@app/shared/data/user-action.service';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { RefresherCustomEvent } from '@ionic/angular';
 import { IonButton } from '@ionic/angular/ion-button';
@@ -19,7 +31,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { addIcons } from 'ionicons';
-import { documentTextOutline, searchOutline } from 'ionicons/icons';
+import { close, documentTextOutline, giftOutline, searchOutline } from 'ionicons/icons';
 import { DashboardService } from '../data/dashboard.service';
 import { FamilyService } from '../data/family.service';
 import { FirstStepsService } from '../data/first-steps.service';
@@ -55,9 +67,11 @@ import { WelcomeCardComponent } from './welcome-card.component';
   host: { class: 'ion-page' },
 })
 export class DashboardComponent {
+  private readonly actions = inject(UserActionService);
   private readonly dashboard = inject(DashboardService);
   private readonly navigation = inject(NavController);
   private readonly family = inject(FamilyService);
+  private readonly openRewards = inject(OpenRewardsService);
   private readonly registration = inject(RegistrationDeskService);
   private readonly slots = inject(AREA_SLOTS).flatMap(({ home }) => home ?? []);
 
@@ -79,8 +93,11 @@ export class DashboardComponent {
   protected readonly invite = computed(() => (this.prompted()?.invite ? this.invitation() : []));
   protected readonly newsfeed = this.load(this.slots.flatMap(({ newsfeed }) => newsfeed ?? []));
 
+  private readonly offersRewards = toSignal(inject(RewardsOfferService).onHome, { initialValue: false });
+  protected readonly showRewards = linkedSignal(this.offersRewards);
+
   constructor() {
-    addIcons({ documentTextOutline, searchOutline });
+    addIcons({ close, documentTextOutline, giftOutline, searchOutline });
   }
 
   protected async doRefresh({ target }: RefresherCustomEvent): Promise<void> {
@@ -95,6 +112,13 @@ export class DashboardComponent {
 
   protected async goToWaitingRoom(): Promise<void> {
     if (this.hasWaitingRoom) await this.navigation.navigateRoot('/club/waiting');
+  }
+
+  /** Who dismissed the offer never sees it again; who took it, not now. */
+  protected async updateRewards(answer: 'clicked' | 'dismissed'): Promise<void> {
+    this.showRewards.set(false);
+    if (answer === 'clicked') await this.openRewards.open();
+    else this.actions.record('dismissedBrivelRewardsAdvert');
   }
 
   private load(panels: Panel[]) {

@@ -1,14 +1,12 @@
 import { inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
-import { rewards } from '@app/fundraising/fundraising.screens';
+import { OpenRewardsService } from '@app/fundraising/data/open-rewards.service';
 import { inAppPath, linkedPath } from '@app/platform/data/addresses';
 import { OpenedLinksService } from '@app/platform/data/opened-links.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { UserAccountService } from '@app/session/data/user-account.service';
 import { MobileHomeService } from '@app/shared/data/mobile-home.service';
 import { ShareToService } from '@app/shared/data/share-to.service';
 import { TeamDataService } from '@app/shared/data/team-data.service';
-import { ModalService } from '@app/shared/modal.service';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { Environment } from '@common/environment';
 import { ModalController } from '@ionic/angular/modal-controller';
@@ -20,12 +18,11 @@ const drive = 'brivelchatpicker://#docsJSON=';
 /** Opens what a link asks for that was tapped outside the app. */
 @Injectable({ providedIn: 'root' })
 export class DeepLinkService {
-  private readonly account = inject(UserAccountService);
   private readonly home = inject(MobileHomeService);
   private readonly links = inject(OpenedLinksService);
-  private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly overlays = inject(ModalController);
+  private readonly rewards = inject(OpenRewardsService);
   private readonly router = inject(Router);
   private readonly sharing = inject(ShareToService);
   private readonly team = inject(TeamDataService);
@@ -45,9 +42,7 @@ export class DeepLinkService {
   }
 
   async openRewards(): Promise<void> {
-    const presentingElement = this.account.tabsRouterOutlet?.nativeEl;
-    if (rewards)
-      await this.modals.open(rewards, { fromActivate: true }, { presentingElement, canDismiss: true });
+    await this.rewards.open(true);
   }
 
   private async follow(address: string): Promise<void> {

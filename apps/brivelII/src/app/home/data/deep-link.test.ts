@@ -28,7 +28,7 @@ function start() {
     providers: [
       { provide: OpenedLinksService, useValue: opened },
       { provide: Router, useValue: { navigateByUrl: note('page') } },
-      { provide: NavController, useValue: { navigateRoot: note('root') } },
+      { provide: NavController, useValue: { navigateRoot: note('root'), navigateForward: note('forward') } },
       { provide: ToastService, useValue: { presentToast: note('toast') } },
       { provide: TutorialOpenerService, useValue: { openTutorial: note('tutorial') } },
       { provide: ShareToService, useValue: { iOsEntry: note('share') } },
@@ -53,7 +53,7 @@ it.each([
   ],
   ['https://www.club.example/t/OTTERS', ['root /app/dashboard']],
   ['brivelshareto://mobileclipper?1', ['share undefined']],
-  ['brivelrewards://start', ['close undefined']],
+  ['brivelrewards://start', ['close undefined', 'forward /app/rewards']],
   ['brivelrewardspurchase://start', []],
   ['https://club.example', []],
   ['https://club.example//evil.example', []],

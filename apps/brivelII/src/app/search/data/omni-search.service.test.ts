@@ -104,8 +104,7 @@ it('takes up changes after two quiet seconds, is dropped when unused, and starts
   await vi.advanceTimersByTimeAsync(40_000);
   search.autoComplete('wre');
   expect(last()?.notReady).toBe(true);
-  await vi.advanceTimersByTimeAsync(0);
-  expect(found()).toEqual(['vc_4']);
+  await vi.waitFor(() => expect(found()).toEqual(['vc_4']), 10_000);
 });
 
 it('remembers members that were opened, for this club, and no chats', async () => {

@@ -1,0 +1,45 @@
+import { Component, inject } from '@angular/core';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { PopoverController } from '@ionic/angular/popover-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close } from 'ionicons/icons';
+
+/** For who shops, but whose club gets nothing yet. Closes with true to activate the rewards. */
+@Component({
+  selector: 'app-rewards-install-popover',
+  imports: [IonButton, IonIcon, TranslatePipe],
+  template: `
+    <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="answer(false)">
+      <ion-icon slot="icon-only" name="close" />
+    </ion-button>
+    <p>{{ 'rewards.already' | translate }}</p>
+    <ion-button expand="block" (click)="answer(true)">{{ 'rewards.noActivate' | translate }}</ion-button>
+  `,
+  styles: `
+    :host {
+      display: grid;
+      gap: var(--space-3);
+      padding: var(--space-3) var(--space-4) var(--space-4);
+    }
+    ion-button:first-child {
+      justify-self: end;
+      margin-block-end: calc(-1 * var(--space-5));
+    }
+    p {
+      padding-inline-end: var(--touch);
+    }
+  `,
+})
+export class RewardsInstallPopoverComponent {
+  private readonly popovers = inject(PopoverController);
+
+  constructor() {
+    addIcons({ close });
+  }
+
+  protected async answer(activate: boolean): Promise<void> {
+    await this.popovers.dismiss(activate);
+  }
+}

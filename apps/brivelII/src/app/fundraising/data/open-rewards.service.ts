@@ -1,0 +1,24 @@
+import { inject, Injectable } from '@angular/core';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ModalService } from '@app/shared/modal.service';
+import { NavController } from '@ionic/angular/nav-controller';
+import { Platform } from '@ionic/angular/platform';
+import { rewards } from '../fundraising.screens';
+
+/** Leads to what the member's shopping raises: a card over the page on a phone, elsewhere a page of its own. */
+@Injectable({ providedIn: 'root' })
+export class OpenRewardsService {
+  private readonly account = inject(UserAccountService);
+  private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
+  private readonly platform = inject(Platform);
+
+  async open(fromActivate = false): Promise<void> {
+    if (!this.platform.is('mobile') && !this.platform.is('hybrid')) {
+      await this.navigation.navigateForward('/app/rewards');
+      return;
+    }
+    const presentingElement = this.account.tabsRouterOutlet?.nativeEl;
+    await this.modals.open(rewards, { fromActivate }, { mode: 'ios', presentingElement, canDismiss: true });
+  }
+}

@@ -1,0 +1,50 @@
+import type { ClubRecord } from '@common/wire/session';
+import type { FundraisingMethods, RewardsUser, RewardTransaction } from '@common/wire/fundraising';
+import { rewardsOf } from './rewards.service';
+
+/** Aims at that much while the club has set no target. */
+const USUAL_TARGET = 1000;
+
+/** What the member and the club have got out of the rewards, in pounds. */
+export interface RewardAmount {
+  total: number;
+  thisMonth: number;
+  /** With the name of their month; those of one month stand together. */
+  transactions: (RewardTransaction & { startMonth: string })[];
+  clubAmount: number;
+  clubTarget: number;
+  fundraisingDate: number;
+}
+
+type Summary = FundraisingMethods['rewardsSummary']['reply'];
+
+export function rewardAmount(
+  user: RewardsUser,
+  { gbpClubAmount }: Pick<Summary, 'gbpClubAmount'>,
+  club: Pick<ClubRecord, 'partnerData'>,
+  monthOf: (time: number) => string,
+): RewardAmount {
+  const transactions = [...user.transactions]
+    .sort((one, other) => other.created - one.created)
+    .map((row) => ({ ...row, startMonth: monthOf(row.created) }));
+  const now = monthOf(Date.now());
+  const { target = 0, fundraisingDate = -1 } = rewardsOf(club) ?? {};
+  return {
+    total: sum(transactions),
+    thisMonth: sum(transactions.filter(({ startMonth }) => startMonth === now)),
+    transactions,
+    clubAmount: gbpClubAmount,
+    clubTarget: target,
+    fundraisingDate,
+  };
+}
+
+/** The filled part of the way to the club's target, in percent. */
+export function rewardPercentage({ clubAmount, clubTarget }: RewardAmount): number {
+  return Math.min(100, Math.round((clubAmount / (clubTarget || USUAL_TARGET)) * 100));
+}
+
+/** In pence, where nothing gets lost. */
+function sum(rows: RewardTransaction[]): number {
+  return rows.reduce((all, { gbpClubAmount }) => all + Math.round(gbpClubAmount * 100), 0) / 100;
+}

@@ -1,0 +1,45 @@
+import { inject, Injectable } from '@angular/core';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import { Environment } from '@common/environment';
+import { Platform } from '@ionic/angular/platform';
+import { catchError, combineLatest, distinctUntilChanged, map, type Observable, of, switchMap } from 'rxjs';
+import { hasBegun, rewardsOf, RewardsService } from './rewards.service';
+
+/** Where the app speaks of the rewards. */
+@Injectable({ providedIn: 'root' })
+export class RewardsOfferService {
+  private readonly account = inject(UserAccountService);
+  private readonly actions = inject(UserActionService);
+  private readonly platform = inject(Platform);
+  private readonly rewards = inject(RewardsService);
+
+  /** Android phones show them for some clubs only. */
+  readonly inMenu: Observable<boolean> = this.account.clubService.currentClub.pipe(
+    map(
+      (club) =>
+        hasBegun(rewardsOf(club)) &&
+        (!this.platform.is('android') || Environment.rewards.androidClubs.includes(club.club)),
+    ),
+    distinctUntilChanged(),
+  );
+
+  /** To members who don't take part, until they say that they don't want to hear of it. */
+  readonly onHome: Observable<boolean> = combineLatest([
+    this.inMenu,
+    this.account.clubService.currentClub.pipe(map(({ club }) => club)),
+    this.account.currentUser.pipe(map(({ userAccountId }) => userAccountId)),
+    this.actions.hasAction('dismissedBrivelRewardsAdvert').pipe(map((dismissed) => dismissed === false)),
+  ]).pipe(
+    distinctUntilChanged((one, other) => String(one) === String(other)),
+    switchMap(([inMenu, , userAccountId, isNew]) =>
+      inMenu && isNew && userAccountId
+        ? this.rewards.getKindredUser(userAccountId).pipe(
+            map(({ hasKindred }) => !hasKindred),
+            // Without a connection nothing is offered.
+            catchError(() => of(false)),
+          )
+        : of(false),
+    ),
+  );
+}

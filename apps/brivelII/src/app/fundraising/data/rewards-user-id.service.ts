@@ -1,0 +1,80 @@
+import { inject, Injectable } from '@angular/core';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import { registerPlugin } from '@capacitor/core';
+import { rewardsUserId } from './rewards.service';
+
+interface RewardsShell {
+  getUserId(options: { suite: string }): Promise<{ userId: string | null }>;
+  setUserId(options: { suite: string; userId: string }): Promise<{ userId: string }>;
+  openAccessibilitySettings(): Promise<void>;
+}
+
+const suite = 'group.com.corvane.brivel.share';
+
+/** The extension of the shopping rewards learns from the phone for whom it collects. */
+@Injectable({ providedIn: 'root' })
+export class RewardsUserIdService {
+  private readonly attributes = inject(UserAttributesService);
+  private readonly shell = inject(PlatformService).isNative
+    ? registerPlugin<RewardsShell>('BrivelRewards')
+    : undefined;
+
+  readonly getCvId = rewardsUserId;
+
+  /** Empty while none is kept; always so in a browser. */
+  async getKindredUserId(): Promise<string> {
+    return (await this.shell?.getUserId({ suite }))?.userId ?? '';
+  }
+
+  async setKindredUserId(userAccountId: number, dravoVoucherId: number): Promise<string> {
+    const userId = this.getCvId(userAccountId, dravoVoucherId);
+    return (await this.shell?.setUserId({ suite, userId }))?.userId ?? '';
+  }
+
+  async isCvId(userAccountId: number, dravoVoucherId: number): Promise<boolean> {
+    return (await this.getKindredUserId()) === this.getCvId(userAccountId, dravoVoucherId);
+  }
+
+  /** Keeps the member's id unless there is one, whoever's it is. */
+  async checkRewardsUserId(userAccountId: number, dravoVoucherId: number): Promise<void> {
+    try {
+      if (!(await this.getKindredUserId())) await this.setKindredUserId(userAccountId, dravoVoucherId);
+    } catch (error) {
+      console.warn(error);
+    }
+  }
+
+  /** Tells the server when this phone collects for somebody else than the member. */
+  async checkRewardsUserAttribute(userAccountId: number, dravoVoucherId: number): Promise<void> {
+    try {
+      const kept = await this.getKindredUserId();
+      if (!kept || kept.split('--')[0] === String(userAccountId)) return;
+      await this.setKindredUserIdAttribute(userAccountId, dravoVoucherId, kept);
+    } catch (error) {
+      console.warn(error);
+    }
+  }
+
+  async setKindredUserIdAttribute(
+    userAccountId: number,
+    dravoVoucherId: number,
+    value: string,
+  ): Promise<void> {
+    const now = Date.now();
+    const saved = await this.attributes.record({
+      attributeId: -1,
+      userAccountId,
+      dravoVoucherId,
+      value,
+      created: now,
+      edited: now,
+      name: 'BRIVEL_KINDRED_USER',
+    });
+    console.info('setAttribute', 'got', !!saved);
+  }
+
+  async openAccessibilitySettings(): Promise<void> {
+    await this.shell?.openAccessibilitySettings();
+  }
+}

@@ -1,0 +1,52 @@
+import { inject, Injectable } from '@angular/core';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
+import type { RewardsPartnerData, RewardsUser } from '@common/wire/fundraising';
+import type { FundraisingMethods } from '@common/wire/fundraising';
+import type { ClubRecord } from '@common/wire/session';
+import { defer, type Observable } from 'rxjs';
+
+/** The club's part in the shopping rewards, if it has one. */
+export function rewardsOf({ partnerData }: Pick<ClubRecord, 'partnerData'>): RewardsPartnerData | undefined {
+  return partnerData?.['brivelKindred'] as RewardsPartnerData | undefined;
+}
+
+/** Whether what members spend counts for the club by now. */
+export function hasBegun(
+  scheme: RewardsPartnerData | undefined,
+  now = Date.now(),
+): scheme is RewardsPartnerData {
+  return !!scheme?.live && !!scheme.fundraisingDate && scheme.fundraisingDate < now;
+}
+
+/** Money for the club from what its members buy. */
+@Injectable({ providedIn: 'root' })
+export class RewardsService {
+  private readonly account = inject(UserAccountService);
+  private readonly wss = inject(WebsocketService);
+
+  /** The member's account there. Each subscriber asks the server anew. */
+  getKindredUser(userAccountId: number): Observable<RewardsUser> {
+    return defer(() => this.wss.request('rewardsUser', { targetUserAccountId: userAccountId }));
+  }
+
+  /** Who of these members shops for the current club, and who for another one. */
+  checkRewardsUsers(userAccountIds: number[]): Observable<FundraisingMethods['rewardsUsers']['reply']> {
+    return defer(() => this.wss.request('rewardsUsers', { userAccountIds }));
+  }
+
+  /** What came to the current club since then. */
+  getManagerSummary(fundraisingDate: number): Observable<FundraisingMethods['rewardsSummary']['reply']> {
+    return defer(() => this.wss.request('rewardsSummary', { fundraisingDate }));
+  }
+
+  /** The id by which the partner knows the signed-in member in the current club. */
+  get ownId(): string {
+    const { dravoVoucherId } = this.account.clubService.getCurrentClub();
+    return rewardsUserId(this.account.getCurrentUser().userAccountId, dravoVoucherId);
+  }
+}
+
+export function rewardsUserId(userAccountId: number, dravoVoucherId: number): string {
+  return `${userAccountId}--${dravoVoucherId}`;
+}

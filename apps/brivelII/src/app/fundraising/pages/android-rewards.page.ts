@@ -1,0 +1,64 @@
+import { Component } from '@angular/core';
+import { ModalScreen } from '@app/shared/modal.service';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** Shows how the rewards are switched on, before Android's own settings open. */
+@Component({
+  selector: 'app-android-rewards-activate-info',
+  imports: [IonButton, IonContent, IonFooter, IonHeader, IonTitle, IonToolbar, TranslatePipe],
+  template: `
+    <ion-header>
+      <ion-toolbar>
+        <ion-title>
+          <h1>{{ 'rewards.android.title' | translate }}</h1>
+        </ion-title>
+      </ion-toolbar>
+    </ion-header>
+    <ion-content>
+      <video
+        controls
+        autoplay
+        playsinline
+        preload="auto"
+        width="200"
+        height="500"
+        poster="./assets/gfx/brivel-rewards/AndroidActivate.JPEG"
+        [muted]="true"
+      >
+        <source src="./assets/gfx/brivel-rewards/AndroidActivate.mp4" type="video/mp4" />
+        {{ 'rewards.android.noVideo' | translate }}
+        <img src="./assets/gfx/brivel-rewards/AndroidActivate.JPEG" alt="" />
+      </video>
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        <div class="answers">
+          <ion-button fill="outline" (click)="close(false)">{{ 'Cancel' | translate }}</ion-button>
+          <ion-button (click)="close(true)">{{ 'rewards.android.continue' | translate }}</ion-button>
+        </div>
+      </ion-toolbar>
+    </ion-footer>
+  `,
+  styles: `
+    h1 {
+      white-space: normal;
+    }
+    video {
+      display: block;
+      margin-inline: auto;
+      border-radius: var(--radius-card);
+    }
+    .answers {
+      display: grid;
+      grid-template-columns: 1fr 1fr;
+      padding-inline: var(--space-4);
+    }
+  `,
+})
+export class AndroidRewardsActivateInfoComponent extends ModalScreen<boolean> {}

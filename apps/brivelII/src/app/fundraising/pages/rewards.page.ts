@@ -1,0 +1,153 @@
+import { NgTemplateOutlet } from '@angular/common';
+import { Component, computed, inject, input, type OnInit, signal } from '@angular/core';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { AppStateService } from '@app/platform/data/app-state.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { Environment } from '@common/environment';
+import type { RewardsUser } from '@common/wire/fundraising';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonCard } from '@ionic/angular/ion-card';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonModalToken } from '@ionic/angular/ion-modal-token';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { Platform } from '@ionic/angular/platform';
+import { PopoverController } from '@ionic/angular/popover-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { checkmark, chevronForward, close } from 'ionicons/icons';
+import { filter, firstValueFrom } from 'rxjs';
+import { FundsCardComponent } from '../components/funds-card.component';
+import { RetailerTilesComponent } from '../components/retailer-tiles.component';
+import { RewardButtonComponent } from '../components/reward-button.component';
+import { RewardCardComponent } from '../components/reward-card.component';
+import { RewardTransactionsComponent } from '../components/reward-transactions.component';
+import { RewardsInstallPopoverComponent } from '../components/rewards-install-popover.component';
+import { type RewardAmount, rewardAmount, rewardPercentage } from '../data/reward-amount';
+import { RewardsUserIdService } from '../data/rewards-user-id.service';
+import { rewardsOf, RewardsService } from '../data/rewards.service';
+import { androidRewards, popularRetailers } from '../fundraising.screens';
+
+/** What the member and the club get out of the shopping rewards, and how to begin. */
+@Component({
+  selector: 'app-rewards',
+  imports: [
+    FundsCardComponent,
+    IonButton,
+    IonButtons,
+    IonCard,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonSkeletonText,
+    IonTitle,
+    IonToolbar,
+    NgTemplateOutlet,
+    RetailerTilesComponent,
+    RewardButtonComponent,
+    RewardCardComponent,
+    RewardTransactionsComponent,
+    StandardHeaderComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './rewards.page.html',
+  styleUrl: './rewards.page.css',
+})
+export class RewardsPage extends ModalScreen<void> implements OnInit {
+  private readonly account = inject(UserAccountService);
+  private readonly dates = inject(DateTimeService);
+  private readonly device = inject(PlatformService);
+  private readonly ids = inject(RewardsUserIdService);
+  private readonly modals = inject(ModalService);
+  private readonly opener = inject(SafariViewControllerService);
+  private readonly platform = inject(Platform);
+  private readonly popovers = inject(PopoverController);
+  private readonly rewards = inject(RewardsService);
+
+  /** A link brought the member back from the partner, who may still have to tell the server. */
+  readonly fromActivate = input(false);
+
+  protected readonly inModal = !!inject(IonModalToken, { optional: true });
+  protected readonly isDesktop = !this.platform.is('mobile') && !this.platform.is('hybrid');
+  protected readonly learnMore = Environment.rewards.learnMore;
+  protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
+  protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
+
+  private readonly member = signal<RewardsUser | undefined>(undefined);
+  protected readonly rewardAmount = signal<RewardAmount | undefined>(undefined);
+  protected readonly rewardPercentage = computed(() => {
+    const amount = this.rewardAmount();
+    return amount ? rewardPercentage(amount) : 0;
+  });
+  protected readonly state = computed(() => {
+    const member = this.member();
+    if (!member) return 'unknown';
+    if (!member.hasKindred) return 'inactive';
+    return member.dravoVoucherId === this.currentClub().dravoVoucherId ? 'active' : 'wrongClub';
+  });
+
+  protected readonly load = new Task(async () => {
+    const club = this.currentClub();
+    const [member, summary] = await Promise.all([
+      firstValueFrom(this.rewards.getKindredUser(this.currentUser().userAccountId)),
+      firstValueFrom(this.rewards.getManagerSummary(rewardsOf(club)?.fundraisingDate ?? Date.now())),
+    ]);
+    const monthOf = (time: number) => this.dates.toFormat(time, 'LLLL yyyy');
+    this.rewardAmount.set(rewardAmount(member, summary, club, monthOf));
+    this.member.set(member);
+  });
+
+  constructor() {
+    super();
+    addIcons({ checkmark, chevronForward, close });
+    // The extension is added in another window.
+    inject(AppStateService)
+      .paused.pipe(
+        filter((paused) => !paused),
+        takeUntilDestroyed(),
+      )
+      .subscribe(() => void this.load.run());
+  }
+
+  async ngOnInit(): Promise<void> {
+    if (!this.fromActivate()) return;
+    await new Promise((over) => setTimeout(over, 3000));
+    if (this.state() !== 'active') await this.load.run();
+  }
+
+  protected async installPop(event: Event): Promise<void> {
+    const popover = await this.popovers.create({ component: RewardsInstallPopoverComponent, event });
+    await popover.present();
+    const { data } = await popover.onDidDismiss<boolean>();
+    if (data) await this.activateBrivelRewards();
+  }
+
+  protected async activateBrivelRewards(): Promise<void> {
+    const { userAccountId } = this.currentUser();
+    const { dravoVoucherId } = this.currentClub();
+    await this.ids.checkRewardsUserId(userAccountId, dravoVoucherId);
+    await this.ids.checkRewardsUserAttribute(userAccountId, dravoVoucherId);
+    if (this.device.name === 'android') {
+      if (await this.modals.open(androidRewards, {})) await this.ids.openAccessibilitySettings();
+      return;
+    }
+    const { activate } = Environment.rewards;
+    await this.opener.openUrl(`${activate}?user=${this.ids.getCvId(userAccountId, dravoVoucherId)}`);
+  }
+
+  protected async seeAllRetailers(): Promise<void> {
+    await this.modals.open(popularRetailers, {});
+  }
+}
