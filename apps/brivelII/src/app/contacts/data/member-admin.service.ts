@@ -1,5 +1,6 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { AREA_SLOTS } from '@app/area-slots';
+import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
@@ -11,13 +12,14 @@ import { assumeLink } from '@app/session/data/assumed-login';
 import { Environment } from '@common/environment';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { AddressBookService } from './address-book.service';
-import { leftAlone } from './member-page';
+import { leftAlone, leftWithoutChildren } from './member-page';
 
 /** What administrators do about a member. */
 @Injectable({ providedIn: 'root' })
 export class MemberAdminService {
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
+  private readonly centre = inject(PaymentCenterService);
   private readonly clipboard = inject(ClipboardService);
   private readonly injector = inject(Injector);
   private readonly language = inject(LanguageService);
@@ -47,7 +49,11 @@ export class MemberAdminService {
     // Without an answer nobody knows what they owe, so the member stays.
     const due = await this.products.getPaymentsDue(contact.userAccountId);
     if (!due || (due.length && !(await this.ask('unpaid', 'unpaidQuestion')))) return false;
-    return !!(await this.working(() => this.book.markAsDeleted(contact.userAccountId)));
+    if (!(await this.working(() => this.book.markAsDeleted(contact.userAccountId)))) return false;
+    for (const guardian of leftWithoutChildren(contact, (id) => this.book.getContactSync(id))) {
+      await this.offerDeleteGuardian(guardian, contact);
+    }
+    return true;
   }
 
   async makeAdmin(contact: Contact): Promise<boolean> {
@@ -58,8 +64,7 @@ export class MemberAdminService {
     return this.changeRights(contact, 'remove', 'revokeAdmin');
   }
 
-  /** A link that signs the member in on another device. */
-  /** Signs in as the member whoever opens it. Nothing for who may not have it. */
+  /** A link that signs in as the member whoever opens it. Nothing for who may not have it. */
   async loginLink(userAccountId: number): Promise<string | undefined> {
     const userHash = await this.credential(userAccountId);
     return userHash && `${Environment.webHost}/doQR/${userAccountId}/${userHash}`;
@@ -92,6 +97,22 @@ export class MemberAdminService {
       ],
     });
     await alert.present();
+  }
+
+  private async offerDeleteGuardian(guardian: Contact, child: Contact): Promise<void> {
+    const names = { guardian: nameOf(guardian), child: nameOf(child) };
+    const text = (key: string) => this.language.text(`contactDetail.deleteMem.${key}`, names);
+    const sure = await this.alerts.confirm(text('guardian'), text('guardianQuestion'), 'Yes');
+    if (sure) await this.deleteGuardian(guardian);
+  }
+
+  private async deleteGuardian(guardian: Contact): Promise<void> {
+    const deleted = await this.working(() => this.book.markAsDeleted(guardian.userAccountId));
+    if (!deleted) return this.toasts.presentToast('contactDetail.deleteMem.problemDeleting');
+    const message = { action: 'contactUpdated', contact: deleted } as const;
+    this.centre.rightBarMessages.next(message);
+    const text = this.language.text('contactDetail.deleteMem.guardianDone', { name: nameOf(guardian) });
+    await this.toasts.presentToast(text);
   }
 
   private async changeRights(

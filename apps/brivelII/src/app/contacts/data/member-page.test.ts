@@ -2,7 +2,13 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { DateTime } from 'luxon';
 import { expect, it } from 'vitest';
-import { availabilityByTeam, availabilityWindow, leftAlone, mailRecipients } from './member-page';
+import {
+  availabilityByTeam,
+  availabilityWindow,
+  leftAlone,
+  leftWithoutChildren,
+  mailRecipients,
+} from './member-page';
 
 const link = (id: number) => ({ [id]: { userAccountId: id } });
 const person = (userAccountId: number, dob: string | null, more: object = {}) =>
@@ -54,4 +60,24 @@ it('writes to who answers for a child, and leaves no child alone', () => {
   expect(ids(mailRecipients({ ...child, dob: null }, find))[0]).toBe(1);
   expect(ids(mailRecipients(person(9, null), find))).toEqual([9]);
   expect(ids(leftAlone(parent, find))).toEqual([2]);
+});
+
+it('asks about those guardians only who were there for the child that leaves', () => {
+  const on = (...names: string[]) => ({
+    addressLabels: names.map((name) => ({ deletedTimestamp: -1, clubRole: { name } })),
+  });
+  const child = person(2, '01/01/2020', {
+    guardians: { 5: { ...link(1), ...link(3), ...link(4), ...link(6) } },
+  });
+  const guardian = (id: number, more: object) => person(id, null, { dependants: { 5: link(2) }, ...more });
+  const people = [
+    child,
+    guardian(1, on('Guardian')),
+    guardian(3, on('Guardian', 'Player')),
+    guardian(4, { ...on('Guardian'), dependants: { 5: { ...link(2), ...link(7) } } }),
+    guardian(6, { ...on(), voucherAdministrator: true }),
+    person(7, '01/01/2019'),
+  ];
+  const find = (id: number) => people.find(({ userAccountId }) => userAccountId === id);
+  expect(ids(leftWithoutChildren(child, find))).toEqual([1]);
 });

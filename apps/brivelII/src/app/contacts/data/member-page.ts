@@ -87,4 +87,23 @@ export function leftAlone(contact: Contact, find: (userAccountId: number) => Con
     );
 }
 
+/** The guardians who were in the club only for this child. */
+export function leftWithoutChildren(
+  { userAccountId, guardians, addressBookId }: Contact,
+  find: (userAccountId: number) => Contact | undefined,
+): Contact[] {
+  return relativeIds(guardians, addressBookId)
+    .flatMap((id) => find(id) ?? [])
+    .filter((guardian) => {
+      const others = relativeIds(guardian.dependants, addressBookId)
+        .filter((id) => id !== userAccountId)
+        .flatMap((id) => find(id) ?? []);
+      const isOnlyGuardian = guardian.addressLabels.every(
+        (place) => !isLive(place) || place.clubRole.name === 'Guardian',
+      );
+      const isGone = isDeletedMember(guardian) || guardian.voucherAdministrator;
+      return !isGone && isOnlyGuardian && others.every(isDeletedMember);
+    });
+}
+
 export const isMinor = (age: Age): boolean => age !== 'Unknown' && age < 18;
