@@ -30,6 +30,8 @@ export interface HomeSlots {
   /** Shares the way into the club; shown to administrators while hardly anybody is there. */
   invite?: Panel;
   newsfeed?: Panel;
+  /** The person's notifications, where a phone has them beside the dashboard. */
+  notifications?: Panel;
   /** When the person pulls the page down; the tab's sync runs as well. */
   refresh?: Job;
   /** The club's own page, which stands beside all that on a wide window. */

@@ -168,6 +168,8 @@ export const Environment = {
   expiryStore: { host: '', copyService: '' },
   /** Who is shown none of the clubs' Instagram posts; 0 for nobody. */
   instagramHiddenUserAccountId: 0,
+  /** Phones show the notifications on a slide beside the dashboard, without a tab of their own. */
+  slidesOnPhones: false,
   /** Ids of people who never see the button for administrators. */
   withoutAdminButton: [] as number[],
 

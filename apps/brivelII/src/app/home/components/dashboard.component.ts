@@ -14,6 +14,7 @@ import { Router } from '@angular/router';
 import { AREA_SLOTS, type Panel } from '@app/area-slots';
 import { OpenRewardsService } from '@app/fundraising/data/open-rewards.service';
 import { RewardsOfferService } from '@app/fundraising/data/rewards-offer.service';
+import { BrivelLogoComponent } from '@app/shared/components/brivel-logo.component';
 import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { MobileHeaderComponent } from '@app/shared/components/mobile-header.component';
 import { UserActionService } from '@app/shared/data/user-action.service';
@@ -45,6 +46,7 @@ import { WelcomeCardComponent } from './welcome-card.component';
 @Component({
   selector: 'app-dashboard',
   imports: [
+    BrivelLogoComponent,
     ChangeClubButtonComponent,
     DashboardShapeComponent,
     IonButton,
@@ -64,6 +66,20 @@ import { WelcomeCardComponent } from './welcome-card.component';
     WelcomeCardComponent,
   ],
   templateUrl: './dashboard.component.html',
+  // It greets, and then leaves the place to the club.
+  styles: `
+    app-brivel-logo {
+      margin-inline: var(--space-4) auto;
+      align-self: center;
+      transition:
+        opacity var(--move),
+        translate var(--move);
+    }
+    .gone {
+      translate: 0 -12px;
+      opacity: 0;
+    }
+  `,
   host: { class: 'ion-page' },
 })
 export class DashboardComponent {

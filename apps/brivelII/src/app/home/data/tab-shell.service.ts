@@ -89,7 +89,7 @@ export class TabShellService {
   readonly badges: Signal<Partial<Record<string, number>>> = toSignal(
     combineLatest({
       chats: this.unreadChats(),
-      notifications: this.counts.count('notifications'),
+      [Environment.slidesOnPhones ? 'dashboard' : 'notifications']: this.counts.count('notifications'),
     }),
     { requireSync: true },
   );

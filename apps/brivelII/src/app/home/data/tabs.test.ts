@@ -28,11 +28,20 @@ it.each([
 
 it('shows the team in the place of the club where there is only one', () => {
   const names = (showClub: boolean, sportCodeId: number) =>
-    phoneTabs({ showClub }, { sportCodeId }).map(({ label }) => label)[2];
+    phoneTabs({ showClub, isManager: true }, { sportCodeId }).map(({ label }) => label)[2];
   expect([names(true, 1001), names(true, 2902), names(false, 1001)]).toEqual([
     'tabs.club',
     'tabs.school',
     'tabs.team',
+  ]);
+});
+
+it('leaves out the tab of the notifications where they are a slide of home', () => {
+  const tabs = (isManager: boolean) =>
+    names(phoneTabs({ showClub: true, isManager }, { sportCodeId: 1001 }, true));
+  expect([tabs(false), tabs(true)]).toEqual([
+    'dashboard club chats events',
+    'dashboard contacts club chats events',
   ]);
 });
 

@@ -1,4 +1,5 @@
 import type { Routes } from '@angular/router';
+import { Environment } from '@common/environment';
 import type { ClubRecord } from '@common/wire/session';
 import type { MemberRights } from './member-rights.service';
 
@@ -14,6 +15,7 @@ export interface Tab {
 }
 
 const home: Tab = { name: 'dashboard', label: 'tabs.home', icon: 'home' };
+const contacts: Tab = { name: 'contacts', label: 'tabs.contacts', icon: 'people' };
 const chats: Tab = { name: 'chats', label: 'tabs.chats', icon: 'chatbubbles' };
 const calendar: Tab = { name: 'events', label: 'tabs.calendar', icon: 'calendar' };
 
@@ -22,7 +24,7 @@ export function wideTabs(rights: MemberRights, { sitesData }: Pick<ClubRecord, '
   const website = { label: 'tabs.website', icon: 'globe' };
   return [
     home,
-    ...(rights.isManager ? [{ name: 'contacts', label: 'tabs.contacts', icon: 'people' }] : []),
+    ...(rights.isManager ? [contacts] : []),
     chats,
     calendar,
     ...(rights.canSeeManageClub
@@ -37,15 +39,20 @@ export function wideTabs(rights: MemberRights, { sitesData }: Pick<ClubRecord, '
   ];
 }
 
-/** The foot of a phone. Who is in a club of one team finds that team in the place of the club. */
+/**
+ * The foot of a phone. Who is in a club of one team finds that team in the place of the club. With `slides` the
+ * notifications are a part of home.
+ */
 export function phoneTabs(
-  { showClub }: Pick<MemberRights, 'showClub'>,
+  { showClub, isManager }: Pick<MemberRights, 'showClub' | 'isManager'>,
   { sportCodeId }: Pick<ClubRecord, 'sportCodeId'>,
+  slides = Environment.slidesOnPhones,
 ): Tab[] {
   const club = { icon: 'shield', clubLogo: true };
   return [
-    home,
-    { name: 'notifications', label: 'tabs.notifications', icon: 'notifications' },
+    slides ? { ...home, label: 'tabs.dashboard' } : home,
+    ...(!slides ? [{ name: 'notifications', label: 'tabs.notifications', icon: 'notifications' }] : []),
+    ...(slides && showClub && isManager ? [contacts] : []),
     showClub
       ? { name: 'club', label: sportCodeId === SCHOOL_SPORT ? 'tabs.school' : 'tabs.club', ...club }
       : { name: 'team', label: 'tabs.team', icon: 'shirt' },

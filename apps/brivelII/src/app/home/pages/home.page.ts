@@ -6,10 +6,14 @@ import { AREA_SLOTS, type Panel } from '@app/area-slots';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { MobileHomeService } from '@app/shared/data/mobile-home.service';
+import { Environment } from '@common/environment';
 import type { ViewDidEnter } from '@ionic/angular';
+import { IonFab } from '@ionic/angular/ion-fab';
+import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
 import { combineLatest, EMPTY, filter, first, from, Subject, switchMap, tap } from 'rxjs';
 import { DashboardComponent } from '../components/dashboard.component';
+import { MobileSlidesComponent } from '../components/mobile-slides.component';
 import { DayOneService } from '../data/day-one.service';
 import { HomeChecksService } from '../data/home-checks.service';
 import { LoginTimeOutService } from '../data/login-time-out.service';
@@ -19,7 +23,7 @@ import { hasPage } from '../data/tabs';
 /** The first thing that a signed-in person sees. */
 @Component({
   selector: 'app-home',
-  imports: [DashboardComponent, NgComponentOutlet],
+  imports: [DashboardComponent, IonFab, IonNav, NgComponentOutlet],
   providers: [DayOneService, HomeChecksService, PlayCricketCheckService],
   templateUrl: './home.page.html',
 })
@@ -37,6 +41,7 @@ export class HomePage implements ViewDidEnter {
   protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
   protected readonly clubPage = this.isMobile ? undefined : this.load(({ home }) => home?.club);
+  protected readonly slides = this.isMobile && Environment.slidesOnPhones ? MobileSlidesComponent : undefined;
   protected readonly button = this.load(({ home }) => home?.button);
 
   private readonly entered = new Subject<void>();
@@ -75,7 +80,7 @@ export class HomePage implements ViewDidEnter {
     slides
       .getMobileSlides()
       .pipe(
-        filter((slide) => slide === 1 && this.isMobile && hasPage('notifications', config)),
+        filter((slide) => slide === 1 && this.isMobile && !this.slides && hasPage('notifications', config)),
         takeUntilDestroyed(),
       )
       .subscribe(() => {

@@ -1,8 +1,10 @@
 import { NgComponentOutlet } from '@angular/common';
 import {
+  afterNextRender,
   booleanAttribute,
   Component,
   computed,
+  DestroyRef,
   effect,
   ElementRef,
   inject,
@@ -13,6 +15,8 @@ import {
   viewChild,
 } from '@angular/core';
 import { AREA_SLOTS } from '@app/area-slots';
+import { LanguageService } from '@app/platform/data/language.service';
+import { escapeMarkup } from '@app/platform/data/markup';
 import { IonButton } from '@ionic/angular/ion-button';
 import { IonButtons } from '@ionic/angular/ion-buttons';
 import { IonHeader } from '@ionic/angular/ion-header';
@@ -24,6 +28,11 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { chevronBack, ellipsisHorizontal, searchOutline } from 'ionicons/icons';
 import { everyWord } from '../data/texts';
+import { SafePipe } from '../pipes/safe.pipe';
+import { BrivelLogoComponent } from './brivel-logo.component';
+
+/** So long a page shows its title. */
+const TITLE = 1500;
 
 /**
  * The header of the app's main pages, with the search over everything. Buttons of the page go inside.
@@ -32,6 +41,7 @@ import { everyWord } from '../data/texts';
 @Component({
   selector: 'app-mobile-header-search',
   imports: [
+    BrivelLogoComponent,
     IonButton,
     IonButtons,
     IonHeader,
@@ -40,6 +50,7 @@ import { everyWord } from '../data/texts';
     IonTitle,
     IonToolbar,
     NgComponentOutlet,
+    SafePipe,
     TranslatePipe,
   ],
   templateUrl: './mobile-header-search.component.html',
@@ -50,6 +61,8 @@ export class MobileHeaderSearchComponent {
   private readonly loadPanel = inject(AREA_SLOTS).find(({ search }) => search)?.search;
 
   readonly heading = input('');
+  /** Above the heading, where a page speaks of a club. */
+  readonly clubTitle = input('');
   readonly placeHolder = input('search.placeholder');
   /** The tab that the page belongs to. */
   readonly currentTab = input('dashboard');
@@ -66,9 +79,25 @@ export class MobileHeaderSearchComponent {
   readonly backClicked = output<true>();
 
   private readonly bar = viewChild(IonSearchbar);
+  private readonly language = inject(LanguageService);
+
+  /** What the page is about stands out in the hint. */
+  protected readonly placeHolderHtml = computed(() => {
+    const hint = escapeMarkup(this.language.text(this.placeHolder()));
+    const heading = escapeMarkup(this.language.text(this.heading()));
+    const at = heading ? hint.toLowerCase().indexOf(heading.toLowerCase()) : -1;
+    if (at < 0) return '';
+    const [word = ''] = /^\S*/.exec(hint.slice(at + heading.length)) ?? [];
+    const end = at + heading.length + word.length;
+    return `${hint.slice(0, at)}<strong>${hint.slice(at, end)}</strong>${hint.slice(end)}`;
+  });
 
   readonly canSearch = !!this.loadPanel;
   protected readonly isOpen = signal(false);
+  /** The title is there; it gives way to the search a moment after the page was entered. */
+  readonly showLabel = signal(true);
+  private giveWay?: ReturnType<typeof setTimeout>;
+  protected readonly hasBar = computed(() => this.canSearch && (!this.usesCondense() || this.isOpen()));
   protected readonly text = signal('');
   protected readonly searched = signal('');
   protected readonly panel = signal<Type<unknown> | undefined>(undefined);
@@ -87,15 +116,33 @@ export class MobileHeaderSearchComponent {
       for (const covered of host.parentElement?.children ?? []) {
         if (covered !== host) covered.toggleAttribute('inert', this.isOpen());
       }
+      document.body.classList.toggle('searchOpen', this.isOpen());
+    });
+    afterNextRender(() => {
+      const page = host.closest('ion-router-outlet > *');
+      page?.addEventListener('ionViewDidEnter', () => this.didEnter());
+      page?.addEventListener('ionViewDidLeave', () => this.didLeave());
+      this.didEnter();
+    });
+    inject(DestroyRef).onDestroy(() => {
+      clearTimeout(this.giveWay);
+      document.body.classList.remove('searchOpen');
     });
   }
 
-  /** When the page is shown again, it begins without a search. */
+  /** When the page is shown again, it begins with its title and without a search. */
   didEnter(): void {
-    this.hideSearch();
+    this.didLeave();
+    this.giveWay = setTimeout(() => {
+      if (!this.usesCondense()) this.showLabel.set(false);
+      if (this.heading() !== 'Home') return;
+      this.giveWay = setTimeout(() => document.body.classList.add('seenHomeSearch'), TITLE);
+    }, TITLE);
   }
 
   didLeave(): void {
+    clearTimeout(this.giveWay);
+    this.showLabel.set(true);
     this.hideSearch();
   }
 

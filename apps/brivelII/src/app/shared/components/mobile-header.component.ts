@@ -9,17 +9,20 @@ import {
   output,
   viewChild,
 } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { AREA_SLOTS } from '@app/area-slots';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { isStockImage } from '@common/branding';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { IonBadge } from '@ionic/angular/ion-badge';
 import { IonButton } from '@ionic/angular/ion-button';
 import { IonIcon } from '@ionic/angular/ion-icon';
 import { IonMenuButton } from '@ionic/angular/ion-menu-button';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { cameraOutline, syncOutline } from 'ionicons/icons';
+import { cameraOutline, homeOutline, notificationsOutline, syncOutline } from 'ionicons/icons';
+import { BadgesService } from '../data/badges.service';
 import { IsVoucherAdminService } from '../data/is-voucher-admin.service';
 import { ClubCrestComponent } from './club-crest.component';
 import { ProfileMenuButtonComponent } from './profile-menu-button.component';
@@ -27,7 +30,15 @@ import { ProfileMenuButtonComponent } from './profile-menu-button.component';
 /** The club's own band: cover, logo and name as its branding asks. Tools of the page around it go inside. */
 @Component({
   selector: 'app-mobile-header',
-  imports: [ClubCrestComponent, IonButton, IonIcon, IonMenuButton, ProfileMenuButtonComponent, TranslatePipe],
+  imports: [
+    ClubCrestComponent,
+    IonBadge,
+    IonButton,
+    IonIcon,
+    IonMenuButton,
+    ProfileMenuButtonComponent,
+    TranslatePipe,
+  ],
   templateUrl: './mobile-header.component.html',
   styleUrl: './mobile-header.component.css',
 })
@@ -46,6 +57,13 @@ export class MobileHeaderComponent {
   /** Only to look at: without the way into the menu, and without tools. */
   readonly previewOnly = input(false);
   readonly doRefresh = output<true>();
+  /** The slide that the page below shows, where it has several: 0 the dashboard, 1 the notifications, 2 the club. */
+  readonly currentTabIndex = input<number>();
+  readonly tabChange = output<number>();
+
+  protected readonly notificationCount = toSignal(inject(BadgesService).count('notifications'), {
+    initialValue: 0,
+  });
 
   private readonly name = viewChild<ElementRef<HTMLElement>>('name');
 
@@ -71,7 +89,7 @@ export class MobileHeaderComponent {
   );
 
   constructor() {
-    addIcons({ cameraOutline, syncOutline });
+    addIcons({ cameraOutline, homeOutline, notificationsOutline, syncOutline });
     // A name of more than two lines is set smaller, whatever the width.
     afterRenderEffect(() => {
       this.currentClub();
@@ -81,6 +99,14 @@ export class MobileHeaderComponent {
       const lines = element.scrollHeight / parseFloat(getComputedStyle(element).lineHeight);
       element.classList.toggle('longName', lines > 2.5 || element.scrollWidth > element.clientWidth);
     });
+  }
+
+  protected notifications(): void {
+    this.tabChange.emit(1);
+  }
+
+  protected home(): void {
+    this.tabChange.emit(0);
   }
 
   protected async refresh(): Promise<void> {

@@ -5,7 +5,7 @@ import { AREA_SLOTS, type MenuEntry } from '@app/area-slots';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { MemberPageService } from '@app/home/data/member-page.service';
 import { MemberRightsService } from '@app/home/data/member-rights.service';
-import { hasPage } from '@app/home/data/tabs';
+import { hasPage, wideTabs } from '@app/home/data/tabs';
 import { membershipCards } from '@app/payments/invoices/invoices.screens';
 import { LanguageService } from '@app/platform/data/language.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
@@ -13,6 +13,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService } from '@app/shared/modal.service';
+import { OnboardingSlidesService } from '@app/sign-up/data/onboarding-slides.service';
 import { strivo } from '@app/team/team.screens';
 import { isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -34,6 +35,7 @@ import {
   chevronDown,
   chevronUp,
   cloudDownloadOutline,
+  createOutline,
   fitnessOutline,
   globeOutline,
   idCardOutline,
@@ -44,6 +46,7 @@ import {
   shieldOutline,
 } from 'ionicons/icons';
 import { combineLatest, from, map, type Observable, of, startWith, switchMap } from 'rxjs';
+import { OnboardingCardComponent } from './onboarding-card.component';
 import { AppVersionService } from '../data/app-version.service';
 import { PortraitService } from '@app/contacts/data/portrait.service';
 
@@ -58,6 +61,7 @@ import { PortraitService } from '@app/contacts/data/portrait.service';
     IonLabel,
     IonList,
     IonSpinner,
+    OnboardingCardComponent,
     TranslatePipe,
     UserImageComponent,
   ],
@@ -75,6 +79,7 @@ export class SideMenuComponent {
   private readonly overlays = inject(ModalController);
   private readonly navigation = inject(NavController);
   private readonly portrait = inject(PortraitService);
+  private readonly tour = inject(OnboardingSlidesService);
   private readonly userAccount = inject(UserAccountService);
   private readonly version = inject(AppVersionService);
   private readonly routes = inject(Router).config;
@@ -129,6 +134,13 @@ export class SideMenuComponent {
     return domain && domain !== 'null' ? domain.replace(/^(https?:\/\/)?/, 'https://') : '';
   });
 
+  /** A phone has no tab for them. */
+  protected readonly websiteEditors = computed(() =>
+    wideTabs(this.rights(), this.club()).filter(
+      ({ name }) => name.includes('website') && hasPage(name, this.routes),
+    ),
+  );
+
   protected readonly entries = toSignal(
     combineLatest(
       inject(AREA_SLOTS).flatMap(({ menu }) => menu?.map((entry) => this.whileShown(entry)) ?? []),
@@ -143,6 +155,7 @@ export class SideMenuComponent {
       chevronDown,
       chevronUp,
       cloudDownloadOutline,
+      createOutline,
       fitnessOutline,
       globeOutline,
       idCardOutline,
@@ -175,6 +188,11 @@ export class SideMenuComponent {
     await this.menu.close();
     if (typeof open === 'string') await this.navigation.navigateRoot(open);
     else await open(this.injector);
+  }
+
+  protected async openTour(): Promise<void> {
+    await this.menu.close();
+    await this.tour.open();
   }
 
   protected async myProfile(): Promise<void> {

@@ -1,0 +1,75 @@
+import { Component, computed, inject, output } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { OnboardingSlidesService } from '@app/sign-up/data/onboarding-slides.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { TranslatePipe } from '@ngx-translate/core';
+import { from, switchMap } from 'rxjs';
+
+const TWO_WEEKS = 14 * 24 * 3_600_000;
+
+/** How far an administrator came in the tour of what the app does for a club, until they are through with it. */
+@Component({
+  selector: 'app-onboarding-card',
+  imports: [TranslatePipe],
+  template: `
+    @if (isOpen()) {
+      <button type="button" class="card" (click)="opened.emit()">
+        <strong>{{ (isNewClub() ? 'sideMenu.tour.newClub' : 'sideMenu.tour.club') | translate }}</strong>
+        <span class="soft">{{
+          'sideMenu.tour.step' | translate: { step: activeStep() + 1, count: slides().length + 1 }
+        }}</span>
+        <span class="steps" aria-hidden="true">
+          @for (slide of slides(); track slide.label) {
+            <i [class.done]="$index < activeStep()"></i>
+          }
+        </span>
+      </button>
+    }
+  `,
+  styles: `
+    .card {
+      display: grid;
+      gap: var(--space-1);
+      inline-size: 100%;
+      text-align: start;
+    }
+    strong {
+      font: var(--text-name);
+    }
+    .steps {
+      display: flex;
+      gap: 4px;
+      margin-block-start: var(--space-1);
+    }
+    i {
+      flex: 1;
+      block-size: 6px;
+      border-radius: var(--radius-round);
+      background: var(--sunk);
+    }
+    .done {
+      background: var(--first-text);
+    }
+  `,
+})
+export class OnboardingCardComponent {
+  private readonly account = inject(UserAccountService);
+  private readonly tour = inject(OnboardingSlidesService);
+
+  readonly opened = output();
+
+  private readonly club = toSignal(this.account.clubService.currentClub, { requireSync: true });
+  private readonly lastSeen = toSignal(this.tour.lastSeenSubject, { requireSync: true });
+  protected readonly slides = toSignal(
+    this.account.clubService.currentClub.pipe(switchMap(() => from(this.tour.getSlides('sideMenu')))),
+    { initialValue: [] },
+  );
+  /** How many slides were seen. */
+  protected readonly activeStep = computed(
+    () => this.slides().findIndex(({ label }) => label === this.lastSeen()) + 1,
+  );
+  protected readonly isOpen = computed(
+    () => this.lastSeen() !== 'dismissed' && this.activeStep() < this.slides().length,
+  );
+  protected readonly isNewClub = computed(() => Date.now() - this.club().createdDateTimestamp < TWO_WEEKS);
+}
