@@ -1,5 +1,5 @@
 import { NgComponentOutlet } from '@angular/common';
-import { Component, computed, inject, input, signal } from '@angular/core';
+import { Component, computed, effect, inject, input, signal } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { AREA_SLOTS } from '@app/area-slots';
@@ -27,6 +27,7 @@ import { ClubOptionsMenuComponent, type ClubOption } from '../components/club-op
 import { ClubTeamsComponent } from '../components/club-teams.component';
 import { NewClubHomeComponent } from '../components/new-club-home.component';
 import { ArticlesService } from '../data/articles.service';
+import { ClubCalendarService } from '../data/club-calendar.service';
 import { activateReports } from '../club.screens';
 import { CompUtilsService } from '../data/comp-utils.service';
 import { reportsOn } from '../data/news';
@@ -89,6 +90,12 @@ export class HomeClubComponent {
 
   constructor() {
     addIcons({ ellipsisHorizontal });
+    const calendar = inject(ClubCalendarService);
+    effect(() => {
+      if (!calendar.isWanted()) return;
+      calendar.isWanted.set(false);
+      void this.showCalendar();
+    });
     inject(AppStateService)
       .paused.pipe(
         filter((paused) => !paused && Date.now() - this.lastLoad > HALF_HOUR),

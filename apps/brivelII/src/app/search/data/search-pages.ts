@@ -48,6 +48,7 @@ export const appPages: readonly PageRecord[] = [
     managerOnly: true,
   }),
   page('tabs.funds', '/app/fundraising', 'gift-outline', 'fundraising lottery rewards gift aid'),
+  page('rewards.title', '/app/rewards', 'gift-outline', 'shopping discounts kindred extension compras'),
   page('tabs.manage', '/app/manage', 'construct-outline', 'admin tools administration', {
     managerOnly: true,
   }),
