@@ -7,7 +7,7 @@ import { IonContent } from '@ionic/angular/ion-content';
 import { IonSearchbar } from '@ionic/angular/ion-searchbar';
 import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { TranslatePipe } from '@ngx-translate/core';
-import { catchError, combineLatest, debounceTime, distinctUntilChanged, map, of, switchMap, tap } from 'rxjs';
+import { catchError, combineLatest, debounceTime, map, of, switchMap, tap } from 'rxjs';
 import { type Gif, GifSearchService } from '../data/gif-search.service';
 
 const SHORTEST = 3;
@@ -125,7 +125,6 @@ export class GifSearchComponent extends ModalScreen<{ giphy: Gif }> {
       .pipe(
         tap(([, page]) => this.searching.set(!page)),
         debounceTime(300),
-        distinctUntilChanged(([text, page], [nextText, nextPage]) => text === nextText && page === nextPage),
         switchMap(([text, page]) => this.search(text.trim(), page)),
         takeUntilDestroyed(),
       )
