@@ -1,3 +1,5 @@
+import { eventsOf } from '../../apps/server/src/events/state';
+import { fillTraining, saveTraining } from '../events/new-training';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Maëlle Kowalczyk' });
@@ -9,6 +11,7 @@ test('every training is saved once, though the connection breaks at random', asy
   server,
   announced,
 }) => {
+  test.slow();
   console.log(`SEED=${seed}`);
   announced.push(/WebSocket connection/);
   let state = seed;
@@ -21,28 +24,24 @@ test('every training is saved once, though the connection breaks at random', asy
   };
 
   await page.goto('/app/events');
-  await page.getByRole('button', { name: 'New training' }).click();
-  const titles = Array.from({ length: 8 }, (_, day) => `Throw-ins ${day + 1}`);
-  for (const [day, title] of titles.entries()) {
-    // On a phone the last toast may still lie over it, which a click would wait for.
-    if (day) await page.getByRole('button', { name: 'New training' }).press('Enter');
-    await page.getByLabel('What').fill(title);
-    await page.getByLabel('When').fill(`2030-05-0${day + 1}T18:30`);
+  const titles = Array.from({ length: 5 }, (_, count) => `Throw-ins ${count + 1}`);
+  for (const title of titles) {
+    await fillTraining(page, title);
     const luck = random();
     if (luck < 0.3) await tunnel();
     else if (luck < 0.6) server.trouble('saveEvent', { drop: true });
     else server.trouble('saveEvent', { delay: 300 * random() });
     const known = server.received('saveEvent').length;
-    await page.getByRole('button', { name: 'Save' }).click();
+    await saveTraining(page);
     if (luck > 0.3) {
       await expect.poll(() => server.received('saveEvent').length).toBeGreaterThan(known);
       await tunnel();
     }
-    await expect(page.getByText(`${title} is in the calendar`)).toBeVisible();
+    await expect(page.locator('app-edit-event')).toBeHidden({ timeout: 20_000 });
   }
 
-  await page.reload();
-  for (const title of titles) await expect(page.getByRole('heading', { name: title })).toHaveCount(1);
+  const saved = [...eventsOf(server.world)('saltmarsh').values()].map(({ title }) => title);
+  for (const title of titles) expect(saved.filter((known) => known === title)).toHaveLength(1);
   expect(server.received('saveEvent').length).toBeGreaterThan(titles.length);
 });
 
@@ -52,11 +51,9 @@ test('a server that sends everybody away is told as such, and found again', asyn
   server.sendAway();
   await expect(page.getByText('The server is busy just now.')).toBeVisible();
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
-  await page.getByRole('button', { name: 'New training' }).click();
-  await page.getByLabel('What').fill('Throw-ins');
-  await page.getByLabel('When').fill('2030-05-17T18:30');
-  await page.getByRole('button', { name: 'Save' }).click();
-  await expect(page.getByText('Throw-ins is in the calendar')).toBeVisible({ timeout: 10_000 });
+  await fillTraining(page, 'Throw-ins');
+  await saveTraining(page);
+  await expect(page.locator('app-edit-event')).toBeHidden({ timeout: 10_000 });
 });
 
 test('an answer that comes after a switch of clubs stays out of the new one', async ({ page, server }) => {

@@ -90,6 +90,11 @@ export abstract class EventPickers {
     return choice;
   }
 
+  /** The club's venues, one after another, until the administrator has done with them. */
+  async editVenues(): Promise<void> {
+    while (await this.selectLocation(undefined, undefined, { isAdminEdit: true }));
+  }
+
   /** Changes a venue, or makes a new one. */
   editNewLocation(
     venue?: EventVenue,

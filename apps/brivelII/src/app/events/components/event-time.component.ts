@@ -1,0 +1,81 @@
+import { Component, computed, inject, input, output, viewChild } from '@angular/core';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { closeCircleOutline } from 'ionicons/icons';
+
+/** One of the times of an event, which may still have to be confirmed. */
+@Component({
+  selector: 'app-event-time',
+  imports: [IonButton, IonIcon, IonInput, IonItem, IonLabel, TranslatePipe],
+  template: `
+    @if (isSet()) {
+      <ion-item>
+        <ion-input type="time" [label]="label()" [value]="text()" (ionInput)="typed($event.detail.value)" />
+        <ion-button
+          slot="end"
+          fill="clear"
+          [attr.aria-label]="'events.editEvent.clearTime' | translate: { name: label() }"
+          (click)="cleared.emit()"
+        >
+          <ion-icon slot="icon-only" name="close-circle-outline" />
+        </ion-button>
+      </ion-item>
+    } @else {
+      <ion-item button [detail]="false" (click)="add()">
+        <ion-label>{{ label() }}</ion-label>
+        <span slot="end" class="soft">{{ 'events.editEvent.tbc' | translate }}</span>
+      </ion-item>
+    }
+  `,
+  styles: `
+    :host {
+      display: block;
+    }
+    ion-input {
+      text-align: end;
+    }
+  `,
+})
+export class EventTimeComponent {
+  private readonly dates = inject(DateTimeService);
+
+  readonly label = input.required<string>();
+  /** -1 while it isn't set. */
+  readonly time = input.required<number>();
+  readonly added = output();
+  readonly cleared = output();
+  /** "HH:mm", while it is typed. */
+  readonly changed = output<string>();
+
+  private readonly field = viewChild(IonInput);
+  protected readonly isSet = computed(() => this.time() > 0);
+  protected readonly text = computed(() => this.dates.fromMillis(this.time()).toFormat('HH:mm'));
+
+  constructor() {
+    addIcons({ closeCircleOutline });
+  }
+
+  protected add(): void {
+    this.added.emit();
+    // The field takes a moment to be there; phones then open their clock.
+    setTimeout(async () => {
+      const input = await this.field()?.getInputElement();
+      input?.focus();
+      try {
+        input?.showPicker();
+      } catch {
+        // Some browsers want a tap on the field itself.
+      }
+    }, 100);
+  }
+
+  protected typed(value: string | number | null | undefined): void {
+    if (typeof value === 'string' && value && value !== this.text()) this.changed.emit(value);
+  }
+}

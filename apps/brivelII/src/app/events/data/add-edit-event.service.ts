@@ -1,0 +1,94 @@
+import { inject, Injectable } from '@angular/core';
+import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import { type Look, ModalService, panel, sheet } from '@app/shared/modal.service';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import { editEvent, multipleFixtures, newEvent, oneOrMany } from '../events.screens';
+import { blankEvent, blankFixtures } from './new-events';
+
+/** As large as a form needs it, in the middle of a wide window. */
+const centred: Look = { cssClass: 'modal-fullscreen-center', backdropDismiss: false };
+
+/** Starts new events, and opens the form of those that are there. */
+@Injectable({ providedIn: 'root' })
+export class AddEditEventService {
+  private readonly account = inject(UserAccountService);
+  private readonly actions = inject(UserActionService);
+  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly dates = inject(DateTimeService);
+  private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
+  private readonly teams = inject(ChooseTeamService);
+
+  /** Asks what kind of event it is to be, and goes on with that. */
+  async addEvent(): Promise<void> {
+    this.actions.record('tappedAddEventButton');
+    const chosen = await this.modals.open(newEvent, {}, sheet);
+    if (!chosen) return;
+    if (chosen.eventType === 'Training') return this.startTraining();
+    if (chosen.eventType === 'Social') return this.startSocial();
+    const user = this.account.getCurrentUser();
+    const teams = await this.teams.chooseTeam(user, 'event', { eventType: 'Fixture' });
+    if (teams?.[0]) await this.chooseOneOrMany(teams[0]);
+  }
+
+  async chooseOneOrMany(theTeam: ContactLabel): Promise<void> {
+    const user = this.account.getCurrentUser();
+    const voucherAdmin =
+      this.administrators.isVoucherAdmin(user) || !!user.address?.clubAccesses?.access?.clubFixtures;
+    const count = await this.modals.open(oneOrMany, { theTeam, voucherAdmin }, sheet);
+    if (count === 'one') {
+      this.actions.record('hasViewedCreateSingle');
+      await this.startFixture(theTeam);
+    }
+    if (count === 'many') await this.startManyFixtures(theTeam);
+  }
+
+  startFixture(team?: ContactLabel): Promise<void> {
+    return this.editEvent(this.baseFixture(team));
+  }
+
+  /** A match with nothing but its team; also what imported matches begin with. */
+  baseFixture(team?: ContactLabel): EventFixture {
+    const contactLabelIds = team ? [team.contactLabelId] : [];
+    return { ...blankEvent('Fixture', '', this.maker()), contactLabelIds };
+  }
+
+  startTraining(): Promise<void> {
+    const title = this.language.text('events.newEvent.Training');
+    return this.editEvent(blankEvent('Training', title, this.maker()), undefined, { sendPrompts: false });
+  }
+
+  startSocial(): Promise<void> {
+    return this.editEvent(blankEvent('Social', this.language.text('events.newEvent.Social'), this.maker()));
+  }
+
+  async startManyFixtures(theTeam: ContactLabel): Promise<void> {
+    const title = this.language.text('events.newEvent.multipleFixtures.defaultTitle');
+    const event = blankFixtures(theTeam, title, this.maker());
+    const next = await this.modals.open(multipleFixtures, { theTeam, event }, centred);
+    if (next === 'one') await this.startFixture(theTeam);
+    else if (next === 'many') await this.startManyFixtures(theTeam);
+  }
+
+  /** The form for a new event, or for one that is there. `sendReminders` only asks again who hasn't answered. */
+  async editEvent(
+    externalEvent?: EventFixture,
+    eventFixtureId = -1,
+    how: { sendReminders?: boolean; sendPrompts?: boolean } = {},
+  ): Promise<void> {
+    const id = externalEvent?.eventFixtureId ?? eventFixtureId;
+    const look = id > 0 ? { ...panel, backdropDismiss: false } : centred;
+    await this.modals.open(editEvent, { eventFixtureId: id, externalEvent, ...how }, look);
+  }
+
+  private maker() {
+    const user = this.account.getCurrentUser();
+    return { user, club: this.account.clubService.getCurrentClub(), now: this.dates.getLocal() };
+  }
+}

@@ -1,0 +1,174 @@
+import { inject, Injectable } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { isCancelled, isLiveEvent } from '@common/events';
+import type { EventFixture } from '@common/wire/events';
+import { EventFixtureUtilsService } from './event-fixture-utils.service';
+import { EventFixtureService } from './event-fixture.service';
+import { fieldsOf, isShared, sameChangeFor } from './event-saving';
+
+export interface Telling {
+  sendPrompts: boolean;
+  onlyNonResponders: boolean;
+  /** What the invited people read with it. */
+  notificationText: string;
+}
+
+/** Saves, cancels and deletes events, one or many. What is refused, the person is told. */
+@Injectable({ providedIn: 'root' })
+export class EventChangesService {
+  private readonly events = inject(EventFixtureService);
+  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly alerts = inject(AlertsService);
+  private readonly dates = inject(DateTimeService);
+  private readonly language = inject(LanguageService);
+  private readonly toasts = inject(ToastService);
+  private readonly account = inject(UserAccountService);
+
+  /** A new event whole, of another what was changed. "settings": the reminders are to be changed first. */
+  async save(
+    event: EventFixture,
+    names: string[],
+    { notificationText, ...telling }: Telling,
+  ): Promise<boolean | 'settings'> {
+    const news = notificationText && { notificationText };
+    const { eventFixtureId, dates = [], contactLabelIds } = event;
+    if (eventFixtureId <= 0) {
+      if (dates.length < 2) return !!(await this.utils.create({ ...event, ...news }, telling));
+      const made = await this.utils.createMultiple({ ...event, ...news }, telling.sendPrompts);
+      return made === 'complete' || (made ?? false);
+    }
+    const change = {
+      eventFixtureId,
+      updateFields: { ...fieldsOf(event, names), ...news },
+      ...(names.includes('contactLabelIds') && { contactLabelIds }),
+    };
+    return !!(await this.utils.save({ ...change, ...telling }));
+  }
+
+  /**
+   * Asks whether a change, or the end, of an event is also for those that were made with it and are still to come.
+   * The others for which it is; undefined when the person turned back.
+   */
+  async chooseBatch(
+    event: EventFixture,
+    names?: string[],
+    header = 'events.batch.change',
+  ): Promise<EventFixture[] | undefined> {
+    const { eventFixtureId, batchId, eventType, startDate } = event;
+    if (eventFixtureId <= 0 || !batchId || (names && !names.some(isShared))) return [];
+    const batch = (await this.events.getBatchEvents(batchId)) || [];
+    const others = batch.filter(
+      (other) =>
+        other.eventFixtureId !== eventFixtureId &&
+        other.eventType === eventType &&
+        isLiveEvent(other) &&
+        other.startDate > Date.now(),
+    );
+    const following = others.filter((other) => other.startDate > startDate);
+    if (!others.length) return [];
+    const choice = (value: string, count: number) => ({
+      type: 'radio' as const,
+      value,
+      label: this.language.text(`events.batch.${value}`, { count: count + 1 }),
+      checked: value === 'one',
+    });
+    const alert = await this.alerts.create({
+      header,
+      backdropDismiss: false,
+      inputs: [
+        choice('one', 0),
+        ...(following.length ? [choice('following', following.length)] : []),
+        ...(following.length < others.length ? [choice('all', others.length)] : []),
+      ],
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'events.batch.continue', role: 'continue' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: string }>();
+    if (role !== 'continue') return undefined;
+    return data?.values === 'all' ? others : data?.values === 'following' ? following : [];
+  }
+
+  /** Gives the change of one event to others of its batch, too. Nobody is told. */
+  async updateAll(event: EventFixture, names: string[], others: EventFixture[]): Promise<boolean> {
+    const { eventFixtureId, contactLabelIds, eventType } = event;
+    const changes = [
+      {
+        eventFixtureId,
+        updateFields: fieldsOf(event, names),
+        ...(names.includes('contactLabelIds') && { contactLabelIds }),
+        sendPrompts: false,
+      },
+      ...others.map((other) => sameChangeFor(other, event, names, this.dates)),
+    ];
+    const isDone = await this.utils.saveAll('events.newEvent.multipleFixtures.updating', changes);
+    if (isDone) this.sayMany(`${eventType}UpdatedMultiple`, changes.length);
+    return isDone;
+  }
+
+  /** With its reason, which people read in the calendar. */
+  async cancel(event: EventFixture, reason: string): Promise<boolean> {
+    const { eventFixtureId } = event;
+    const responseOptions = {
+      ...this.known(event).responseOptions,
+      cancelledById: this.account.getCurrentUser().userAccountId,
+      cancelledMessage: reason || undefined,
+    };
+    const isSaved = await this.utils.save({
+      eventFixtureId,
+      updateFields: { responseOptions },
+      sendPrompts: false,
+    });
+    return !!isSaved && !!(await this.events.cancelEvent(eventFixtureId));
+  }
+
+  async reinstate(event: EventFixture): Promise<boolean> {
+    const { eventFixtureId } = event;
+    const restored = await this.events.cancelEvent(eventFixtureId, true);
+    if (!restored || isCancelled(restored)) return false;
+    if (restored.responseOptions?.cancelledById) {
+      const responseOptions = { ...restored.responseOptions };
+      delete responseOptions.cancelledById;
+      delete responseOptions.cancelledMessage;
+      await this.utils.save({ eventFixtureId, updateFields: { responseOptions }, sendPrompts: false });
+    }
+    return true;
+  }
+
+  /** After a question. */
+  async remove(event: EventFixture): Promise<boolean> {
+    const { eventType, eventFixtureId } = event;
+    const others = await this.chooseBatch(event, undefined, 'events.batch.delete');
+    if (!others) return false;
+    const question = this.language.text('events.editEvent.deleteText', { count: others.length + 1 });
+    const action = `events.editEvent.delete${eventType}`;
+    if (!(await this.alerts.confirm(action, question, 'events.editEvent.deleteNow'))) return false;
+    if (!others.length) return !!(await this.events.deleteEvent(eventFixtureId));
+    return this.deleteAll([...others, event]);
+  }
+
+  private async deleteAll(events: EventFixture[]): Promise<boolean> {
+    const isDone = await this.utils.eachOf(
+      'events.newEvent.multipleFixtures.deleting',
+      events,
+      ({ eventFixtureId }) => this.events.deleteEvent(eventFixtureId),
+    );
+    if (isDone) this.sayMany(`${events[0]?.eventType}DeletedMultiple`, events.length);
+    return isDone;
+  }
+
+  /** As everybody has it: what the person hasn't saved stays out of a cancellation. */
+  private known(event: EventFixture): EventFixture {
+    return this.events.find(event.eventFixtureId) ?? event;
+  }
+
+  private sayMany(key: string, count: number): void {
+    void this.toasts.presentToast(this.language.text(`events.editEvent.${key}`, { count }));
+  }
+}

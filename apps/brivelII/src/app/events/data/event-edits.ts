@@ -1,0 +1,62 @@
+import type { DateTimeService } from '@app/platform/data/date-time.service';
+import type { EventFixture } from '@common/wire/events';
+import { withTimesOnStartDay } from './event-times';
+
+/** What a person has changed of an event, and not saved yet. */
+export type EventEdits = Partial<EventFixture>;
+
+export type EventTime = 'matchTime' | 'meetTime' | 'endDate';
+
+const HALF_HOUR = 1_800_000;
+
+/** The event with the changes over it. What others change meanwhile shows through, also within the options. */
+export function withEdits(event: EventFixture, edits: EventEdits): EventFixture {
+  return {
+    ...event,
+    ...edits,
+    ...(edits.responseOptions && {
+      responseOptions: { ...event.responseOptions, ...edits.responseOptions },
+    }),
+    ...(edits.publishOptions && { publishOptions: { ...event.publishOptions, ...edits.publishOptions } }),
+  };
+}
+
+/** The first value of a time that isn't set. */
+export function firstTime(event: EventFixture, field: EventTime, dates: DateTimeService): number {
+  const { matchTime, startDate } = event;
+  if (matchTime > 0 && field === 'meetTime') return matchTime - HALF_HOUR;
+  if (matchTime > 0 && field === 'endDate') return matchTime + HALF_HOUR;
+  return dates.fromMillis(startDate).set({ hour: 12, minute: 0, second: 0, millisecond: 0 }).toMillis();
+}
+
+/** "HH:mm" on the day of the event; undefined for what is no time. */
+export function timeOnDay(startDate: number, text: string, dates: DateTimeService): number | undefined {
+  const [, hour, minute] = /^(\d{2}):(\d{2})$/.exec(text)?.map(Number) ?? [];
+  if (hour === undefined || minute === undefined) return undefined;
+  return dates.fromMillis(startDate).startOf('day').set({ hour, minute }).toMillis();
+}
+
+/** Another day, to which the times move along. */
+export function movedTo(event: EventFixture, startDate: number, dates: DateTimeService): EventEdits {
+  const { matchTime, meetTime, endDate } = withTimesOnStartDay({ ...event, startDate }, dates, true);
+  return {
+    startDate,
+    ...(matchTime !== event.matchTime && { matchTime }),
+    ...(meetTime !== event.meetTime && { meetTime }),
+    ...(endDate !== event.endDate && { endDate }),
+  };
+}
+
+/** What somebody would see on the card or in the form if it changed. */
+const shown: (keyof EventFixture)[] = [
+  ...(['title', 'opponent', 'startDate', 'matchTime', 'meetTime', 'endDate', 'homeFixture'] as const),
+  ...(['locationAddress', 'matchLocation', 'kit', 'notes', 'imageUrl', 'competitionId'] as const),
+  ...(['contactLabelIds', 'stripeProductIds', 'spacesAvailable', 'responseOptions'] as const),
+  ...(['publishOptions', 'cancelledDate', 'homeScore', 'awayScore'] as const),
+];
+
+/** The names of what differs between two versions of an event. */
+export function differences(before: EventFixture, after: EventFixture): (keyof EventFixture)[] {
+  const text = (value: unknown) => JSON.stringify(value ?? null);
+  return shown.filter((name) => text(before[name]) !== text(after[name]));
+}

@@ -1,0 +1,274 @@
+import { TestBed } from '@angular/core/testing';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { EventFixture, EventUser, EventVenue } from '@common/wire/events';
+import type { ClubSeason, Product } from '@common/wire/payments/products';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { provideTranslateService } from '@ngx-translate/core';
+import { beforeEach, expect, it } from 'vitest';
+import { cleanCompetition, fromLeague } from './competition-form';
+import { dateTable } from './date-table';
+import { differences, firstTime, movedTo, timeOnDay, withEdits } from './event-edits';
+import { fromUserType, roleOptions, toUserType } from './event-roles';
+import { fieldsOf, sameChangeFor } from './event-saving';
+import { eventTable, inviteTable } from './event-tables';
+import { deadlineOf, toDeadline, withDurations } from './lead-times';
+import { blankEvent, defaultDate } from './new-events';
+import { noteMarkup, noteText } from './note-text';
+import { productSentence } from './product-sentence';
+import { movesToSeason } from './season-move';
+import { searchText } from './venue-address';
+
+let dates: DateTimeService;
+const at = (text: string) => dates.fromISO(text).toMillis();
+const day = 86_400_000;
+
+beforeEach(() => {
+  TestBed.configureTestingModule({ providers: [provideTranslateService({ lang: 'en' })] });
+  dates = TestBed.inject(DateTimeService);
+  dates.setTimeZone('Europe/London');
+});
+
+it.each([
+  ['a Saturday is today', '2026-06-13T15:00', '2026-06-13'],
+  ['from a Sunday', '2026-06-14T15:00', '2026-06-20'],
+  ['from a Friday', '2026-06-12T23:30', '2026-06-13'],
+  ['over the end of summer time', '2026-10-25T12:00', '2026-10-31'],
+])('a new event is on the coming Saturday: %s', (_, now, saturday) => {
+  expect(defaultDate(dates.fromISO(now))).toBe(at(`${saturday}T00:00`));
+});
+
+it('takes the answers that the person likes to hear of, but check-in from the club', () => {
+  const liked = { Yes: { visible: false, push: true }, kestroFromEvent: true, availabilityDeadline: day };
+  const user = { brivelSettings: { responseOptions: { training: liked } } } as unknown as CurrentUser;
+  const maker = { user, club: { clientSettings: {} } as ClubRecord, now: dates.getLocal() };
+  const training = blankEvent('Training', 'Training', maker);
+  expect(training.responseOptions).toEqual({ ...liked, kestroFromEvent: false });
+  expect(training.responseOptions?.Yes).not.toBe(liked.Yes);
+  expect(blankEvent('Fixture', '', maker).responseOptions?.Maybe).toEqual({ visible: false, push: true });
+});
+
+const match = (fields: Partial<EventFixture> = {}) =>
+  ({
+    ...{ eventFixtureId: 7, eventType: 'Fixture', title: 'vs Oxley', opponent: 'Oxley' },
+    ...{ startDate: at('2026-03-05T00:00'), matchTime: at('2026-03-05T14:00'), meetTime: -1, endDate: -1 },
+    ...{ contactLabelIds: [1], homeFixture: 'Home', locationAddress: null, imageUrl: null },
+    ...{ competitionId: -1, homeScore: null, awayScore: null, deletedDate: -1 },
+    ...fields,
+  }) as EventFixture;
+
+it('keeps times on the day of the event', () => {
+  const event = match();
+  expect(firstTime(event, 'meetTime', dates)).toBe(at('2026-03-05T13:30'));
+  expect(firstTime(event, 'endDate', dates)).toBe(at('2026-03-05T14:30'));
+  expect(firstTime(match({ matchTime: -1 }), 'meetTime', dates)).toBe(at('2026-03-05T12:00'));
+  expect(timeOnDay(event.startDate, '09:05', dates)).toBe(at('2026-03-05T09:05'));
+  expect(timeOnDay(event.startDate, '', dates)).toBeUndefined();
+  // Over the start of summer time.
+  expect(movedTo(event, at('2026-04-02T00:00'), dates)).toEqual({
+    startDate: at('2026-04-02T00:00'),
+    matchTime: at('2026-04-02T14:00'),
+  });
+});
+
+it('lets what others change show through what somebody edits', () => {
+  const edits = { kit: 'Red', responseOptions: { spaces: 20 } };
+  const theirs = match({ opponent: 'Oxley United', responseOptions: { spaces: 0, limitManagers: true } });
+  const shown = withEdits(theirs, edits);
+  expect(shown).toMatchObject({ opponent: 'Oxley United', kit: 'Red' });
+  expect(shown.responseOptions).toEqual({ spaces: 20, limitManagers: true });
+  expect(differences(match(), theirs)).toEqual(['opponent', 'responseOptions']);
+});
+
+it('sends only what changed, as it travels', () => {
+  const event = match({
+    ...{ homeScore: 0, awayScore: { runs: 12 }, imageUrl: '', eventUsersData: { data: [], lastUpdated: 1 } },
+    firstPromptDuration: 2 * day,
+    finalPromptDuration: 0,
+  });
+  expect(fieldsOf(event, ['homeScore', 'awayScore', 'imageUrl', 'eventUsersData'])).toEqual({
+    homeScore: '0',
+    awayScore: '{"runs":12}',
+    imageUrl: null,
+  });
+  const moved = { startDate: event.startDate, firstPrompt: event.startDate - 2 * day, finalPrompt: null };
+  expect(fieldsOf(event, ['startDate'])).toEqual(moved);
+});
+
+it('gives a change to the others of a batch, each on its own day and with its own history', () => {
+  const edited = match({
+    eventType: 'Training',
+    matchTime: at('2026-03-05T18:30'),
+    kit: 'Red',
+    imageUrl: 'mine.png',
+    responseOptions: { limitManagers: true, cancelledMessage: 'Frozen' },
+  });
+  const other = match({
+    eventFixtureId: 8,
+    startDate: at('2026-04-02T00:00'),
+    responseOptions: { cancelledById: 5 },
+  });
+  const change = sameChangeFor(other, edited, ['matchTime', 'kit', 'responseOptions', 'opponent'], dates);
+  expect(change).toEqual({
+    eventFixtureId: 8,
+    sendPrompts: false,
+    updateFields: {
+      matchTime: at('2026-04-02T18:30'),
+      kit: 'Red',
+      responseOptions: { limitManagers: true, cancelledById: 5, cancelledMessage: undefined },
+    },
+  });
+});
+
+it('moves events to the new season only where it is clear to which team', () => {
+  const label = (contactLabelId: number, name: string, fields: object = {}) =>
+    ({ contactLabelId, name, archiveSeasonId: 0, deletedDate: -1, ...fields }) as ContactLabel;
+  const old = { archiveSeasonId: 4 };
+  const labels = [
+    label(1, 'U12', { ...old, newSeasonId: 11 }),
+    label(2, 'U14', old),
+    label(3, 'Vets', old),
+    ...[label(11, 'U12 A'), label(12, 'U14'), label(13, 'Vets'), label(14, 'Vets')],
+  ];
+  const event = (contactLabelIds: number[], fields: object = {}) => match({ contactLabelIds, ...fields });
+  const start = at('2026-01-01T00:00');
+  const moves = movesToSeason(
+    [
+      ...[event([1]), event([2, 11]), event([3]), event([1, 99]), event([12])],
+      ...[event([1], { deletedDate: 5 }), event([1], { startDate: start - 1 })],
+    ],
+    labels,
+    start,
+  );
+  expect(moves.map(({ contactLabelIds }) => contactLabelIds)).toEqual([[11], [12, 11]]);
+});
+
+it('tells what an event sells', () => {
+  const product = (stripeProductId: number, title: string, fields: object = {}) =>
+    ({
+      ...{ stripeProductId, title, stripeProductTypeId: 1020, clubSeasonId: 2, cost: 5, currency: 'gbp' },
+      concessionaryProducts: [],
+      ...fields,
+    }) as unknown as Product;
+  const products = [
+    product(1, 'Adult Ticket', {
+      concessionaryProducts: [
+        { cost: 3, deletedTimestamp: -1 },
+        { cost: 1, deletedTimestamp: 9 },
+      ],
+    }),
+    product(2, 'U12 Match Fee', { clubSeasonId: 1 }),
+  ];
+  const seasons = [
+    { clubSeasonId: 1, title: '2022/23', archived: 5 },
+    { clubSeasonId: 2, title: '2023/24', archived: -1 },
+  ] as ClubSeason[];
+  const sentence = (stripeProductIds: number[], price?: (amount: number) => string) =>
+    productSentence({ stripeProductIds, eventType: 'Social' }, products, {
+      ...{ seasons, currentSeason: seasons[1], notFound: 'gone', price },
+    });
+  expect(sentence([1, 2])).toBe('Adult Ticket, U12 Match Fee (2022/23)');
+  expect(sentence([1], (amount) => `£${amount}`)).toBe('Adult Ticket - £5, £3');
+  expect([sentence([]), sentence([9])]).toEqual(['', 'gone']);
+});
+
+it('writes the tables that managers take away', () => {
+  const labels = new Map([1, 2, 3, 4, 5, 6].map((id) => [id, { name: `Under ${id}` } as ContactLabel]));
+  const needs = {
+    labels,
+    competitions: new Map([[-1, { title: 'Friendly' }]]),
+    format: (time: number, format: string) => dates.toFormat(time, format),
+    score: () => '2 : 1',
+  };
+  const venue = { venueName: 'The Green', city: 'Tolver', postCode: 'SM1 2QX' } as EventVenue;
+  const training = match({
+    eventType: 'Training',
+    title: 'Skills',
+    matchTime: -1,
+    contactLabelIds: [...labels.keys()],
+  });
+  const { cells } = eventTable([match({ locationAddress: venue }), training], needs);
+  expect(cells[0]).toEqual([
+    ...['05/03/26', '14:00', 'U1 vs Oxley', 'Home', '2 : 1', 'Fixture', 'Friendly'],
+    ...['The Green, Tolver, SM1 2QX', 'U1'],
+  ]);
+  expect(cells[1]?.slice(1, 5)).toEqual(['TBC', 'Skills', 'N/A', '']);
+  expect(cells[1]?.at(-1)).toBe('U1, U2, U3, U4, U5 +1');
+
+  const contact = { userAccountId: 3, firstName: 'Jo', lastName: 'Li' } as never;
+  const rows = [{ contact, eventUser: {} as EventUser, teams: 'Men&#39;s <b>1sts</b>' }];
+  expect(inviteTable(rows, 'Training', true)).toEqual({
+    header: [
+      ...['Membership Id', 'Shirt No.', 'First Name', 'Last Name', 'Teams', 'Availability', 'Response'],
+    ],
+    cells: [[3, 'n/a', 'Jo', 'Li', "Men's 1sts", 'n/a', '']],
+  });
+  expect(inviteTable(rows, 'Fixture', false).header).toHaveLength(4);
+});
+
+it('shows weeks from Monday on, with what is over', () => {
+  const [june] = dateTable(dates.fromISO('2026-06-13'), 1, dates.fromISO('2026-06-13T15:00'));
+  expect(june?.weeks.map(({ days }) => days.map((cell) => cell?.date ?? 0).join())).toEqual([
+    '1,2,3,4,5,6,7',
+    '8,9,10,11,12,13,14',
+    '15,16,17,18,19,20,21',
+    '22,23,24,25,26,27,28',
+    '29,30,0,0,0,0,0',
+  ]);
+  expect(june?.weeks[1]?.days.map((cell) => cell?.previous)).toEqual([
+    ...[true, true, true, true, true],
+    ...[false, false],
+  ]);
+});
+
+it('keeps deadlines and reminders as times before the start', () => {
+  expect(deadlineOf({ responseOptions: { availabilityDeadline: 2 * day } })).toEqual({ count: 2, unit: day });
+  expect(deadlineOf({ responseOptions: { availabilityDeadline: 1.5 * day } })).toMatchObject({ count: 36 });
+  expect(deadlineOf({ responseOptions: { availabilityDeadline: -1 } })).toBeUndefined();
+  expect([toDeadline({ count: 2, unit: day }), toDeadline({ count: 0, unit: day })]).toEqual([
+    2 * day,
+    undefined,
+  ]);
+  const event = match();
+  const reminded = withDurations({ ...event, firstPrompt: event.startDate - day, finalPrompt: -1 });
+  expect(reminded).toMatchObject({ firstPromptDuration: day, finalPromptDuration: 0 });
+});
+
+it('reads a role in an event and the right to manage it from one word', () => {
+  const [captain] = roleOptions;
+  expect(toUserType(captain!, true)).toBe('captainManager');
+  expect(fromUserType('captainManager')).toMatchObject({ name: 'captain', manager: true, player: true });
+  expect(fromUserType('manager')).toMatchObject({ name: 'manager', manager: true });
+  expect(fromUserType('')).toBeUndefined();
+});
+
+it('keeps notes as markup, and what was written as text', () => {
+  expect(noteText('<p>Park &amp; ride</p><p>Gate 2<br>left</p>')).toBe('Park & ride\nGate 2\nleft');
+  expect(noteText(noteMarkup('1 < 2\n<b>no</b>'))).toBe('1 < 2\n<b>no</b>');
+});
+
+it.each([
+  ['England', ' SM1 2QX ', '', 'SM1 2QX,England'],
+  ['Ireland', 'D01', 'The Green', 'The Green,1 Lane,,Dublin,,D01,Ireland'],
+  ['Ireland', 'D01', '', undefined],
+  ['England', ' ', 'The Green', undefined],
+])('looks for a venue in %s by "%s"', (country, postCode, venueName, text) => {
+  const venue = { country, postCode, venueName, address1: '1 Lane', address2: '', city: 'Dublin', state: '' };
+  expect(searchText(venue as EventVenue, !!venueName)).toBe(text);
+});
+
+it('keeps only addresses of the web with a competition', () => {
+  const cup = fromLeague(false, { srcData: { competitionName: 'Shield', leagueId: 9, compType: 'Cup' } });
+  expect(cup).toMatchObject({ title: 'Shield', competitionData: { leagueId: '9', compType: 'Cup' } });
+  const cleaned = (website: string, flId: string | null) =>
+    cleanCompetition({ ...cup, website, competitionData: { flId, compType: '' } }, 5);
+  expect(cleaned('www.example.com', null)).toMatchObject({
+    website: 'https://www.example.com',
+    contactLabelIds: [5],
+  });
+  expect(cleaned('javascript:alert(1)', 'data:text')).toMatchObject({
+    website: '',
+    competitionData: { flId: '' },
+  });
+  expect(cleaned('', '1234').competitionData).toEqual({ flId: '1234', compType: 'League' });
+});

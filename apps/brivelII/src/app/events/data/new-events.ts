@@ -1,0 +1,51 @@
+import type { ContactLabel } from '@common/wire/contacts';
+import type { EventFixture, EventType } from '@common/wire/events';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type { DateTime } from 'luxon';
+import { publishOptionsForNew, responseOptionsFor } from './event-options';
+
+interface Maker {
+  user: CurrentUser;
+  club: ClubRecord;
+  /** Now, in the club's zone. */
+  now: DateTime;
+}
+
+/** The coming Saturday, or today on a Saturday. */
+export function defaultDate(now: DateTime): number {
+  return now
+    .startOf('day')
+    .plus({ days: (13 - (now.weekday % 7)) % 7 })
+    .toMillis();
+}
+
+/** An event that nobody has said anything about yet. */
+export function blankEvent(eventType: EventType, title: string, { user, club, now }: Maker): EventFixture {
+  const startDate = defaultDate(now);
+  return {
+    ...{ eventFixtureId: -1, eventType, title, opponent: '', description: '' },
+    ...{ startDate, meetTime: -1, travelTime: -1, matchTime: -1 },
+    ...(eventType !== 'Fixture' && { endDate: -1 }),
+    ...(eventType === 'Training' && { dates: [startDate] }),
+    ...{ meetLocation: '', matchLocation: '', kit: '', notes: '', imageUrl: null, locationAddress: null },
+    ...{ homeFixture: 'Unknown', competitionId: -1, contactLabelIds: [] },
+    ...{ firstPrompt: -1, finalPrompt: -1 },
+    ...{ statistics: [], stripeProductIds: [], spacesAvailable: 0, requiresPrepayment: false },
+    ...{ homeScore: null, awayScore: null },
+    ...{ creatorId: user.userAccountId, addressBookId: club.addressBookId },
+    ...{ cancelledDate: -1, deletedDate: -1, editedDate: -1 },
+    responseOptions: responseOptionsFor(eventType, user, club),
+    publishOptions: publishOptionsForNew(),
+  };
+}
+
+/** The matches of a team on many days. The first reminder goes out at once. */
+export function blankFixtures(team: ContactLabel, title: string, maker: Maker): EventFixture {
+  return {
+    ...blankEvent('Fixture', title, maker),
+    contactLabelIds: [team.contactLabelId],
+    dates: [],
+    firstPromptDuration: 7_258_000_000,
+    finalPromptDuration: 518_400_000,
+  };
+}

@@ -1,0 +1,11 @@
+import { escapeMarkup, markupNodes } from '@app/platform/data/markup';
+
+/** Notes are kept as markup, and written as text. */
+export function noteText(markup: string | undefined): string {
+  const lines = (markup ?? '').replace(/<br\s*\/?>|<\/(?:p|div|li)>(?=.)/gis, '\n');
+  return markupNodes(lines).textContent ?? '';
+}
+
+export function noteMarkup(text: string): string {
+  return escapeMarkup(text.trim()).replaceAll('\n', '<br>');
+}

@@ -1,0 +1,542 @@
+import { Component, computed, effect, inject, input, linkedSignal, signal, untracked } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ClubService, noClub } from '@app/session/data/club.service';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
+import { EventCardComponent } from '@app/shared/components/event-card.component';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { eventImageOf } from '@app/shared/data/images/crop-delivery.service';
+import { CropperService } from '@app/shared/data/images/cropper.service';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { isCancelled, isLiveEvent, startOf } from '@common/events';
+import { ProductType } from '@common/product-type';
+import type { EventFixture, HomeFixture } from '@common/wire/events';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { IonTextarea } from '@ionic/angular/ion-textarea';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  calendarOutline,
+  cameraOutline,
+  cardOutline,
+  closeCircleOutline,
+  locationOutline,
+  notificationsOutline,
+  peopleOutline,
+  settingsOutline,
+  syncOutline,
+  trophyOutline,
+} from 'ionicons/icons';
+import { of, switchMap } from 'rxjs';
+import { EventTimeComponent } from '../components/event-time.component';
+import { CompetitionsService } from '../data/competitions.service';
+import { EventChangesService } from '../data/event-changes.service';
+import {
+  differences,
+  type EventEdits,
+  type EventTime,
+  firstTime,
+  movedTo,
+  timeOnDay,
+  withEdits,
+} from '../data/event-edits';
+import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { EventFixtureService } from '../data/event-fixture.service';
+import { withOptions } from '../data/event-options';
+import { EventRightsService } from '../data/event-rights.service';
+import { eventVenue } from '../data/event-saving';
+import { withDurations } from '../data/lead-times';
+import { noteMarkup, noteText } from '../data/note-text';
+
+type Missing = 'opponent' | 'title' | 'teams';
+
+/** Makes an event, or changes one. What others change meanwhile shows at once, and stays as they have it. */
+@Component({
+  selector: 'app-edit-event',
+  imports: [
+    DateTimePipe,
+    EventCardComponent,
+    EventTimeComponent,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonInput,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSkeletonText,
+    IonSpinner,
+    IonTextarea,
+    IonTitle,
+    IonToggle,
+    IonToolbar,
+    TranslatePipe,
+  ],
+  templateUrl: './edit-event.page.html',
+  styleUrl: './edit-event.page.css',
+})
+export class EditEventComponent extends ModalScreen<void> {
+  private readonly events = inject(EventFixtureService);
+  protected readonly utils = inject(EventFixtureUtilsService);
+  private readonly changes = inject(EventChangesService);
+  protected readonly rights = inject(EventRightsService);
+  private readonly teams = inject(ChooseTeamService);
+  private readonly texts = inject(GeneralUtilsService);
+  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly cropper = inject(CropperService);
+  private readonly dates = inject(DateTimeService);
+  private readonly language = inject(LanguageService);
+  private readonly alerts = inject(AlertsService);
+  private readonly loader = inject(LoaderService);
+  private readonly toasts = inject(ToastService);
+  private readonly offline = inject(OfflineCheckService);
+  protected readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
+
+  readonly eventFixtureId = input.required<number>();
+  readonly externalEvent = input<EventFixture>();
+  readonly duplicate = input<boolean>();
+  /** Only asks those again who haven't answered. */
+  readonly sendReminders = input<boolean>();
+  readonly sendPrompts = input<boolean>();
+
+  private readonly stored = toSignal(
+    toObservable(this.eventFixtureId).pipe(
+      switchMap((id) => (id > 0 ? this.events.getEvent(id, true) : of(undefined))),
+    ),
+  );
+  /** As everybody has it. */
+  private readonly base = computed(() => {
+    const event = this.externalEvent() ?? (this.stored() || undefined);
+    return event && withDurations(withOptions(event, this.rights.currentUser(), this.club()));
+  });
+  private readonly edits = signal<EventEdits>({});
+  protected readonly event = computed(() => {
+    const base = this.base();
+    return base && withEdits(base, this.edits());
+  });
+  protected readonly isNew = computed(() => this.eventFixtureId() <= 0);
+  protected readonly isMatch = computed(() => this.event()?.eventType === 'Fixture');
+  protected readonly eventChanges = computed(
+    () => !!this.duplicate() || Object.keys(this.edits()).length > 0,
+  );
+  protected readonly isCancelled = computed(() => {
+    const event = this.event();
+    return !!event && isCancelled(event);
+  });
+  protected readonly isOver = computed(() => {
+    const event = this.event();
+    return !!event && startOf(event) < this.dates.getLocal().startOf('day').toMillis();
+  });
+
+  protected readonly eventContactLabels = computed(() => {
+    const ids = this.event()?.contactLabelIds ?? [];
+    const labels = this.rights.allLabels() ?? [];
+    return ids.flatMap((id) => labels.find(({ contactLabelId }) => contactLabelId === id) ?? []);
+  });
+  protected readonly teamsSentence = computed(() =>
+    this.texts.getTeamsSentence(this.eventContactLabels(), 'Training'),
+  );
+  private readonly allCompetitions = toSignal(inject(CompetitionsService).watchCompetitions);
+  protected readonly competitions = computed(() => {
+    const team = this.eventContactLabels()[0]?.contactLabelId;
+    return this.allCompetitions()?.filter(({ competitionLabels }) =>
+      competitionLabels?.some(({ contactLabelId }) => contactLabelId === team),
+    );
+  });
+  protected readonly competition = computed(() => {
+    const id = this.event()?.competitionId ?? -1;
+    return this.allCompetitions()?.find(({ competitionId }) => competitionId === id)?.title;
+  });
+  protected readonly productsSentence = computed(() => {
+    const event = this.event();
+    return event?.stripeProductIds?.length ? this.utils.calcProductSentence(event) : '';
+  });
+  protected readonly requiresPayment = linkedSignal(() => {
+    const { spacesAvailable = 0, stripeProductIds } = this.base() ?? {};
+    return spacesAvailable > 0 || !!stripeProductIds?.length;
+  });
+  protected readonly limitedSpaces = linkedSignal(() => (this.base()?.responseOptions?.spaces ?? 0) > 0);
+  protected readonly decodedKit = computed(() => noteText(this.event()?.kit));
+  protected readonly decodedNotes = computed(() => noteText(this.event()?.notes));
+  protected readonly image = computed(() => {
+    const { imageData, imageUrl } = this.event() ?? {};
+    return imageData ?? (imageUrl && imageUrl !== '-1' ? imageUrl : '');
+  });
+
+  /** What other people changed since the form was opened. */
+  protected readonly othersChanged = signal<string[]>([]);
+  protected readonly sides: HomeFixture[] = ['Home', 'Away'];
+  protected readonly missing = signal<Missing | undefined>(undefined);
+  protected readonly showNotificationTextHolder = signal(false);
+  protected readonly notify = linkedSignal(() => this.sendPrompts() ?? true);
+  protected readonly notificationText = signal('');
+  protected readonly mayDelete = computed(() => {
+    const user = this.rights.currentUser();
+    return (
+      this.event()?.creatorId === user.userAccountId ||
+      this.administrators.isVoucherAdmin(user) ||
+      !!this.club().clientSettings?.['managersDeleteEvents']
+    );
+  });
+
+  protected readonly save = new Task(async () => {
+    const event = this.event();
+    if (!event || !this.isComplete(event)) return;
+    const isQuiet = this.isOver() || this.isCancelled() || event.publishOptions?.draftEvent;
+    const others = await this.changes.chooseBatch(event, Object.keys(this.edits()));
+    if (!others) return;
+    if (others.length) return this.updateAll(event, others);
+    if (isQuiet) return this.doSave(false);
+    this.showNotificationTextHolder.set(true);
+  });
+
+  protected readonly send = new Task(() => this.doSave(this.notify()));
+  protected readonly ending = new Task((what: 'cancelEvent' | 'unCancelEvent' | 'deleteEvent') =>
+    this[what](),
+  );
+
+  constructor() {
+    super();
+    addIcons({
+      calendarOutline,
+      cameraOutline,
+      cardOutline,
+      closeCircleOutline,
+      locationOutline,
+      notificationsOutline,
+      peopleOutline,
+      settingsOutline,
+      syncOutline,
+      trophyOutline,
+    });
+    let before: EventFixture | undefined;
+    effect(() => {
+      const event = this.stored();
+      if (!event) return;
+      const last = before;
+      before = event;
+      untracked(() => this.hearOfOthers(last, event));
+    });
+    const opened = effect(() => {
+      const event = this.base();
+      if (!event) return;
+      opened.destroy();
+      untracked(() => this.begin(event));
+    });
+  }
+
+  protected change(fields: EventEdits): void {
+    this.missing.set(undefined);
+    this.edits.update((edits) => ({
+      ...edits,
+      ...fields,
+      ...(fields.responseOptions && {
+        responseOptions: { ...edits.responseOptions, ...fields.responseOptions },
+      }),
+      ...(fields.publishOptions && {
+        publishOptions: { ...edits.publishOptions, ...fields.publishOptions },
+      }),
+    }));
+  }
+
+  protected updateOpponent(opponent: string): void {
+    this.change({ opponent, title: opponent && `vs ${opponent}` });
+  }
+
+  protected toggleHomeAway(homeFixture: HomeFixture): void {
+    this.change({ homeFixture });
+  }
+
+  protected addTime(field: EventTime): void {
+    const event = this.event();
+    if (event) this.change({ [field]: firstTime(event, field, this.dates) });
+  }
+
+  protected updateTime(field: EventTime, text: string): void {
+    const time = timeOnDay(this.event()?.startDate ?? 0, text, this.dates);
+    if (time !== undefined) this.change({ [field]: time });
+  }
+
+  protected clearTime(field: EventTime): void {
+    this.change({ [field]: -1 });
+  }
+
+  protected async selectDates(): Promise<void> {
+    const event = this.event();
+    if (!event) return;
+    const isSeries = this.isNew() && event.eventType === 'Training' && !this.duplicate();
+    const chosen = await this.utils.selectDates(
+      isSeries ? (event.dates ?? [event.startDate]) : event.startDate,
+      isSeries,
+    );
+    const [first = chosen?.date] = chosen?.dates ?? [];
+    if (first === undefined) return;
+    this.change({ ...movedTo(event, first, this.dates), ...(isSeries && { dates: chosen?.dates }) });
+  }
+
+  protected async selectTeamsGroups(): Promise<void> {
+    const event = this.event();
+    if (!event) return;
+    const { eventType, contactLabelIds } = event;
+    const user = this.rights.currentUser();
+    const chosen = await this.teams.chooseTeam(user, 'event', { eventType, contactLabelIds }, true);
+    if (chosen) this.change({ contactLabelIds: chosen.map(({ contactLabelId }) => contactLabelId) });
+  }
+
+  protected async selectLocation(): Promise<void> {
+    const event = this.event();
+    if (!event || event.locationAddress) return;
+    const chosen = await this.utils.selectLocation(undefined, event);
+    if (chosen) this.change({ locationAddress: eventVenue(chosen.venue) });
+  }
+
+  protected async selectComp(): Promise<void> {
+    const competitionId = await this.utils.selectCompetition(
+      this.competitions() ?? [],
+      this.eventContactLabels()[0],
+    );
+    if (competitionId !== undefined) this.change({ competitionId });
+  }
+
+  protected async selectProduct(): Promise<void> {
+    const event = this.event();
+    if (!event) return;
+    const kind = this.isMatch() ? ProductType.MatchFee : ProductType.Ticket;
+    const chosen = await this.utils.openChooseProduct(kind, event);
+    if (chosen) this.sell(chosen.stripeProductIds);
+  }
+
+  protected clearProducts(tap: Event): void {
+    tap.stopPropagation();
+    this.sell([]);
+  }
+
+  /** Without something to buy, nobody has to pay first. */
+  private sell(stripeProductIds: number[]): void {
+    this.change({
+      stripeProductIds,
+      ...(!this.isMatch() && { requiresPrepayment: stripeProductIds.length > 0 }),
+    });
+  }
+
+  protected switchPayment(isOn: boolean): void {
+    if (isOn === this.requiresPayment()) return;
+    this.requiresPayment.set(isOn);
+    this.limitedSpaces.set(false);
+    this.change({ spacesAvailable: 0, responseOptions: { spaces: 0 } });
+  }
+
+  protected switchSpaces(isOn: boolean): void {
+    if (isOn === this.limitedSpaces()) return;
+    this.limitedSpaces.set(isOn);
+    this.change({ responseOptions: { spaces: isOn ? 20 : 0 } });
+  }
+
+  protected limitManagers(isOn: boolean): void {
+    if (isOn !== !!this.event()?.responseOptions?.limitManagers) {
+      this.change({ responseOptions: { limitManagers: isOn } });
+    }
+  }
+
+  protected count(text: string | number | null | undefined): number {
+    return Math.max(0, Math.trunc(Number(text) || 0));
+  }
+
+  protected setText(field: 'kit' | 'notes', text: string): void {
+    this.change({ [field]: noteMarkup(text) });
+  }
+
+  protected async settings(): Promise<void> {
+    const event = this.event();
+    const changed = event && (await this.utils.advancedSettings(event));
+    if (!changed) return;
+    const { firstPromptDuration, finalPromptDuration, responseOptions, publishOptions } = changed;
+    this.change({ firstPromptDuration, finalPromptDuration, responseOptions, publishOptions });
+  }
+
+  protected async getImage(): Promise<void> {
+    const title = this.language.text('events.editEvent.' + (this.image() ? 'editImage' : 'addPhoto'));
+    const [whose, id] = this.isNew()
+      ? (['editNewEvent', 0] as const)
+      : (['event', this.eventFixtureId()] as const);
+    const canRemove = !!this.image();
+    const result = await this.cropper.getImage(
+      ...([undefined, id, title, 600, 300, whose, false, false] as const),
+      ...([undefined, undefined, undefined, canRemove] as const),
+    );
+    if (result === 'removeImage') this.change({ imageUrl: '', imageData: undefined });
+    else if (result?.imageData) this.change({ imageData: `data:image/png;base64,${result.imageData}` });
+    else if (result?.data) this.change({ imageUrl: eventImageOf(result.data) ?? '' });
+  }
+
+  protected async editPlatformData(): Promise<void> {
+    const platformData = this.event()?.platformData ?? {};
+    const alert = await this.alerts.create({
+      header: 'events.editEvent.platform.edit',
+      inputs: [
+        {
+          name: 'value',
+          placeholder: this.language.text('events.editEvent.platform.fixtureId'),
+          value: platformData.fixtureId,
+        },
+      ],
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'events.editEvent.platform.update', role: 'update' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values: { value: string } }>();
+    if (role === 'update') this.change({ platformData: { ...platformData, fixtureId: data?.values.value } });
+  }
+
+  protected async onCancel(): Promise<void> {
+    if (this.eventChanges() && !this.duplicate()) {
+      const alert = await this.alerts.create({
+        header: 'events.editEvent.unsavedChanges',
+        message: 'events.editEvent.areYouSure',
+        backdropDismiss: false,
+        buttons: [
+          { text: 'events.newEvent.multipleFixtures.no', role: 'cancel' },
+          { text: 'events.newEvent.multipleFixtures.yes', role: 'leave' },
+        ],
+      });
+      await alert.present();
+      if ((await alert.onDidDismiss()).role !== 'leave') return;
+    }
+    await this.close();
+  }
+
+  /** Loads what the form tells of the event, and does what it was opened for. */
+  private begin(event: EventFixture): void {
+    const { matchTime, meetTime, endDate } = event;
+    const moved = movedTo(event, event.startDate, this.dates);
+    if (Object.keys(moved).length > 1) this.change({ matchTime, meetTime, endDate, ...moved });
+    if (event.stripeProductIds?.length) void this.utils.initProducts(false, event.stripeProductIds);
+    if (this.sendReminders()) setTimeout(() => void this.doSave(true, true), 500);
+  }
+
+  private hearOfOthers(before: EventFixture | undefined, event: EventFixture): void {
+    if (!isLiveEvent(event)) {
+      if (!this.ending.running()) void this.toasts.presentToast('events.editEvent.goneMeanwhile');
+      return void this.close();
+    }
+    if (!before || this.isBusy()) return;
+    const names = differences(before, event).map((name) =>
+      this.language.text(`events.editEvent.field.${name}`),
+    );
+    if (names.length) this.othersChanged.update((known) => [...new Set([...known, ...names])]);
+  }
+
+  /** Then what changes is the person's own doing. */
+  private isBusy(): boolean {
+    return this.save.running() || this.send.running() || this.ending.running();
+  }
+
+  private isComplete({ opponent, title, contactLabelIds, eventType }: EventFixture): boolean {
+    const isMatch = eventType === 'Fixture';
+    const missing = isMatch && !opponent.trim() ? 'opponent' : !title.trim() ? 'title' : undefined;
+    this.missing.set(missing ?? (contactLabelIds.length ? undefined : 'teams'));
+    if (this.missing()) void this.toasts.presentToast(`events.editEvent.missing.${this.missing()}`);
+    return !this.missing();
+  }
+
+  private async doSave(sendPrompts: boolean, onlyNonResponders = false): Promise<void> {
+    const event = this.event();
+    if (!event) return;
+    const text = sendPrompts ? this.notificationText().trim() : '';
+    const isSaved = await this.changes.save(event, Object.keys(this.edits()), {
+      sendPrompts,
+      onlyNonResponders,
+      notificationText: text,
+    });
+    if (isSaved === 'settings') return this.settings();
+    if (isSaved) await this.close();
+  }
+
+  private async updateAll(event: EventFixture, others: EventFixture[]): Promise<void> {
+    if (await this.changes.updateAll(event, Object.keys(this.edits()), others)) await this.close();
+  }
+
+  private async cancelEvent(): Promise<void> {
+    const event = this.event();
+    if (!event) return;
+    const { eventType } = event;
+    const alert = await this.alerts.create({
+      header: `events.editEvent.cancel${eventType}`,
+      backdropDismiss: false,
+      inputs: [
+        {
+          type: 'textarea',
+          name: 'reason',
+          placeholder: this.language.text('events.editEvent.cancelReason'),
+          attributes: { maxlength: 75 },
+        },
+      ],
+      buttons: [
+        { text: 'Back', role: 'cancel' },
+        { text: 'events.editEvent.confirm', role: 'confirm' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values: { reason?: string } }>();
+    if (role !== 'confirm' || (await this.offline.checkNow()).offline) return;
+    const reason = data?.values.reason?.trim() ?? '';
+    if (await this.loader.withLoader(() => this.changes.cancel(event, reason))) {
+      void this.toasts.presentToast(`events.editEvent.${eventType}Cancelled`);
+      await this.close();
+    }
+  }
+
+  private async unCancelEvent(): Promise<void> {
+    const event = this.event();
+    if (!event) return;
+    const { eventType, title, startDate } = event;
+    const message = eventType === 'Fixture' ? title : this.dates.toFormat(startDate, 'DDDD');
+    const alert = await this.alerts.create({
+      header: `events.editEvent.restore${eventType}`,
+      message,
+      backdropDismiss: false,
+      buttons: [
+        { text: 'events.newEvent.multipleFixtures.no', role: 'cancel' },
+        { text: 'events.newEvent.multipleFixtures.yes', role: 'yes' },
+      ],
+    });
+    await alert.present();
+    if ((await alert.onDidDismiss()).role !== 'yes') return;
+    if (await this.loader.withLoader(() => this.changes.reinstate(event))) {
+      void this.toasts.presentToast(`events.editEvent.${eventType}Restored`);
+      await this.close();
+    }
+  }
+
+  private async deleteEvent(): Promise<void> {
+    const event = this.event();
+    if (event && (await this.changes.remove(event))) await this.close();
+  }
+}

@@ -1,0 +1,86 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { GotoPageService } from '@app/home/data/goto-page.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { ContactLabel } from '@common/wire/contacts';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { calendarNumberOutline, calendarOutline, cloudUploadOutline } from 'ionicons/icons';
+
+/** A table of fixtures needs the room of a desktop. */
+const ROOM = 768;
+const importPage = { appPath: '/app/manage/fixtures' };
+
+/** Asks whether a team gets one new match, or many. */
+@Component({
+  selector: 'app-one-or-many',
+  imports: [IonIcon, IonItem, IonLabel, IonList, TranslatePipe, VimblyHeaderComponent],
+  template: `
+    <app-vimbly-header titleString="oneOrMany" [swipeClose]="false" />
+    <div class="choices">
+      <p class="soft">{{ theTeam().name }}</p>
+      <ion-list>
+        <ion-item button (click)="close('one')">
+          <ion-icon slot="start" name="calendar-outline" />
+          <ion-label>
+            <h3>{{ 'events.newEvent.oneOrMany.singleFixture' | translate }}</h3>
+            <p>{{ 'events.newEvent.oneOrMany.singleFixtureMsg' | translate }}</p>
+          </ion-label>
+        </ion-item>
+        <ion-item button (click)="close('many')">
+          <ion-icon slot="start" name="calendar-number-outline" />
+          <ion-label>
+            <h3>{{ 'events.newEvent.oneOrMany.multipleFixtures' | translate }}</h3>
+            <p>{{ 'events.newEvent.oneOrMany.multipleFixturesMsg' | translate }}</p>
+          </ion-label>
+        </ion-item>
+        @if (canImport()) {
+          <ion-item button (click)="importFixtures()">
+            <ion-icon slot="start" name="cloud-upload-outline" />
+            <ion-label>
+              <h3>{{ 'events.newEvent.oneOrMany.importFixtures' | translate }}</h3>
+              <p>{{ 'events.newEvent.oneOrMany.importFixturesMsg' | translate }}</p>
+            </ion-label>
+          </ion-item>
+        }
+      </ion-list>
+    </div>
+  `,
+  styles: `
+    .choices {
+      display: grid;
+      gap: var(--space-3);
+      padding: var(--space-2) var(--space-4) calc(var(--ion-safe-area-bottom, 0px) + var(--space-5));
+    }
+  `,
+})
+export class OneOrManyComponent extends ModalScreen<'one' | 'many'> {
+  private readonly isNative = inject(PlatformService).isNative;
+  private readonly pages = inject(GotoPageService);
+  private readonly toasts = inject(ToastService);
+
+  readonly theTeam = input.required<ContactLabel>();
+  /** May import a table of fixtures. */
+  readonly voucherAdmin = input(false);
+
+  protected readonly canImport = computed(() => this.voucherAdmin() && this.pages.leads(importPage));
+
+  constructor() {
+    super();
+    addIcons({ calendarNumberOutline, calendarOutline, cloudUploadOutline });
+  }
+
+  protected async importFixtures(): Promise<void> {
+    if (this.isNative || window.innerWidth < ROOM) {
+      return this.toasts.presentToast('events.newEvent.oneOrMany.onlyAvailableOnDesktop');
+    }
+    await this.close();
+    await this.pages.open(importPage);
+  }
+}

@@ -1,0 +1,93 @@
+import type { Page } from '@playwright/test';
+import { eventsOf } from '../../apps/server/src/events/state';
+import { marksOf } from '../../apps/server/src/sign-up/marks';
+import type { World } from '../../apps/server/src/world';
+import { expect, test } from '../journey';
+import { fillTraining, saveTraining } from './new-training';
+
+test.use({ as: 'Maëlle Kowalczyk', club: 'saltmarsh' });
+// Each fills in a whole form, some of two people.
+test.slow();
+
+const form = (page: Page) => page.locator('app-edit-event');
+const done = (page: Page) => form(page).getByRole('button', { name: 'Done', exact: true });
+const shown = (page: Page, text: string) => page.locator('app-open-event').getByText(text).first();
+
+async function editMatch(page: Page, world: World) {
+  // Who has seen the tip isn't held up by it.
+  const seen = { name: 'seenPublishedEventUpdate', latestDate: 1 };
+  for (const actions of marksOf(world).actions.values()) actions.set(seen.name, seen);
+  const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')?.teamId ?? 0;
+  const match = [...eventsOf(world)('saltmarsh').values()].find(
+    ({ opponent, startDate, contactLabelIds }) =>
+      opponent === 'Hillside Rovers' && startDate > Date.now() && contactLabelIds.includes(team),
+  );
+  await page.goto(`/app/events/open/${match?.eventFixtureId}`);
+  await page.getByRole('button', { name: 'More options' }).click();
+  await page.getByText('Edit event', { exact: true }).click();
+  await expect(form(page).getByLabel('Opponent')).toHaveValue('Hillside Rovers');
+}
+
+async function save(page: Page) {
+  await done(page).click();
+  await form(page).getByRole('button', { name: 'Save and send' }).click();
+  await expect(form(page)).toBeHidden();
+}
+
+test('a coach makes a training on three dates, and the team sees it', async ({ page, colleague, server }) => {
+  await colleague.goto('/app/events');
+  await page.goto('/app/events');
+  await fillTraining(page, 'Throw-ins');
+  await form(page).getByText('Date', { exact: true }).click();
+  const picker = page.locator('app-select-dates');
+  const later = picker.locator('section').nth(1).locator('button');
+  await later.nth(10).click();
+  await later.nth(17).click();
+  await expect(picker.getByText('3 dates')).toBeVisible();
+  await picker.getByRole('button', { name: 'Done' }).click();
+  await expect(form(page).getByText('and 2 more')).toBeVisible();
+
+  await saveTraining(page);
+  await expect(page.getByText('Create 3 trainings?')).toBeVisible();
+  await page.getByRole('button', { name: 'Yes', exact: true }).click();
+  await expect(form(page)).toBeHidden();
+  const saves = server.received('saveEvent').map(({ fields }) => fields['publishICal']);
+  expect(saves).toEqual([false, false, true]);
+  await expect(colleague.getByRole('heading', { name: 'Throw-ins' }).first()).toBeVisible();
+});
+
+test('two managers change one match, and both changes stay', async ({ page, pageOf, server }) => {
+  const other = await pageOf('Gwenllian Prys-Abercrombie', 'saltmarsh');
+  await editMatch(page, server.world);
+  await editMatch(other, server.world);
+  await form(page).getByLabel('Pitch').fill('Pitch 9');
+  await form(other).getByLabel('Opponent').fill('Hillside United');
+  await save(other);
+
+  await expect(form(page).getByText('Somebody else has just changed')).toContainText('Opponent');
+  await expect(form(page).getByLabel('Opponent')).toHaveValue('Hillside United');
+  await save(page);
+  await expect(shown(other, 'Pitch 9')).toBeVisible();
+  await expect(shown(other, 'Hillside United')).toBeVisible();
+});
+
+test('a match is cancelled with its reason, and takes place after all', async ({ page, server }) => {
+  await editMatch(page, server.world);
+  server.trouble('cancelEventFixture', { refuse: 'Not now' });
+  const cancel = async () => {
+    await form(page).getByRole('button', { name: 'Cancel match' }).click();
+    await page.getByPlaceholder('Reason for cancellation').fill('Frozen pitch');
+    await page.getByRole('button', { name: 'Confirm', exact: true }).click();
+  };
+  await cancel();
+  await expect(page.getByText('Not now')).toBeVisible();
+  await cancel();
+  await expect(form(page)).toBeHidden();
+  await expect(shown(page, 'Frozen pitch')).toBeVisible();
+
+  await editMatch(page, server.world);
+  await form(page).getByRole('button', { name: 'Restore match' }).click();
+  await page.getByRole('button', { name: 'Yes', exact: true }).click();
+  await expect(form(page)).toBeHidden();
+  await expect(shown(page, 'Frozen pitch')).toBeHidden();
+});

@@ -1,0 +1,25 @@
+import type { Page } from '@playwright/test';
+
+/** From the calendar to the filled form of a training for the coach's team; it is not saved yet. */
+export async function fillTraining(page: Page, title: string): Promise<void> {
+  const onPhone = page.getByRole('button', { name: 'More', exact: true });
+  const add = page.getByRole('button', { name: 'Add event', exact: true });
+  await onPhone.or(add).first().waitFor();
+  if (!(await add.isVisible())) await onPhone.press('Enter');
+  await add.press('Enter');
+  await page.locator('app-new-event').getByText('Training', { exact: true }).click();
+  const form = page.locator('app-edit-event');
+  await form.getByLabel('Title').fill(title);
+  await form.getByText('Teams', { exact: true }).click();
+  const teams = page.locator('app-choose-teams');
+  await teams.getByText('Women’s 2nds', { exact: true }).click();
+  await teams.getByRole('button', { name: 'Done' }).click();
+  await teams.waitFor({ state: 'detached' });
+}
+
+/** Without telling anybody. */
+export async function saveTraining(page: Page): Promise<void> {
+  const form = page.locator('app-edit-event');
+  await form.getByRole('button', { name: 'Done', exact: true }).click();
+  await form.getByRole('button', { name: 'Save', exact: true }).click();
+}
