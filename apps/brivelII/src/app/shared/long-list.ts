@@ -284,7 +284,8 @@ export class LongList<Row> {
     this.still = undefined;
     if (!this.element?.clientHeight) return;
     this.settle();
-    const row = this.list[this.indexAt(this.top)];
+    // Places are rounded to whole pixels.
+    const row = this.list[this.indexAt(this.top + 2)];
     if (row && !this.isGliding && performance.now() > this.quietUntil) this.options.scrolled?.(row);
   }
 }

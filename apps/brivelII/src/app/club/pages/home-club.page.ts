@@ -49,6 +49,15 @@ const HALF_HOUR = 1_800_000;
     NgComponentOutlet,
   ],
   templateUrl: './home-club.page.html',
+  styles: `
+    /* The calendar scrolls by itself. */
+    .whole {
+      --padding-start: 0;
+      --padding-end: 0;
+      --padding-top: 0;
+      --padding-bottom: 0;
+    }
+  `,
 })
 export class HomeClubComponent {
   private readonly account = inject(UserAccountService);

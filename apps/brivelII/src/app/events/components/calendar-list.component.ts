@@ -109,7 +109,7 @@ export class CalendarListComponent {
   /** The first event from a time on comes to the top, or the last one when none follows. */
   async showFrom(time: number): Promise<void> {
     if (time === this.startOfToday()) return this.showToday();
-    const row = rowFrom(this.rows(), time);
+    const row = this.rowFrom(time);
     if (row) await this.list.show(this.keyOf(row), { margin: row.kind === 'event' ? 12 : 0 });
   }
 
@@ -136,10 +136,18 @@ export class CalendarListComponent {
   private async place(): Promise<void> {
     this.isPlaced.set(false);
     const isToday = this.startsAt() === this.startOfToday();
-    const row = isToday ? undefined : rowFrom(this.rows(), this.startsAt());
-    if (row) await this.list.show(this.keyOf(row), { glides: false, margin: 12 });
+    const row = isToday ? undefined : this.rowFrom(this.startsAt());
+    if (row) await this.list.show(this.keyOf(row), { glides: false, margin: row.kind === 'event' ? 12 : 0 });
     else await this.showToday(false);
     this.isPlaced.set(true);
+  }
+
+  /** The name of a day belongs to its first event. */
+  private rowFrom(time: number): CalendarRow | undefined {
+    const rows = this.rows();
+    const row = rowFrom(rows, time);
+    const before = row && rows[rows.indexOf(row) - 1];
+    return before?.kind === 'day' ? before : row;
   }
 
   private keyOf({ key }: CalendarRow): unknown {

@@ -1,0 +1,253 @@
+import {
+  afterNextRender,
+  Component,
+  computed,
+  effect,
+  inject,
+  Injector,
+  input,
+  output,
+  signal,
+  untracked,
+  viewChild,
+} from '@angular/core';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ClubService } from '@app/session/data/club.service';
+import { EventDateIconComponent } from '@app/shared/components/event-date-icon.component';
+import { Task } from '@app/shared/task';
+import { isLabelManager, labelsById } from '@common/members';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { CurrentUser } from '@common/wire/session';
+import { IonBadge } from '@ionic/angular/ion-badge';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonCard } from '@ionic/angular/ion-card';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { downloadOutline, optionsOutline } from 'ionicons/icons';
+import { countFilters } from '../data/calendar-filter';
+import { startOfToday } from '../data/club-day';
+import { CompetitionsService } from '../data/competitions.service';
+import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { EventRightsService } from '../data/event-rights.service';
+import { clubSectionsIManage } from '../data/section-calendars';
+import { SectionEventsService } from '../data/section-events.service';
+import { CalendarListComponent } from './calendar-list.component';
+import { MonthBarComponent } from './month-bar.component';
+
+/** What the page around the list shows of it. */
+export interface SectionToolbar {
+  title: string;
+  /** Whether the person manages this calendar. */
+  viewIsManager: boolean;
+  clubSectionsIManage: ContactLabel[];
+  contactLabels: ContactLabel[];
+  currentUser: CurrentUser;
+}
+
+/** The longest that the screen is held for more events. They still come after it. */
+const HELD = 5000;
+
+/** All events of a section or team, month after month; without one, the matches of the whole club. */
+@Component({
+  selector: 'app-section-events-list',
+  imports: [
+    CalendarListComponent,
+    DateTimePipe,
+    EventDateIconComponent,
+    IonBadge,
+    IonButton,
+    IonCard,
+    IonIcon,
+    IonSkeletonText,
+    MonthBarComponent,
+    TranslatePipe,
+  ],
+  providers: [SectionEventsService],
+  templateUrl: './section-events-list.component.html',
+  styleUrl: './section-events-list.component.css',
+  host: { '[class.column]': 'isClubFixtures()' },
+})
+export class SectionEventsListComponent {
+  protected readonly section = inject(SectionEventsService);
+  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly rights = inject(EventRightsService);
+  private readonly competitions = inject(CompetitionsService);
+  private readonly dates = inject(DateTimeService);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
+  private readonly toasts = inject(ToastService);
+  private readonly injector = inject(Injector);
+  protected readonly isMobile = inject(ResolutionService).isMobileResolution;
+
+  readonly contactLabelId = input(0);
+  /** Only the matches of these teams, in the club's list; none stands for all. */
+  readonly contactLabelIds = input<readonly number[]>([]);
+  readonly layout = input<'standard' | 'grid'>('standard');
+  /** The event that is open beside the list. */
+  readonly openId = input(0);
+  readonly toolbar = output<SectionToolbar>();
+
+  protected readonly isClubFixtures = computed(() => !this.contactLabelId());
+  readonly path = computed(() => {
+    const events = this.isClubFixtures()
+      ? this.isMobile
+        ? '/app/club/s/events'
+        : '/app/events'
+      : `/app/events/section/${this.contactLabelId()}`;
+    return `${events}/open${this.isMobile ? '' : '-md'}`;
+  });
+
+  private readonly list = viewChild(CalendarListComponent);
+  protected readonly startOfToday = startOfToday();
+  protected readonly currentDate = signal(Date.now());
+  /** Where the list stands when it is drawn anew. */
+  protected readonly startsAt = computed(() => {
+    this.layout();
+    const date = untracked(this.currentDate);
+    return this.dates.fromMillis(date).hasSame(this.dates.getLocal(), 'day') ? this.startOfToday() : date;
+  });
+  private readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  protected readonly club = computed(() => this.currentClub().club);
+  private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
+  protected readonly filtersApplied = computed(() => countFilters(this.section.filter()));
+
+  /** What takes place on the day at which the list stands; undefined until that is known. */
+  readonly day = computed(() => {
+    if (!this.section.viewEvents()) return undefined;
+    const day = this.dates.fromMillis(this.currentDate());
+    const events = this.section
+      .rows()
+      .filter(({ startDate }) => day.hasSame(this.dates.fromMillis(startDate), 'day'));
+    return { date: day.startOf('day').toMillis(), events };
+  });
+
+  protected readonly failed = signal(false);
+  protected readonly loadNow = new Task(async () => {
+    this.failed.set(!(await this.section.load(this.currentDate())));
+  });
+
+  constructor() {
+    addIcons({ downloadOutline, optionsOutline });
+    this.section.usesFilter.set(!this.isMobile);
+    effect(() => {
+      this.section.contactLabelIds.set(
+        this.isClubFixtures() ? this.contactLabelIds() : [this.contactLabelId()],
+      );
+      this.section.eventTypes.set(this.isClubFixtures() ? ['Fixture'] : []);
+      if (!this.club()) return;
+      this.section.window.set(undefined);
+      untracked(() => void this.loadNow.run());
+    });
+    effect(() => {
+      const [labels, currentUser] = [this.labels(), this.rights.currentUser()];
+      if (!labels) return;
+      const id = this.contactLabelId();
+      const byId = labelsById(this.rights.allLabels() ?? labels);
+      const hasAccess = !!currentUser.address?.clubAccesses?.access?.clubFixtures;
+      this.toolbar.emit({
+        title: byId.get(id)?.name ?? '',
+        viewIsManager: hasAccess || isLabelManager(currentUser, [id], byId),
+        clubSectionsIManage: clubSectionsIManage(currentUser, labels),
+        contactLabels: labels,
+        currentUser,
+      });
+    });
+    this.utils.currentDate.pipe(takeUntilDestroyed()).subscribe((mark) => {
+      if (!mark || mark.from === 'section' || mark.timestamp === this.currentDate()) return;
+      if (this.list()?.isOnScreen()) void this.updateCurrentDate('set', mark.timestamp);
+    });
+  }
+
+  /** The page is shown again: what was loaded long ago is looked up anew. */
+  checkDates(): void {
+    if (this.section.isStale()) void this.loadNow.run();
+  }
+
+  async refresh(): Promise<void> {
+    await this.loadNow.run();
+  }
+
+  /** To the month before or after, or to a day. What lies outside the loaded part is loaded first. */
+  async updateCurrentDate(action: 'plus' | 'minus' | 'set', date = this.currentDate()): Promise<void> {
+    const month = this.dates.fromMillis(this.currentDate()).startOf('month');
+    const steps = { plus: month.plus({ months: 1 }), minus: month.minus({ months: 1 }) };
+    const target = action === 'set' ? date : steps[action].toMillis();
+    const window = this.section.window();
+    if (window && target > window.to) await this.loadFuture(target);
+    else if (window && target < window.from) await this.loadEarlier(target);
+    this.setCurrentDay(target);
+    await this.drawn();
+    await this.list()?.showFrom(target);
+  }
+
+  protected setCurrentDay(date: number): void {
+    this.currentDate.set(date);
+    this.utils.currentDateSubject.next({ from: 'section', timestamp: date });
+  }
+
+  protected loadEarlier(until?: number): Promise<void> {
+    return this.extend(
+      () => this.section.loadEarlier(until),
+      () => this.section.window()?.from,
+    );
+  }
+
+  protected loadFuture(until?: number): Promise<void> {
+    return this.extend(
+      () => this.section.loadFuture(until),
+      () => this.section.window()?.to,
+    );
+  }
+
+  protected async filter(tap: Event): Promise<void> {
+    const ids = new Set(this.section.viewEvents()?.flatMap(({ contactLabelIds }) => contactLabelIds));
+    const teams = this.labels()?.filter((label) => label.displayTeam && ids.has(label.contactLabelId));
+    await this.utils.filterCalendar(teams ?? [], tap);
+  }
+
+  protected showAll(): void {
+    this.utils.filterEventsSubject.next(undefined);
+  }
+
+  protected readonly download = new Task(async () => {
+    const competitions = new Map<number, { title: string }>(await this.competitions.allCompetitionsAsMap());
+    competitions.set(-1, { title: this.language.text('events.friendly') });
+    const labels = labelsById(this.rights.allLabels() ?? []);
+    const sport = this.utils.calcSportCode(
+      this.currentClub(),
+      [...labels.values()].filter(({ contactLabelId }) => contactLabelId === this.contactLabelId()),
+    );
+    await this.utils.download(this.section.rows(), labels, sport, competitions);
+  });
+
+  /** The list keeps its place while more comes. */
+  private async extend(
+    load: () => Promise<number | false>,
+    boundary: () => number | undefined,
+  ): Promise<void> {
+    const work = load().then((found) => {
+      if (found === false) return;
+      const month = this.dates.toFormat(boundary() ?? 0, 'LLLL');
+      const text = found ? 'events.section.loaded' : 'events.section.noneIn';
+      void this.toasts.presentToast(this.language.text(text, { count: found, month }));
+    });
+    try {
+      await this.loader.withLoader(() => work, HELD, { spinner: 'bubbles', translucent: true });
+    } catch (error) {
+      if (!(error instanceof TimeOutError)) throw error;
+    }
+  }
+
+  private drawn(): Promise<void> {
+    return new Promise((drawn) => afterNextRender({ read: () => drawn() }, { injector: this.injector }));
+  }
+}

@@ -1,0 +1,125 @@
+import { computed, inject, Injectable, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { ClubService } from '@app/session/data/club.service';
+import { isLiveEvent } from '@common/events';
+import type { EventFixture, EventType } from '@common/wire/events';
+import { filterEvents } from './calendar-filter';
+import { EventFixtureService } from './event-fixture.service';
+import { EventFixtureUtilsService } from './event-fixture-utils.service';
+import { inCalendarOrder } from './event-order';
+import { EventRightsService } from './event-rights.service';
+import { EventUserMapService } from './event-user-map.service';
+import { earlierStart, type EventWindow, firstWindow, laterEnd } from './section-window';
+
+/** After this time what was loaded is worth a new look. */
+const FRESH = 1_800_000;
+
+/**
+ * The events of some teams and those below them, whoever is invited, from one date to another. Each list has its own.
+ */
+@Injectable()
+export class SectionEventsService {
+  private readonly events = inject(EventFixtureService);
+  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly rights = inject(EventRightsService);
+  private readonly clubs = inject(ClubService);
+  private readonly dates = inject(DateTimeService);
+
+  /** Empty for the whole club. */
+  readonly contactLabelIds = signal<readonly number[]>([]);
+  /** Empty for all kinds. */
+  readonly eventTypes = signal<readonly EventType[]>([]);
+
+  /** What was loaded; undefined before. */
+  readonly window = signal<EventWindow | undefined>(undefined);
+  private loadedAt = 0;
+
+  private readonly known = toSignal(inject(EventUserMapService).getClubCalendarEvents(), {
+    requireSync: true,
+  });
+  private readonly evFilters = toSignal(this.utils.filterEvents);
+  /** A phone has no room to say what was left out, so nothing is. */
+  readonly usesFilter = signal(true);
+  readonly filter = computed(() => (this.usesFilter() ? this.evFilters() : undefined));
+  /** Those labels and all below them, of every season. */
+  private readonly teams = computed(() => {
+    const found = new Set(this.contactLabelIds());
+    const labels = this.rights.allLabels() ?? [];
+    for (let before = 0; before < found.size;) {
+      before = found.size;
+      for (const { contactLabelId, parentContactLabelId } of labels) {
+        if (found.has(parentContactLabelId)) found.add(contactLabelId);
+      }
+    }
+    return found;
+  });
+  /** Undefined until they were loaded, and the teams are known. */
+  readonly viewEvents = computed(() => {
+    const window = this.window();
+    if (!window || !this.rights.allLabels()) return undefined;
+    const [teams, types] = [this.teams(), this.eventTypes()];
+    const { from, to } = window;
+    const shown = [...this.known().values()].filter(
+      (event) =>
+        isLiveEvent(event) &&
+        event.startDate >= from &&
+        event.startDate <= to &&
+        (!types.length || types.includes(event.eventType)) &&
+        (!teams.size || event.contactLabelIds.some((id) => teams.has(id))),
+    );
+    return inCalendarOrder(this.utils.filterDraftEvents(shown, this.rights.currentUser()));
+  });
+  /** Without what the person's filter leaves out. */
+  readonly rows = computed(() => filterEvents(this.viewEvents(), this.filter()));
+
+  /** The part around today and that date, anew. False when the server couldn't be asked. */
+  async load(date = Date.now()): Promise<boolean> {
+    const { from, to } = firstWindow(Date.now(), this.dates);
+    const month = this.dates.fromMillis(date);
+    const window = {
+      from: Math.min(from, month.startOf('month').toMillis()),
+      to: Math.max(to, month.endOf('month').toMillis()),
+    };
+    return this.fetch(window, window);
+  }
+
+  isStale(): boolean {
+    return !!this.window() && Date.now() - this.loadedAt > FRESH;
+  }
+
+  /** Goes back a month, or to the month of `until`. Answers with how many more are shown, or false when it failed. */
+  async loadEarlier(until = Infinity): Promise<number | false> {
+    const window = this.window();
+    if (!window) return false;
+    const from = Math.min(earlierStart(window.from, this.dates), this.startOfMonth(until));
+    return this.extend({ from, to: window.from }, { ...window, from });
+  }
+
+  async loadFuture(until = 0): Promise<number | false> {
+    const window = this.window();
+    if (!window) return false;
+    const month = this.dates.fromMillis(until).endOf('month').toMillis();
+    const to = Math.max(laterEnd(window.to, this.dates), month);
+    return this.extend({ from: window.to, to }, { ...window, to });
+  }
+
+  private startOfMonth(time: number): number {
+    return Number.isFinite(time) ? this.dates.fromMillis(time).startOf('month').toMillis() : time;
+  }
+
+  private async extend(missing: EventWindow, whole: EventWindow): Promise<number | false> {
+    const before = this.rows().length;
+    return (await this.fetch(missing, whole)) && this.rows().length - before;
+  }
+
+  private async fetch({ from, to }: EventWindow, whole: EventWindow): Promise<boolean> {
+    const { club } = this.clubs.getCurrentClub();
+    const [types, teams] = [[...this.eventTypes()], [...this.contactLabelIds()]];
+    const found: EventFixture[] | false = await this.events.findClubEvents(from, to, types, teams);
+    if (!found || club !== this.clubs.getCurrentClub().club) return false;
+    this.window.set(whole);
+    this.loadedAt = Date.now();
+    return true;
+  }
+}

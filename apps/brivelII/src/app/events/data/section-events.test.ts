@@ -1,0 +1,76 @@
+import { TestBed } from '@angular/core/testing';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import type { EventFixture } from '@common/wire/events';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { signIn } from '../../../../../server/src/testing/device';
+import { calendarOf } from '../../../../../server/src/events/state';
+import { everything } from './calendar-filter';
+import { EventFixtureUtilsService } from './event-fixture-utils.service';
+import { SectionEventsService } from './section-events.service';
+import { earlierStart, laterEnd } from './section-window';
+
+describe('the calendar of a section', () => {
+  let device: Awaited<ReturnType<typeof signIn>>;
+  let section: SectionEventsService;
+  const team = (name: string) => device.world.teamsOf('saltmarsh').find((one) => one.name === name)!.teamId;
+  const day = (time = 0) => TestBed.inject(DateTimeService).toFormat(time, 'yyyy-MM-dd');
+  const loaded = () => [day(section.window()?.from), day(section.window()?.to)];
+
+  beforeEach(async () => {
+    vi.useFakeTimers({ now: new Date('2026-03-11T12:00') });
+    device = await signIn('Noor Haddad');
+    section = TestBed.runInInjectionContext(() => new SectionEventsService());
+    device.enter('saltmarsh');
+    await vi.advanceTimersByTimeAsync(7000);
+    section.contactLabelIds.set([team('Seniors')]);
+  });
+
+  it('holds what its teams plan, whoever is invited, and follows changes', async () => {
+    expect(section.viewEvents()).toBeUndefined();
+    expect(await section.load()).toBe(true);
+    expect(loaded()).toEqual(['2026-02-01', '2026-04-30']);
+    const events = section.viewEvents() as EventFixture[];
+    const teams = new Set(events.flatMap(({ contactLabelIds }) => contactLabelIds));
+    expect(teams).toContain(team('Men’s 1sts'));
+    expect(teams).not.toContain(team('Under 12 Otters'));
+
+    const match = events.find(({ contactLabelIds }) => contactLabelIds.includes(team('Women’s 2nds')))!;
+    const known = calendarOf(device.world, 'saltmarsh').events.get(match.eventFixtureId)!;
+    const eventFixture = { ...known, title: 'Moved', editedDate: Date.now() };
+    device.world.deliver({ method: 'saveEvent', club: 'saltmarsh', data: { eventFixture } });
+    await vi.advanceTimersByTimeAsync(100);
+    expect(section.viewEvents()?.map(({ title }) => title)).toContain('Moved');
+  });
+
+  it('goes on month by month, counts what is shown, and stays where it is when the server refuses', async () => {
+    await section.load();
+    const before = section.rows().length;
+    const more = await section.loadFuture();
+    expect(loaded()).toEqual(['2026-02-01', '2026-05-31']);
+    expect(section.rows()).toHaveLength(before + Number(more));
+
+    device.trouble('clubEvents', { refuse: 'Not today' });
+    expect(await section.loadEarlier()).toBe(false);
+    expect(loaded()).toEqual(['2026-02-01', '2026-05-31']);
+
+    TestBed.inject(EventFixtureUtilsService).filterEventsSubject.next({
+      ...everything,
+      eventTypesExcluded: ['Fixture', 'Training', 'Social'],
+    });
+    expect(await section.loadEarlier(new Date('2025-11-20').getTime())).toBe(0);
+    expect(loaded()).toEqual(['2025-11-01', '2026-05-31']);
+    section.usesFilter.set(false);
+    expect(section.rows().length).toBeGreaterThan(before);
+  });
+
+  it.each([
+    ['2026-03-09', '2026-02-01', '2026-03-31'],
+    ['2026-03-10', '2026-03-01', '2026-03-31'],
+    ['2026-03-18', '2026-03-01', '2026-03-31'],
+    ['2026-03-19', '2026-03-01', '2026-04-30'],
+  ])('reaches from %s back to %s and on to %s', (from, earlier, later) => {
+    const dates = TestBed.inject(DateTimeService);
+    const time = dates.fromISO(from).toMillis();
+    expect([day(earlierStart(time, dates)), day(laterEnd(time, dates))]).toEqual([earlier, later]);
+  });
+});

@@ -1,0 +1,140 @@
+import { Component, computed, inject, input, signal, viewChild } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { NavigationEnd, Router } from '@angular/router';
+import { hasPage } from '@app/home/data/tabs';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { ModalService } from '@app/shared/modal.service';
+import type { RefresherCustomEvent, ViewDidEnter } from '@ionic/angular';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonRefresher } from '@ionic/angular/ion-refresher';
+import { IonRefresherContent } from '@ionic/angular/ion-refresher-content';
+import { IonRouterOutlet } from '@ionic/angular/ion-router-outlet';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { albumsOutline, calendarOutline, ellipsisHorizontal, listOutline } from 'ionicons/icons';
+import { filter, map, startWith } from 'rxjs';
+import { SectionDayComponent } from '../components/section-day.component';
+import { SectionEventsListComponent, type SectionToolbar } from '../components/section-events-list.component';
+import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { clubSections } from '../data/section-calendars';
+import { calendarOptions } from '../events.screens';
+
+/** The calendar of one section or team of the club, for everybody in it. */
+@Component({
+  selector: 'app-section-calendar',
+  imports: [
+    IonButton,
+    IonContent,
+    IonIcon,
+    IonRefresher,
+    IonRefresherContent,
+    IonRouterOutlet,
+    IonSegment,
+    IonSegmentButton,
+    MobileHeaderSearchComponent,
+    SectionDayComponent,
+    SectionEventsListComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './section-calendar.page.html',
+  styleUrl: './section-calendar.page.css',
+})
+export class SectionCalendarPage implements ViewDidEnter {
+  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
+  private readonly router = inject(Router);
+  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly resolution = inject(ResolutionService);
+
+  /** From the address. */
+  readonly contactLabelId = input.required<string>();
+
+  protected readonly list = viewChild.required(SectionEventsListComponent);
+  private readonly header = viewChild.required(MobileHeaderSearchComponent);
+  protected readonly id = computed(() => Number(this.contactLabelId()));
+  private readonly isLarge = toSignal(this.resolution.isLarge, { requireSync: true });
+  protected readonly isMobile = this.resolution.isMobileResolution;
+  protected readonly showLayouts = computed(() => this.isLarge() && !this.isMobile);
+  private readonly chosenLayout = signal<'standard' | 'grid'>('standard');
+  protected readonly layout = computed(() => (this.showLayouts() ? this.chosenLayout() : 'standard'));
+
+  /** As the list reports it. */
+  protected readonly toolbar = signal<SectionToolbar | undefined>(undefined);
+  private readonly isAdministrator = computed(() =>
+    this.administrators.isVoucherAdmin(this.toolbar()?.currentUser),
+  );
+  protected readonly noSelectionManager = computed(() => {
+    const { currentUser, clubSectionsIManage = [] } = this.toolbar() ?? {};
+    const isKept = !!currentUser?.address?.clubAccesses?.access?.noTeamAdmin;
+    const manages = clubSectionsIManage.length > 0 || this.isAdministrator();
+    return isKept || !manages || !hasPage('manage/selectionManager', this.router.config);
+  });
+
+  private readonly url = toSignal(
+    this.router.events.pipe(
+      filter((event) => event instanceof NavigationEnd),
+      map(({ urlAfterRedirects }) => urlAfterRedirects),
+      startWith(this.router.url),
+    ),
+    { requireSync: true },
+  );
+  /** The event beside the list. */
+  protected readonly openId = computed(() => Number(/\/open-md\/(\d+)/.exec(this.url())?.[1] ?? 0));
+
+  constructor() {
+    addIcons({ albumsOutline, calendarOutline, ellipsisHorizontal, listOutline });
+  }
+
+  ionViewDidEnter(): void {
+    this.header().didEnter();
+    this.list().checkDates();
+  }
+
+  protected setToolbar(toolbar: SectionToolbar): void {
+    this.toolbar.set(toolbar);
+  }
+
+  protected setLayout(layout: unknown): void {
+    if (layout === 'standard' || layout === 'grid') this.chosenLayout.set(layout);
+  }
+
+  protected async refresh({ target }: RefresherCustomEvent): Promise<void> {
+    await this.list().refresh();
+    await target.complete();
+  }
+
+  protected async calendarOptions(tap: Event): Promise<void> {
+    if (this.noSelectionManager()) return this.changeCalendar(tap);
+    const offered = {
+      showAdd: false,
+      showVimbly: false,
+      showSectionMenu: true,
+      showSelectionManager: true,
+      showLocations: false,
+      hideRefresh: true,
+    };
+    const choice = await this.modals.open(calendarOptions, offered, { at: tap });
+    if (choice === 'selectionManager') await this.navigation.navigateForward('/app/manage/selectionManager');
+    if (choice === 'changeCalendar') await this.changeCalendar(tap);
+  }
+
+  protected async back(): Promise<void> {
+    const before = this.router.url;
+    if (!this.openId()) await this.navigation.pop().catch(() => undefined);
+    if (this.router.url === before) await this.navigation.navigateBack('/app/events');
+  }
+
+  private async changeCalendar(anchor: Event): Promise<void> {
+    const { contactLabels = [], clubSectionsIManage = [] } = this.toolbar() ?? {};
+    const sections = this.isAdministrator() ? clubSections(contactLabels) : clubSectionsIManage;
+    await this.utils.openClubSectionMenu(sections, { current: this.id(), anchor });
+  }
+}
