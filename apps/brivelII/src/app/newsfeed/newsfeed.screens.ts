@@ -10,6 +10,10 @@ import type { Author } from './data/newsfeed.service';
 export const restartWarning: Modal<{ restartWarning: RestartWarning }, void> = () =>
   import('./components/restart-warning.component').then((m) => m.RestartWarningComponent);
 
+/** Asks whether this device may show notifications. */
+export const pushPermission: Modal<{ inApp: boolean }, true> = () =>
+  import('./pages/push-permission.page').then((m) => m.PushPermissionPromptComponent);
+
 /** One post from close by. */
 export const postDetail: Modal<
   {

@@ -131,6 +131,8 @@ export class UserAccountService {
   /** The session was reloaded, so home asks nothing again. */
   fromReinit = false;
   didReload = false;
+  /** Of the device's system; 0 until it is known. */
+  osVersionMajor = 0;
   /** Set before an administrator signs in as somebody else; the sign-in takes it over. */
   adminLogin = false;
   /** An administrator opened this window as another member. */

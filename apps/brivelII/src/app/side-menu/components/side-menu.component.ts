@@ -7,6 +7,7 @@ import { MemberPageService } from '@app/home/data/member-page.service';
 import { MemberRightsService } from '@app/home/data/member-rights.service';
 import { hasPage, wideTabs } from '@app/home/data/tabs';
 import { membershipCards } from '@app/payments/invoices/invoices.screens';
+import { PushNotificationService } from '@app/newsfeed/data/push-notification.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -41,6 +42,7 @@ import {
   idCardOutline,
   languageOutline,
   logOutOutline,
+  notificationsOffOutline,
   pulseOutline,
   refreshOutline,
   shieldOutline,
@@ -79,6 +81,7 @@ export class SideMenuComponent {
   private readonly overlays = inject(ModalController);
   private readonly navigation = inject(NavController);
   private readonly portrait = inject(PortraitService);
+  private readonly push = inject(PushNotificationService);
   private readonly tour = inject(OnboardingSlidesService);
   private readonly userAccount = inject(UserAccountService);
   private readonly version = inject(AppVersionService);
@@ -90,6 +93,7 @@ export class SideMenuComponent {
   protected readonly club = toSignal(this.userAccount.clubService.currentClub, { requireSync: true });
   protected readonly rights = toSignal(inject(MemberRightsService).rights, { requireSync: true });
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
+  protected readonly gotPushPermission = toSignal(this.push.notificationPermission, { initialValue: true });
   protected readonly hasUpdate = toSignal(this.version.hasUpdate, { initialValue: false });
 
   protected readonly strivoOptionsOpen = signal(false);
@@ -161,6 +165,7 @@ export class SideMenuComponent {
       idCardOutline,
       languageOutline,
       logOutOutline,
+      notificationsOffOutline,
       pulseOutline,
       refreshOutline,
       shieldOutline,
@@ -171,6 +176,12 @@ export class SideMenuComponent {
   /** The root calls it when the menu is about to open. */
   onWillOpen(): void {
     void this.version.look();
+    void this.push.permissionChecker();
+  }
+
+  protected async allowNotifications(): Promise<void> {
+    await this.menu.close();
+    await this.push.openNativeMenu();
   }
 
   private whileShown(entry: MenuEntry): Observable<MenuEntry | undefined> {

@@ -1,0 +1,205 @@
+import { inject, Injectable } from '@angular/core';
+import { AnalyticsService } from '@app/platform/data/analytics.service';
+import { DeviceInfoService } from '@app/platform/data/device-info.service';
+import { KeyValueStorage } from '@app/platform/data/key-value-storage';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { EventPublishService } from '@app/session/data/event-publish.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import { ModalService } from '@app/shared/modal.service';
+import { Environment } from '@common/environment';
+import type { PushToken } from '@common/wire/newsfeed';
+import { registerPlugin } from '@capacitor/core';
+import { NavController } from '@ionic/angular/nav-controller';
+import { BehaviorSubject, distinctUntilChanged, filter, type Observable, pairwise } from 'rxjs';
+import { pushPermission } from '../newsfeed.screens';
+import { FavIconService } from './fav-icon.service';
+import { NotificationService } from './notification.service';
+import { payloadOf, type PushNotificationData, pushTarget } from './push-target';
+import { WebPushService } from './web-push.service';
+
+const asked = 'lastAskForPermission';
+/** Browsers were asked in another way before. */
+const ASKED_ANEW = 1_704_798_674_839;
+const COUNT_LATER = 2000;
+
+const DeviceSettings = registerPlugin<{ open(options: { setting: string }): Promise<void> }>(
+  'DeviceSettings',
+);
+
+/** Makes a signed-in device reachable by push notifications, and opens what they are about. */
+@Injectable({ providedIn: 'root' })
+export class PushNotificationService {
+  private readonly account = inject(UserAccountService);
+  private readonly actions = inject(UserActionService);
+  private readonly analytics = inject(AnalyticsService);
+  private readonly device = inject(DeviceInfoService);
+  private readonly favIcon = inject(FavIconService);
+  private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
+  private readonly notifications = inject(NotificationService);
+  private readonly platform = inject(PlatformService);
+  private readonly puppet = inject(EventPublishService);
+  private readonly storage = inject(KeyValueStorage);
+  private readonly web = inject(WebPushService);
+  private readonly wss = inject(WebsocketService);
+
+  private readonly permission = new BehaviorSubject(true);
+  /** Whether the person lets this device show notifications. */
+  readonly notificationPermission: Observable<boolean> = this.permission.pipe(distinctUntilChanged());
+
+  /** Those that the server holds. */
+  private userExistingPushTokens: PushToken[] = [];
+  private listens = false;
+
+  constructor() {
+    if (!this.isPushPlatform()) return;
+    this.account.pushNotificationTrigger.pipe(filter(Boolean)).subscribe(() => void this.askForPermission());
+    this.account.hasLoginDetails
+      .pipe(
+        pairwise(),
+        filter(([before, now]) => before && !now),
+      )
+      .subscribe(() => void this.web.deleteToken());
+    void this.permissionChecker();
+  }
+
+  isPushPlatform(): boolean {
+    if (this.puppet.showPuppet()) return false;
+    return this.platform.isNative || (this.web.isOffered && !this.platform.isSafari);
+  }
+
+  /** Explains once what notifications are good for, and lets the device ask then. */
+  async askForPermission(): Promise<void> {
+    const { isNative } = this.platform;
+    const last = Number(await this.storage.get(asked));
+    if (!last || (!isNative && last < ASKED_ANEW)) {
+      const cssClass = isNative ? 'inset-modal' : 'pushDesktopModal';
+      const look = { backdropDismiss: false, cssClass };
+      const isWanted = await this.modals.open(pushPermission, { inApp: isNative }, look);
+      await this.storage.set(asked, String(Date.now())).catch(() => undefined);
+      if (!isNative && !isWanted) return;
+    }
+    await this.setupPush();
+  }
+
+  async setupPush(): Promise<void> {
+    try {
+      this.userExistingPushTokens = (await this.wss.request('findUsersTokens', {})).tokens;
+    } catch (error) {
+      // Another sign-in tries again.
+      if (error instanceof RequestError) return;
+      throw error;
+    }
+    if (this.platform.isNative) await this.askForPermissionNative();
+    else await this.askForPermissionWeb();
+  }
+
+  async askForPermissionNative(): Promise<void> {
+    const { PushNotifications } = await import('@capacitor/push-notifications');
+    try {
+      await PushNotifications.requestPermissions();
+      if (!this.listens) {
+        this.listens = true;
+        await PushNotifications.addListener('registrationError', (error) => console.warn('error', error));
+        await PushNotifications.addListener('registration', ({ value }) => {
+          void this.pushTokenHandler(value);
+          this.actions.record('tappedGetPushNotification');
+        });
+        await PushNotifications.addListener('pushNotificationReceived', ({ data }) =>
+          this.processGotNotification(data, false),
+        );
+        await PushNotifications.addListener('pushNotificationActionPerformed', ({ notification }) =>
+          this.processGotNotification(notification.data, true),
+        );
+      }
+      if (this.platform.name === 'android') {
+        void PushNotifications.createChannel({
+          id: 'brivelSilent',
+          name: 'Brivel Silent',
+          sound: 'silence1sec.mp3',
+          importance: 2,
+          visibility: 1,
+          lights: false,
+        }).then(() => console.info('Push channel created'));
+      }
+      await PushNotifications.register();
+    } catch (error) {
+      console.warn('No push notifications', error);
+    }
+    await this.permissionChecker();
+  }
+
+  async askForPermissionWeb(): Promise<void> {
+    try {
+      const token = await this.web.getToken();
+      if (token) await this.pushTokenHandler(token);
+    } catch (error) {
+      console.info('User agent no web push', error);
+    }
+  }
+
+  /** Tells the server, unless it knows. */
+  async pushTokenHandler(token: string): Promise<void> {
+    const [, { model, osVersion, platform }, { identifier }] = await this.device.getInfo();
+    this.account.osVersionMajor = parseInt(osVersion, 10) || 0;
+    const isKnown = this.userExistingPushTokens.some(
+      (known) => known.deviceUuid === identifier && known.token.toLowerCase() === token.toLowerCase(),
+    );
+    if (isKnown) return;
+    const deviceJson = {
+      uuid: identifier,
+      model,
+      cordova: 'cap1' as const,
+      version: osVersion,
+      platform: this.correctPlatforms(platform),
+    };
+    try {
+      await this.wss.request('saveNotificationToken', { deviceJson, appType: this.getApnsType(), token });
+      this.actions.record('hasNotificationToken');
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+    }
+  }
+
+  getApnsType(): 'DEVELOPMENT' | 'PRODUCTION' {
+    const isTrial = this.platform.isNative ? this.platform.isDebug : !Environment.production;
+    return isTrial ? 'DEVELOPMENT' : 'PRODUCTION';
+  }
+
+  correctPlatforms(name: string): 'ANDROID' | 'IOS' | 'WEB' {
+    const known = (['ANDROID', 'IOS', 'WEB'] as const).find((one) => one === name.toUpperCase());
+    if (!known) console.warn('Got un planned for platform for pushes', name);
+    return known ?? 'WEB';
+  }
+
+  /** One that arrived is felt and counted; one that was tapped leads to what it is about. */
+  async processGotNotification(data: PushNotificationData | undefined, tapped: boolean): Promise<void> {
+    if (this.platform.isNative) void import('@capacitor/haptics').then(({ Haptics }) => Haptics.vibrate());
+    const count = parseInt(String(data?.badge), 10);
+    if (count) this.favIcon.updateBadge(0, count);
+    if (!tapped || !data) return;
+
+    const { ct, club, ch } = payloadOf(data);
+    if (ct) setTimeout(() => this.analytics.trackPageView(`/pushOpen/${ct}`), COUNT_LATER);
+    if (club && club !== this.account.clubService.getCurrentClub().club) {
+      await this.account.setCurrentClubByCode(club);
+    }
+    const target = pushTarget(ch);
+    if (target === 'notifications') await this.notifications.wsNotifications();
+    else if (target) await this.navigation.navigateForward(target);
+  }
+
+  /** Asks the phone, whose settings may have changed meanwhile. */
+  async permissionChecker(): Promise<void> {
+    if (!this.platform.isNative) return;
+    const { PushNotifications } = await import('@capacitor/push-notifications');
+    const { receive } = await PushNotifications.checkPermissions();
+    this.permission.next(receive !== 'denied');
+  }
+
+  async openNativeMenu(setting = 'notification_id'): Promise<void> {
+    await DeviceSettings.open({ setting });
+  }
+}

@@ -1,0 +1,111 @@
+import { TestBed } from '@angular/core/testing';
+import { AnalyticsService } from '@app/platform/data/analytics.service';
+import { DeviceInfoService } from '@app/platform/data/device-info.service';
+import { KeyValueStorage } from '@app/platform/data/key-value-storage';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { EventPublishService } from '@app/session/data/event-publish.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import { ModalService } from '@app/shared/modal.service';
+import { NavController } from '@ionic/angular/nav-controller';
+import { readFileSync } from 'node:fs';
+import { BehaviorSubject } from 'rxjs';
+import { expect, it, vi } from 'vitest';
+import { FavIconService } from './fav-icon.service';
+import { NotificationService } from './notification.service';
+import { PushNotificationService } from './push-notification.service';
+import { pushTarget } from './push-target';
+import { WebPushService } from './web-push.service';
+
+const worker = readFileSync('apps/brivelII/src/push-worker.js', 'utf8');
+const pathOf = new Function(`${worker.slice(worker.indexOf('function pathOf'))}; return pathOf;`)();
+
+it.each([
+  ['#chats/open/7', '/app/chats/open/7'],
+  ['#chats/open/club/7', '/app/chats/open/7'],
+  ['calendar/events/12', '/app/events/open/12'],
+  ['connect:strivo:5', '/app/club/team/5'],
+  ['/app/payments', '/app/payments'],
+  ['#payments', '/app/payments'],
+  ['//evil.example/app/', undefined],
+  ['https://evil.example', undefined],
+  ['javascript:alert(1)', undefined],
+  ['', undefined],
+])('leads from a push about %s to the same page, whether the app is open or not', (ch, page) => {
+  expect([pushTarget(ch), pathOf(ch)]).toEqual([page, page]);
+});
+
+function start({ isWanted = true, last = '', known = 'none' } = {}) {
+  const trigger = new BehaviorSubject(false);
+  const request = vi.fn(async (method: string) =>
+    method === 'findUsersTokens' ? { tokens: [{ deviceUuid: 'phone', token: known }] } : {},
+  );
+  const open = vi.fn(async () => isWanted || undefined);
+  const storage = new Map([['lastAskForPermission', last]]);
+  const switched: string[] = [];
+  const navigateForward = vi.fn();
+  const stands = (provide: unknown, useValue: unknown) => ({ provide, useValue });
+  TestBed.configureTestingModule({
+    providers: [
+      stands(UserAccountService, {
+        pushNotificationTrigger: trigger,
+        hasLoginDetails: new BehaviorSubject(true),
+        clubService: { getCurrentClub: () => ({ club: 'reeds' }) },
+        setCurrentClubByCode: async (club: string) => void switched.push(club),
+      }),
+      stands(PlatformService, { isNative: false, isSafari: false, name: 'web' }),
+      stands(EventPublishService, { showPuppet: () => false }),
+      stands(WebPushService, { isOffered: true, getToken: async () => 'Token' }),
+      stands(WebsocketService, { request }),
+      stands(ModalService, { open }),
+      stands(KeyValueStorage, {
+        get: async (key: string) => storage.get(key),
+        set: async (key: string, value: string) => void storage.set(key, value),
+      }),
+      stands(DeviceInfoService, {
+        getInfo: async () => [
+          undefined,
+          { model: 'Some', osVersion: '15.2', platform: 'web' },
+          { identifier: 'phone' },
+        ],
+      }),
+      stands(UserActionService, { record: vi.fn() }),
+      stands(AnalyticsService, {}),
+      stands(FavIconService, { updateBadge: vi.fn() }),
+      stands(NotificationService, {}),
+      stands(NavController, { navigateForward }),
+    ],
+  });
+  const push = TestBed.inject(PushNotificationService);
+  const methods = () => request.mock.calls.map(([method]) => method);
+  return { push, trigger, methods, open, storage, switched, navigateForward };
+}
+
+it('registers a browser once the person wants notifications', async () => {
+  const { trigger, methods, storage } = start();
+  trigger.next(true);
+  await vi.waitFor(() => expect(methods()).toEqual(['findUsersTokens', 'saveNotificationToken']));
+  expect(Number(storage.get('lastAskForPermission'))).toBeGreaterThan(0);
+});
+
+it('leaves alone who went on without, asks nobody twice, and sends no token that is known', async () => {
+  const first = start({ isWanted: false });
+  await first.push.askForPermission();
+  expect(first.methods()).toEqual([]);
+
+  TestBed.resetTestingModule();
+  const again = start({ last: String(Date.now()), known: 'TOKEN' });
+  await again.push.askForPermission();
+  expect(again.open).not.toHaveBeenCalled();
+  expect(again.methods()).toEqual(['findUsersTokens']);
+});
+
+it('opens what a tapped push is about, in its club', async () => {
+  const { push, switched, navigateForward } = start();
+  await push.processGotNotification({ badge: '3', ch: '#chats/open/7' }, false);
+  expect(navigateForward).not.toHaveBeenCalled();
+  await push.processGotNotification({ aps: { club: 'tern', ch: '#chats/open/7' } }, true);
+  expect(switched).toEqual(['tern']);
+  expect(navigateForward).toHaveBeenCalledWith('/app/chats/open/7');
+});
