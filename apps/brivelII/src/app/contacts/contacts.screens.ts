@@ -40,7 +40,15 @@ export interface PickerInputs {
 
 /** Picks teams, groups or sections. Open it with `ChooseTeamService`. */
 export const chooseTeams: Modal<
-  { myTeams: ContactLabel[]; selectMultiple: boolean; allSections: boolean; selectedTeams: number[] },
+  {
+    myTeams: ContactLabel[];
+    selectMultiple: boolean;
+    allSections: boolean;
+    selectedTeams: number[];
+    allowNone: boolean;
+    hasOldDeletedGroups: boolean;
+    title: string;
+  },
   ContactLabel[]
 > = () => import('./pages/choose-teams.page').then((m) => m.ChooseTeamsComponent);
 

@@ -20,6 +20,10 @@ export interface TeamOptions {
   notMultiple?: boolean;
   /** Those that were chosen before. */
   contactLabelIds?: number[];
+  /** It is fine to choose none of them. */
+  allowNone?: boolean;
+  /** Deleted ones that a product still names: it can't be saved with them. */
+  deletedCLinProduct?: ContactLabel[];
 }
 
 /** Lets a person choose among the teams, groups and sections that they have to do with. */
@@ -38,7 +42,7 @@ export class ChooseTeamService {
     options: TeamOptions = {},
     selectMultiple = false,
   ): Promise<ContactLabel[] | undefined> {
-    const offered = await this.offered(user, purpose);
+    const offered = await this.offered(user, purpose, options);
     if (purpose === 'broadcast' || purpose === 'forwardMessage') return offered;
     if (!offered.length) {
       void this.toasts.presentToast('chooseTeam.none');
@@ -49,21 +53,37 @@ export class ChooseTeamService {
       selectMultiple: selectMultiple && !options.notMultiple,
       allSections: purpose === 'chat' || !!options.allSections || options.eventType === 'Social',
       selectedTeams: options.contactLabelIds ?? [],
+      allowNone: !!options.allowNone,
+      hasOldDeletedGroups: !!options.deletedCLinProduct?.length,
+      title: ['Training', 'Social'].includes(options.eventType ?? '')
+        ? `chooseTeam.title${options.eventType}`
+        : 'chooseTeam.title',
     };
     return this.modals.open(chooseTeams, inputs, this.resolution.isMobileResolution ? {} : sheet);
   }
 
-  /** All for administrators; else those that the person manages, and for a chat also those that they are on. */
-  private async offered(user: CurrentUser, purpose: TeamPurpose): Promise<ContactLabel[]> {
+  /**
+   * All for administrators, and for whom a social may invite; else those that the person manages, and for a chat also
+   * those that they are on. What was chosen before stays among them, whosever it is.
+   */
+  private async offered(
+    user: CurrentUser,
+    purpose: TeamPurpose,
+    { eventType, contactLabelIds = [] }: TeamOptions,
+  ): Promise<ContactLabel[]> {
     const { addressLabels } = user;
-    const isAdministrator = this.administrators.isVoucherAdmin(user);
+    const mayInviteAll = eventType === 'Social' || !!user.address?.clubAccesses?.access?.clubFixtures;
+    const isAdministrator = this.administrators.isVoucherAdmin(user) || (purpose === 'event' && mayInviteAll);
     const managed = await firstKnown(
       this.labels.getTeamsIManage(addressLabels, true, undefined, isAdministrator),
     );
-    if (isAdministrator || (purpose !== 'chat' && purpose !== 'forwardMessage')) return managed;
+    const chosen = contactLabelIds.filter((id) => !managed.some((label) => label.contactLabelId === id));
+    const isForChat = purpose === 'chat' || purpose === 'forwardMessage';
+    if (isAdministrator || (!isForChat && !chosen.length)) return managed;
     const mine = new Set([
+      ...chosen,
       ...managed.map(({ contactLabelId }) => contactLabelId),
-      ...(addressLabels ?? []).filter(isLive).map(({ contactLabelId }) => contactLabelId),
+      ...(isForChat ? (addressLabels ?? []).filter(isLive).map(({ contactLabelId }) => contactLabelId) : []),
     ]);
     const tree = await firstKnown(this.labels.getTeamsIManage(addressLabels, true, undefined, true));
     return tree.filter((label) => mine.has(label.contactLabelId) && !label.displayRegistration);

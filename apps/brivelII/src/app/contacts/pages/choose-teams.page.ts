@@ -35,7 +35,7 @@ const FEW = 8;
     VimblyHeaderComponent,
   ],
   template: `
-    <app-vimbly-header [otherTitle]="'chooseTeam.title' | translate" [swipeClose]="false" />
+    <app-vimbly-header [otherTitle]="title() | translate" [swipeClose]="false" />
     <ion-content>
       @if (myTeams().length > few) {
         <ion-searchbar
@@ -47,6 +47,7 @@ const FEW = 8;
         @for (team of shown(); track team.contactLabelId) {
           <ion-item
             [button]="isPickable(team)"
+            [style.--padding-start.px]="16 + 20 * (depths().get(team.contactLabelId) ?? 0)"
             [detail]="isPickable(team) && !selectMultiple()"
             (click)="pick(team)"
           >
@@ -63,11 +64,23 @@ const FEW = 8;
     @if (selectMultiple()) {
       <ion-footer>
         <ion-toolbar>
-          <ion-button expand="block" [disabled]="!chosen().size" (click)="done()">
+          @if (hasOldDeletedGroups()) {
+            <p class="soft gone">{{ 'chooseTeam.deleted' | translate }}</p>
+          }
+          <ion-button
+            expand="block"
+            [disabled]="(!chosen().size && !allowNone()) || hasOldDeletedGroups()"
+            (click)="done()"
+          >
             {{ 'chooseTeam.done' | translate }}
           </ion-button>
         </ion-toolbar>
       </ion-footer>
+    }
+  `,
+  styles: `
+    .gone {
+      padding: var(--space-2) var(--space-4);
     }
   `,
 })
@@ -78,9 +91,21 @@ export class ChooseTeamsComponent extends ModalScreen<ContactLabel[]> {
   readonly allSections = input(false);
   /** Ids of those that were chosen before. */
   readonly selectedTeams = input<number[]>([]);
+  readonly allowNone = input(false);
+  /** Some that were chosen before are deleted: whoever opened this has to let go of them first. */
+  readonly hasOldDeletedGroups = input(false);
+  readonly title = input('chooseTeam.title');
 
   protected readonly few = FEW;
   protected readonly typed = signal('');
+  /** How many of the others each stands below. */
+  protected readonly depths = computed(() => {
+    const depths = new Map<number, number>();
+    for (const { contactLabelId, parentContactLabelId } of this.myTeams()) {
+      depths.set(contactLabelId, (depths.get(parentContactLabelId) ?? -1) + 1);
+    }
+    return depths;
+  });
   protected readonly chosen = linkedSignal(() => new Set(this.selectedTeams()));
   protected readonly shown = computed(() => {
     const wanted = this.typed().trim().toLowerCase();

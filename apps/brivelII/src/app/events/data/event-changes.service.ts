@@ -37,9 +37,14 @@ export class EventChangesService {
     const news = notificationText && { notificationText };
     const { eventFixtureId, dates = [], contactLabelIds } = event;
     if (eventFixtureId <= 0) {
-      if (dates.length < 2) return !!(await this.utils.create({ ...event, ...news }, telling));
-      const made = await this.utils.createMultiple({ ...event, ...news }, telling.sendPrompts);
-      return made === 'complete' || (made ?? false);
+      const made =
+        dates.length < 2
+          ? !!(await this.utils.create({ ...event, ...news }, telling))
+          : await this.utils.createMultiple({ ...event, ...news }, telling.sendPrompts);
+      if (!made || made === 'settings') return made ?? false;
+      // The calendar turns to what is new in it.
+      this.utils.currentDateSubject.next({ from: 'form', timestamp: event.startDate });
+      return true;
     }
     const change = {
       eventFixtureId,

@@ -150,7 +150,7 @@ export abstract class EventPickers {
     const contact = this.book.getContactSync(eventUser.userAccountId);
     const access = contact ? this.accessOf(contact, eventUser, event) : noAccess;
     const inputs = { event, eventUser: { ...eventUser, contact: contact ?? eventUser.contact }, ...access };
-    return this.modals.open(eventRole, inputs, panel);
+    return this.modals.open(eventRole, inputs, { cssClass: 'modal-fullscreen-center' });
   }
 
   /** A member's page over the event. */

@@ -3,8 +3,10 @@ import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { KeyboardService } from '@app/platform/data/keyboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
+import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService, noClub } from '@app/session/data/club.service';
@@ -14,7 +16,7 @@ import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { eventImageOf } from '@app/shared/data/images/crop-delivery.service';
 import { CropperService } from '@app/shared/data/images/cropper.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
-import { ModalScreen } from '@app/shared/modal.service';
+import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isCancelled, isLiveEvent, startOf } from '@common/events';
 import { ProductType } from '@common/product-type';
@@ -69,6 +71,7 @@ import { EventRightsService } from '../data/event-rights.service';
 import { eventVenue } from '../data/event-saving';
 import { withDurations } from '../data/lead-times';
 import { noteMarkup, noteText } from '../data/note-text';
+import { pickNumber } from '../events.screens';
 
 type Missing = 'opponent' | 'title' | 'teams';
 
@@ -114,6 +117,9 @@ export class EditEventComponent extends ModalScreen<void> {
   private readonly alerts = inject(AlertsService);
   private readonly loader = inject(LoaderService);
   private readonly toasts = inject(ToastService);
+  private readonly modals = inject(ModalService);
+  private readonly onDevice = inject(PlatformService).isNative;
+  private readonly keyboard = inject(KeyboardService);
   private readonly offline = inject(OfflineCheckService);
   protected readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
 
@@ -363,6 +369,22 @@ export class EditEventComponent extends ModalScreen<void> {
     }
   }
 
+  /** On a phone's app a number that is there turns on a wheel; the first one is typed. */
+  protected async showPickerOnMobile(
+    tap: Event,
+    value: number | undefined,
+    field: 'spacesAvailable' | 'limitedSpaces',
+  ): Promise<void> {
+    if (!this.onDevice || !value) return;
+    tap.preventDefault();
+    tap.stopPropagation();
+    const chosen = await this.modals.open(pickNumber, { value }, sheet);
+    if (chosen === undefined || chosen === value) return;
+    this.change(
+      field === 'spacesAvailable' ? { spacesAvailable: chosen } : { responseOptions: { spaces: chosen } },
+    );
+  }
+
   protected count(text: string | number | null | undefined): number {
     return Math.max(0, Math.trunc(Number(text) || 0));
   }
@@ -416,7 +438,7 @@ export class EditEventComponent extends ModalScreen<void> {
   }
 
   protected async onCancel(): Promise<void> {
-    if (this.eventChanges() && !this.duplicate()) {
+    if (Object.keys(this.edits()).length) {
       const alert = await this.alerts.create({
         header: 'events.editEvent.unsavedChanges',
         message: 'events.editEvent.areYouSure',
@@ -438,6 +460,7 @@ export class EditEventComponent extends ModalScreen<void> {
     const moved = movedTo(event, event.startDate, this.dates);
     if (Object.keys(moved).length > 1) this.change({ matchTime, meetTime, endDate, ...moved });
     if (event.stripeProductIds?.length) void this.utils.initProducts(false, event.stripeProductIds);
+    void this.keyboard.showAccessoryBar(true);
     if (this.sendReminders()) setTimeout(() => void this.doSave(true, true), 500);
   }
 

@@ -1,6 +1,7 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
@@ -19,8 +20,8 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { checkmark, informationCircleOutline } from 'ionicons/icons';
-import { EventItemComponent } from '../components/event-item.component';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { EventRightsService } from '../data/event-rights.service';
 import { fromUserType, inviteRole, roleOptions, toUserType } from '../data/event-roles';
 import type { EventRole, ManagerAccess } from '../events.screens';
 
@@ -30,7 +31,7 @@ const INVITED = 'invited';
 @Component({
   selector: 'app-event-role',
   imports: [
-    EventItemComponent,
+    EventCardComponent,
     IonButton,
     IonContent,
     IonFooter,
@@ -50,6 +51,7 @@ const INVITED = 'invited';
   styleUrl: './event-role.page.css',
 })
 export class EventRoleComponent extends ModalScreen<EventRole> {
+  protected readonly rights = inject(EventRightsService);
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly explanations = inject(MoreInfoService);
   private readonly language = inject(LanguageService);

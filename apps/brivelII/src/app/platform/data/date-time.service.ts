@@ -140,10 +140,11 @@ export class DateTimeService {
     return new Intl.RelativeTimeFormat(this.language.locale(), { numeric: 'auto' }).format(amount, unit);
   }
 
-  /** Spanish joins a date's words: "6 de agosto de 2014". */
+  /** Spanish puts the day first, and joins a date's words: "6 ago", "6 de agosto de 2014". */
   private inLanguage(format: string): string {
     if (this.language.current() !== 'es') return format;
     return format
+      .replace(/\b(LLL|MMM) (dd?)\b/, '$2 $1')
       .replace(/\b(dd?) (LLLL|MMMM)\b/, "$1 'de' $2")
       .replace(/\b(LLLL|MMMM) (yyyy|y)\b/, "$1 'de' $2");
   }

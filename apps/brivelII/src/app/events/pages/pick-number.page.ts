@@ -1,0 +1,48 @@
+import { Component, input, linkedSignal } from '@angular/core';
+import { ModalScreen } from '@app/shared/modal.service';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonPicker } from '@ionic/angular/ion-picker';
+import { IonPickerColumn } from '@ionic/angular/ion-picker-column';
+import { IonPickerColumnOption } from '@ionic/angular/ion-picker-column-option';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** A wheel with whole numbers, for a thumb. */
+@Component({
+  selector: 'app-pick-number',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonPicker,
+    IonPickerColumn,
+    IonPickerColumnOption,
+    IonToolbar,
+    TranslatePipe,
+  ],
+  template: `
+    <ion-toolbar>
+      <ion-buttons slot="start">
+        <ion-button fill="clear" (click)="close()">{{ 'Cancel' | translate }}</ion-button>
+      </ion-buttons>
+      <ion-buttons slot="end">
+        <ion-button fill="clear" (click)="close(chosen())">{{
+          'events.editEvent.confirm' | translate
+        }}</ion-button>
+      </ion-buttons>
+    </ion-toolbar>
+    <ion-picker>
+      <ion-picker-column [value]="chosen()" (ionChange)="chosen.set(+($event.detail.value ?? 0))">
+        @for (number of numbers; track number) {
+          <ion-picker-column-option [value]="number">{{ number }}</ion-picker-column-option>
+        }
+      </ion-picker-column>
+    </ion-picker>
+  `,
+})
+export class PickNumberPage extends ModalScreen<number> {
+  readonly value = input.required<number>();
+
+  protected readonly numbers = Array.from({ length: 500 }, (_, number) => number);
+  protected readonly chosen = linkedSignal(() => this.value());
+}
