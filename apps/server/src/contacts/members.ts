@@ -370,7 +370,12 @@ function changeAddress(
 ) {
   const allowed = { ...address };
   if (!session.administrator) for (const field of administratorsOnly) delete allowed[field];
+  const message = address.waitingData?.message;
   if (!view.decides(before)) for (const field of managersOnly) delete allowed[field];
+  // Who waits may say why, and change nothing else about it.
+  if (!allowed.waitingData && isWaiting(before) && message !== undefined) {
+    allowed.waitingData = { ...before.address.waitingData, message };
+  }
   // These never change.
   delete allowed.addressId;
   delete allowed.addressBookId;

@@ -35,8 +35,6 @@ export class NotificationLinksService {
   private readonly router = inject(Router);
   private readonly slots = inject(AREA_SLOTS);
 
-  readonly hasWaitingRoom = !!waitingRoom;
-
   /** What concerns another club opens there. */
   async open(not: Notification): Promise<void> {
     const { dravoVoucher, eventFixtures, directMessage, contactLabel, vimblyPost } = not;
@@ -70,7 +68,6 @@ export class NotificationLinksService {
   }
 
   async openWaitingAssign(): Promise<void> {
-    if (!waitingRoom) return;
     if (this.resolution.isMobileResolution) await this.go('/app/notifications/waiting');
     else {
       await this.modals.open(waitingRoom as never, { inModal: true }, { ...panel, stack: true });

@@ -202,7 +202,7 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
   }
 
   protected async options(event: Event): Promise<void> {
-    const showAdmin = this.admins.isVoucherAdmin(this.currentUser()) && this.links.hasWaitingRoom;
+    const showAdmin = this.admins.isVoucherAdmin(this.currentUser());
     const popover = await this.popovers.create({
       component: ClubPageOptionsComponent,
       componentProps: { showAdmin },

@@ -44,7 +44,8 @@ export const appPages: readonly PageRecord[] = [
     managerOnly: true,
   }),
   page('search.documents', '/app/club/documents', 'folder-outline', 'files folders drills archivos'),
-  page('search.waitingRoom', '/club/waiting', 'hourglass-outline', 'join requests new members', {
+  page('search.waitingRoom', '', 'hourglass-outline', 'join requests new members', {
+    funcName: 'waitingRoom',
     managerOnly: true,
   }),
   page('tabs.funds', '/app/fundraising', 'gift-outline', 'fundraising lottery rewards gift aid'),

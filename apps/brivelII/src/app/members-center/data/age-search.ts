@@ -1,0 +1,25 @@
+import { ageOf } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+
+/**
+ * Finds applicants by their age: "12", "<12", ">8 <12", and with "@1/09/2024" as old as they were on that day.
+ * `dayOf` reads the day; anything that is no day stands for today.
+ */
+export function ofAge<Person extends Pick<Contact, 'dob'>>(
+  people: readonly Person[],
+  search: string,
+  dayOf: (text: string) => number,
+): Person[] {
+  const words = search.trim().split(' ').filter(Boolean);
+  if (!words.length) return [...people];
+  const after = (sign: string) => words.find((word) => word.includes(sign))?.split(sign)[1];
+  const [day, upper, lower] = [after('@'), after('<'), after('>')];
+  const exact = Number(words.find((word) => !/[@<>]/.test(word)));
+  const date = day ? dayOf(day) : 0;
+  return people.filter(({ dob }) => {
+    const age = ageOf(dob, date);
+    if (age === 'Unknown' || age <= 0) return false;
+    if (upper === undefined && lower === undefined) return age === exact;
+    return (upper === undefined || age < Number(upper)) && (lower === undefined || age >= Number(lower));
+  });
+}

@@ -1,0 +1,56 @@
+import { isDeletedMember, isLive } from '@common/members';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+
+export interface Applicant {
+  contact: Contact;
+  /** Where they want to go. */
+  groups: string[];
+}
+
+/** The newest first; who never said when comes last. */
+export function applicantsOf(
+  waiting: readonly Contact[],
+  labels: ReadonlyMap<number, ContactLabel>,
+): { open: Applicant[]; declined: Applicant[]; sections: ContactLabel[] } {
+  const live = waiting.filter((contact) => contact.address && !isDeletedMember(contact));
+  const registered = ({ contact }: Applicant) => contact.address.waitingData?.registered ?? -Infinity;
+  const all = live
+    .map((contact) => ({ contact, groups: placesOf(contact, labels).map(({ name }) => name) }))
+    .sort((one, other) => (registered(one) === registered(other) ? 0 : registered(other) - registered(one)));
+  const isDeclined = ({ contact }: Applicant) => !!contact.address.waitingData?.declinedById;
+  const sections = new Map(
+    live
+      .flatMap((contact) => placesOf(contact, labels))
+      .flatMap(({ parentSectionContactLabelId: id }) => labels.get(id ?? 0) ?? [])
+      .map((section) => [section.contactLabelId, section]),
+  );
+  return {
+    open: all.filter((one) => !isDeclined(one)),
+    declined: all.filter(isDeclined),
+    sections: [...sections.values()],
+  };
+}
+
+function placesOf({ addressLabels }: Contact, labels: ReadonlyMap<number, ContactLabel>): ContactLabel[] {
+  return addressLabels.filter(isLive).flatMap(({ contactLabelId }) => labels.get(contactLabelId) ?? []);
+}
+
+/** Whether somebody wants to go to that section, or to anything below it. */
+export function isIn(
+  section: number,
+  { contact }: Applicant,
+  labels: ReadonlyMap<number, ContactLabel>,
+): boolean {
+  return placesOf(contact, labels).some((place) => {
+    const climbed = new Set<number>();
+    for (
+      let label: ContactLabel | undefined = place;
+      label && !climbed.has(label.contactLabelId);
+      label = labels.get(label.parentContactLabelId)
+    ) {
+      if (label.contactLabelId === section) return true;
+      climbed.add(label.contactLabelId);
+    }
+    return false;
+  });
+}

@@ -1,0 +1,47 @@
+import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { isWaiting, relativeIds } from '@common/members';
+import type { Contact, WaitingData } from '@common/wire/contacts';
+
+type Decision = 'accept' | 'decline' | 'return';
+
+/** Lets people into the club, or not. Their guardians who wait as well go with them. */
+@Injectable({ providedIn: 'root' })
+export class WaitingDecisionService {
+  private readonly account = inject(UserAccountService);
+  private readonly book = inject(AddressBookService);
+
+  /** False when it wasn't saved, which the person was told. */
+  async decide(applicant: Contact, decision: Decision): Promise<boolean> {
+    if (!(await this.save(applicant, applicant, decision))) return false;
+    for (const id of relativeIds(applicant.guardians, applicant.addressBookId)) {
+      const guardian = this.book.getContactSync(id) ?? (await this.book.getMissingContact(id))[0];
+      if (!guardian || !isWaiting(guardian)) continue;
+      if (!(await this.save(guardian, applicant, decision))) return false;
+    }
+    return true;
+  }
+
+  private async save(person: Contact, applicant: Contact, decision: Decision): Promise<boolean> {
+    const { address, userAccountId } = person;
+    const { userAccountId: me } = this.account.getCurrentUser();
+    const { declinedById: _by, declined: _when, ...asked } = address.waitingData ?? {};
+    const waitingData: WaitingData =
+      decision === 'decline' ? { ...asked, declinedById: me, declined: Date.now() } : asked;
+    if (decision === 'return') {
+      waitingData.message ||= applicant.address.waitingData?.message ?? '';
+      waitingData.registered ??= applicant.address.waitingData?.registered;
+    }
+    const saved = await this.book.updateProfileFields({
+      addressId: address.addressId,
+      addressBookId: address.addressBookId,
+      targetUserAccountId: userAccountId,
+      updateFields: {
+        address: { waitingData, ...(decision === 'accept' && { acceptedById: me, inactive: -1 }) },
+      },
+      ...(decision === 'accept' && { sendConfirmationEmail: person === applicant }),
+    });
+    return !!saved;
+  }
+}

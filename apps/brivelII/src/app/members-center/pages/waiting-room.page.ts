@@ -1,0 +1,193 @@
+import { Component, computed, inject, input, type OnDestroy, type OnInit, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { composeEmail } from '@app/chats/chats.screens';
+import { contactDetail } from '@app/contacts/contacts.screens';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { NotificationService } from '@app/newsfeed/data/notification.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { ModalService, panel } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { ageOf, isAdult, labelsById, relativeIds } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSearchbar } from '@ionic/angular/ion-searchbar';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronDown, chevronUp, helpCircleOutline, mailOutline, refresh } from 'ionicons/icons';
+import { combineLatest, filter, firstValueFrom } from 'rxjs';
+import { ofAge } from '../data/age-search';
+import { type Applicant, applicantsOf, isIn } from '../data/applicants';
+import { WaitingDecisionService } from '../data/waiting-decision.service';
+
+const MINUTE = 60_000;
+const EVERYBODY = -1;
+
+/** Who asked to join the club. An administrator lets them in here. */
+@Component({
+  selector: 'app-waiting-room',
+  imports: [
+    DateTimePipe,
+    IonButton,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonSearchbar,
+    IonSkeletonText,
+    StandardHeaderComponent,
+    TranslatePipe,
+    UserImageComponent,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './waiting-room.page.html',
+  styleUrl: './waiting-room.page.css',
+})
+export class WaitingRoomPage implements OnInit, OnDestroy {
+  private readonly account = inject(UserAccountService);
+  private readonly admins = inject(IsVoucherAdminService);
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly dates = inject(DateTimeService);
+  private readonly decisions = inject(WaitingDecisionService);
+  private readonly info = inject(MoreInfoService);
+  private readonly labelService = inject(ContactLabelService);
+  private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
+  private readonly ns = inject(NotificationService);
+
+  readonly inModal = input(false);
+
+  private readonly known = toSignal(this.labelService.currentContactLabels);
+  private readonly contactLabels = computed(() => labelsById(this.known() ?? []));
+  private readonly waiting = signal<Contact[] | undefined>(undefined);
+  private readonly all = computed(() => applicantsOf(this.waiting() ?? [], this.contactLabels()));
+  protected readonly sectionContactLabels = computed(() => this.all().sections);
+  protected readonly selectedSectionId = signal(EVERYBODY);
+  protected readonly currentParam = signal('');
+  protected readonly showDeclined = signal(false);
+  protected readonly waitBeforeRefresh = signal(false);
+  private timer?: ReturnType<typeof setTimeout>;
+
+  protected readonly waitingRoomUsers = computed(() => {
+    const shown = this.inSection(this.all().open);
+    const found = ofAge(
+      shown.map(({ contact }) => contact),
+      this.currentParam(),
+      (text) => {
+        const day = this.dates.fromFormat(text, 'd/MM/yyyy');
+        return day.isValid ? day.toMillis() : 0;
+      },
+    );
+    const kept = new Set(found);
+    return shown.filter(({ contact }) => kept.has(contact));
+  });
+  protected readonly declinedContacts = computed(() => this.inSection(this.all().declined));
+
+  protected readonly loading = new Task(async () => {
+    const user = this.account.getCurrentUser();
+    this.waiting.set(await firstValueFrom(this.labelService.getWaitingRoomUsers(user)));
+  });
+  protected readonly deciding = new Task((contact: Contact, decision: 'accept' | 'decline' | 'return') =>
+    this.decide(contact, decision),
+  );
+
+  constructor() {
+    addIcons({ chevronDown, chevronUp, helpCircleOutline, mailOutline, refresh });
+  }
+
+  async ngOnInit(): Promise<void> {
+    const { currentUser, clubService } = this.account;
+    const [user] = await firstValueFrom(
+      combineLatest([currentUser, clubService.currentClub]).pipe(
+        // At the start of the app, the person's record in the club comes last.
+        filter(([{ address }, club]) => !!address && address.addressBookId === club.addressBookId),
+      ),
+    );
+    if (this.admins.isVoucherAdmin(user)) await this.loading.run();
+    else if (!this.inModal()) await this.navigation.navigateRoot('/app/dashboard');
+  }
+
+  ngOnDestroy(): void {
+    clearTimeout(this.timer);
+  }
+
+  private inSection(applicants: Applicant[]): Applicant[] {
+    const section = this.selectedSectionId();
+    return section === EVERYBODY
+      ? applicants
+      : applicants.filter((applicant) => isIn(section, applicant, this.contactLabels()));
+  }
+
+  protected async refreshList(): Promise<void> {
+    if (this.waitBeforeRefresh()) return;
+    this.waitBeforeRefresh.set(true);
+    this.timer = setTimeout(() => this.waitBeforeRefresh.set(false), MINUTE);
+    await this.loading.run();
+  }
+
+  protected async usefulSearches(event: Event): Promise<void> {
+    await this.info.moreInfo(event, { heading: 'waitingRoom.searches', message: 'waitingRoom.searchesHelp' });
+  }
+
+  protected async reviewContact(contact: Contact): Promise<void> {
+    await this.modals.open(contactDetail, { contact, contactId: contact.userAccountId }, panel);
+  }
+
+  private async decide(contact: Contact, decision: 'accept' | 'decline' | 'return'): Promise<void> {
+    if (
+      decision === 'return' &&
+      !(await this.alerts.confirm('waitingRoom.addBack', 'waitingRoom.addBackMsg'))
+    )
+      return;
+    if (!(await this.decisions.decide(contact, decision))) return;
+    const family = new Set([contact.userAccountId, ...relativeIds(contact.guardians, contact.addressBookId)]);
+    this.waiting.update((waiting) =>
+      waiting?.flatMap((known) => {
+        if (!family.has(known.userAccountId)) return known;
+        return decision === 'accept' ? [] : (this.book.getContactSync(known.userAccountId) ?? known);
+      }),
+    );
+    setTimeout(() => void this.ns.waitingRoomCheck(), 1000);
+  }
+
+  /** Mail to a child goes to who answers for them. */
+  protected async emailApplicant(contact: Contact): Promise<void> {
+    const guardians = relativeIds(contact.guardians, contact.addressBookId);
+    const isChild = !isAdult(ageOf(contact.dob));
+    const guardian = isChild
+      ? guardians.map((id) => this.book.getContactSync(id)).find((known) => known !== undefined)
+      : undefined;
+    if (guardian) {
+      const alert = await this.alerts.create({
+        header: 'waitingRoom.toGuardian',
+        message: 'waitingRoom.toGuardianMsg',
+        buttons: ['Ok'],
+      });
+      await alert.present();
+      await alert.onDidDismiss();
+    }
+    await this.modals.open(
+      composeEmail,
+      {
+        to: [guardian ?? contact],
+        from: this.account.getCurrentUser(),
+        currentClub: this.account.clubService.getCurrentClub(),
+        subject: isChild ? `RE: ${contact.firstName} ${contact.lastName}` : '',
+      },
+      panel,
+    );
+  }
+}
