@@ -1,7 +1,9 @@
 import { type Attachment, type ConversationMessage, POLL_TIME_MESSAGE } from '@common/wire/chats';
 import type { EventFixture } from '@common/wire/events';
+import { AUTO_PAY_DISPUTE } from '@common/wire/payments/accounts';
 import { at, day, Dice } from '../demo/tools';
 import { eventsOf, linkChat, selectedFor } from '../events/state';
+import { statementsOf } from '../payments/accounts/statements';
 import type { World } from '../world';
 import { type Chat, type Chats, support } from './chats';
 import { brannocsChats, saltmarshChats, type Script, ternChats } from './scripts';
@@ -80,11 +82,23 @@ class Telling {
       : -1;
     const poll = /^\[poll (.+)\]$/.exec(said)?.[1];
     if (poll) return this.ask(chat, userAccountId, poll);
+    if (said === '[dispute]') return this.object(chat, userAccountId);
     const attachments = [...said.matchAll(/\[(photo|document) (.+?)\]/g)].map(([, kind, what]) =>
       kind === 'photo' ? this.photo(what as string) : this.document(what as string),
     );
     const message = said.replace(/\[(photo|document) .+?\]\s*/g, '');
     this.chats.add(chat, { userAccountId, message, quotedMessageId, attachments }, this.time);
+  }
+
+  /** To a line of one's statement. */
+  private object(chat: Chat, userAccountId: number): void {
+    const disputed = [...statementsOf(this.world).values()].find(
+      (statement) => statement.userAccountId === userAccountId,
+    );
+    if (!disputed) return;
+    const resourceTags = [{ targetType: AUTO_PAY_DISPUTE, targetId: disputed.autoPayStatementId }];
+    const message = disputed.disputeData?.message;
+    this.chats.add(chat, { userAccountId, message, resourceTags }, this.time);
   }
 
   /** `Question? | one answer=11 | another=3` */

@@ -85,6 +85,8 @@ export const saltmarshChats: Script[] = [
   {
     people: ['Gwenllian', 'Noor'],
     lines: `
+      -7d 19:20 Noor: [dispute]
+      Gwenllian: So sorry, that was ours to check. It will be off your statement
       -6d 08:47 Gwenllian: Are you opening up on Sunday, dear?
       Noor: Yes, eight o’clock
       Noor: The spare keys are in the tea tin`,

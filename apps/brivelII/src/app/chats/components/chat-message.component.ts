@@ -50,9 +50,17 @@ import { deletedMessageViewer, forwardMessage, messageInfo, pollDetails } from '
 import { botAnswer } from '../data/bot-answer';
 import { ChatAttachmentsService } from '../data/chat-attachments.service';
 import { ChatService } from '../data/chat.service';
-import { isSameRun, isShortEmoji, personalised, reachedBy, userColour } from '../data/message-view';
+import {
+  disputeIdOf,
+  isSameRun,
+  isShortEmoji,
+  personalised,
+  reachedBy,
+  userColour,
+} from '../data/message-view';
 import { plainText } from '../data/message-text';
 import { isChat } from '../data/recipients';
+import { DisputeMessageComponent } from './dispute-message.component';
 import { MessageOptionsComponent, type MessageOption } from './message-options.component';
 import { PollMessageComponent } from './poll-message.component';
 import { ReadByComponent } from './read-by.component';
@@ -89,6 +97,7 @@ type Tile = 'photo' | 'video' | 'document' | 'waiting' | 'uploadFailed' | 'proce
   selector: 'app-chat-message',
   imports: [
     BotMessageComponent,
+    DisputeMessageComponent,
     IonIcon,
     IonSpinner,
     NgTemplateOutlet,
@@ -226,6 +235,7 @@ export class ChatMessageComponent {
     const isFromSupport = userAccountId === this.clubs.SUPPORT_USER.userAccountId;
     return isFromSupport && message?.includes('<!--') ? botAnswer(message) : undefined;
   });
+  protected readonly isDisputeMessage = computed(() => !!disputeIdOf(this.message()));
   protected readonly botMessage = computed(() => this.answer()?.card);
   protected readonly botConfidence = computed(() => {
     const { confidence } = this.answer() ?? {};

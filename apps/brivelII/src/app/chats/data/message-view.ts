@@ -1,5 +1,6 @@
 import { isDeletedMessage, isInConversation } from '@common/conversations';
 import type { Conversation, ConversationMessage, ConversationUser } from '@common/wire/chats';
+import { AUTO_PAY_DISPUTE } from '@common/wire/payments/accounts';
 
 const HOUR = 3_600_000;
 
@@ -53,4 +54,9 @@ export function firstUnread({ messages, userConversationData: own }: Conversatio
       message.userAccountId !== own.userAccountId &&
       !isDeletedMessage(message),
   )?.conversationMessageId;
+}
+
+/** The monthly statement to which a message objects. */
+export function disputeIdOf({ resourceTags }: ConversationMessage): number | undefined {
+  return resourceTags?.find(({ targetType }) => targetType === AUTO_PAY_DISPUTE)?.targetId;
 }

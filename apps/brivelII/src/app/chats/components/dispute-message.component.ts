@@ -1,0 +1,96 @@
+import { Component, computed, inject, input, resource } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { autoPayStatementReview } from '@app/payments/accounts/accounts.screens';
+import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
+import { invoiceName } from '@app/payments/accounts/data/statements';
+import { ModalService, panel } from '@app/shared/modal.service';
+import type { Conversation, ConversationMessage } from '@common/wire/chats';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { arrowForward, checkmarkCircleOutline } from 'ionicons/icons';
+import { disputeIdOf } from '../data/message-view';
+import { plainText } from '../data/message-text';
+
+/** To what of a statement a member objects, and why. */
+@Component({
+  selector: 'app-dispute-message',
+  imports: [IonIcon, TranslatePipe],
+  template: `
+    @if (statement(); as known) {
+      @for (invoice of disputeInvoices(); track invoice.stripeInvoiceId) {
+        <p class="line"><ion-icon name="checkmark-circle-outline" />{{ nameOf(invoice) }}</p>
+      } @empty {
+        <p class="line">
+          <ion-icon name="checkmark-circle-outline" />{{ 'chatView.dispute.another' | translate }}
+        </p>
+      }
+    }
+    <p>{{ loading.isLoading() ? ('chatView.dispute.loading' | translate) : text() }}</p>
+    @if (statement()) {
+      <button type="button" (click)="review()">
+        {{ 'chatView.dispute.review' | translate }}<ion-icon name="arrow-forward" />
+      </button>
+    }
+  `,
+  styles: `
+    :host {
+      display: grid;
+      gap: var(--space-1);
+      padding-block-end: var(--space-1);
+    }
+    .line,
+    button {
+      display: flex;
+      align-items: center;
+      gap: var(--space-2);
+      font-weight: 600;
+    }
+    button {
+      justify-content: space-between;
+      min-block-size: var(--touch);
+      border-block-start: 1px solid currentColor;
+    }
+    ion-icon {
+      flex: none;
+    }
+  `,
+})
+export class DisputeMessageComponent {
+  private readonly autoPay = inject(AutoPayService);
+  private readonly book = inject(AddressBookService);
+  private readonly modals = inject(ModalService);
+
+  readonly conversation = input.required<Conversation>();
+  readonly message = input.required<ConversationMessage>();
+
+  /** Nothing for who may not see the member's payments. */
+  protected readonly loading = resource({
+    params: () => ({ id: disputeIdOf(this.message()), member: this.message().userAccountId }),
+    loader: async ({ params: { id, member } }) => {
+      const statements = await this.autoPay.getAutoPay(member, true, true, false, false).catch(() => []);
+      return statements.find(({ autoPayStatementId }) => autoPayStatementId === id);
+    },
+  });
+  protected readonly statement = computed(() => this.loading.value());
+  protected readonly text = computed(() => plainText(this.message().message));
+  protected readonly disputeInvoices = computed(() => {
+    const { stripeInvoices = [], disputeData } = this.statement() ?? {};
+    return stripeInvoices.filter(({ stripeInvoiceId }) =>
+      disputeData?.stripeInvoiceIds.includes(stripeInvoiceId),
+    );
+  });
+  protected readonly nameOf = invoiceName;
+
+  constructor() {
+    addIcons({ arrowForward, checkmarkCircleOutline });
+  }
+
+  protected async review(): Promise<void> {
+    const statement = this.statement();
+    if (!statement) return;
+    const contact = this.book.getContactSync(statement.userAccountId, true);
+    const changed = await this.modals.open(autoPayStatementReview, { statement, contact }, panel);
+    if (changed) this.loading.set(changed);
+  }
+}

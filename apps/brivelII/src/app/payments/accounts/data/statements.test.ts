@@ -1,0 +1,21 @@
+import { ProductType } from '@common/product-type';
+import type { AutoPayStatement } from '@common/wire/payments/accounts';
+import type { Invoice } from '@common/wire/payments/invoices';
+import { expect, it } from 'vitest';
+import { invoiceName, sortDisputed } from './statements';
+
+it.each([
+  [ProductType.Merchandise, 'Club Hoodie Fixed', 'Club Hoodie'],
+  [ProductType.Merchandise, 'Club Hoodie', 'Club Hoodie'],
+  [ProductType.Membership, 'Price Fixed', 'Price Fixed'],
+])('names a product of type %i called “%s”', (stripeProductTypeId, title, name) => {
+  expect(invoiceName({ invoiceProducts: [{ stripeProductTypeId, title }] } as Invoice)).toBe(name);
+});
+
+it('shows what a member objects to first', () => {
+  const line = (stripeInvoiceId: number, deleted = -1) =>
+    ({ stripeInvoiceId, deleted }) as unknown as Invoice;
+  const statement = { disputeData: { message: '', stripeInvoiceIds: [5] } } as unknown as AutoPayStatement;
+  const sorted = sortDisputed([line(7, 1), line(3), line(5)], statement);
+  expect(sorted.map(({ stripeInvoiceId }) => stripeInvoiceId)).toEqual([5, 3, 7]);
+});

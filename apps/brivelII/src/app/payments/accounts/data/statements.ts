@@ -1,0 +1,23 @@
+import { ProductType } from '@common/product-type';
+import type { AutoPayStatement } from '@common/wire/payments/accounts';
+import type { Invoice } from '@common/wire/payments/invoices';
+
+type Line = AutoPayStatement['stripeInvoices'][number];
+
+export const isRemoved = ({ deleted = -1 }: Line) => deleted !== -1;
+
+export const isDisputedLine = ({ stripeInvoiceId }: Line, { disputeData }: AutoPayStatement) =>
+  !!disputeData?.stripeInvoiceIds.includes(stripeInvoiceId);
+
+/** What a member objects to comes first, and what was taken off the statement last. */
+export function sortDisputed(lines: readonly Line[], statement: AutoPayStatement): Line[] {
+  const place = (line: Line) => (isRemoved(line) ? 2 : isDisputedLine(line, statement) ? 0 : 1);
+  return [...lines].sort((one, other) => place(one) - place(other));
+}
+
+/** What an invoice is for. The club's shop marks items without a choice of sizes as "Fixed". */
+export function invoiceName({ invoiceProducts: [first], description }: Invoice): string {
+  if (!first) return description;
+  const isMerchandise = first.stripeProductTypeId === ProductType.Merchandise;
+  return isMerchandise ? first.title.replace(/ Fixed$/, '') : first.title;
+}

@@ -1,0 +1,145 @@
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { StatementHeadingPipe } from '@app/platform/pipes/statement-heading.pipe';
+import { ClubService, noClub } from '@app/session/data/club.service';
+import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import type { Person } from '@app/shared/data/person';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { AutoPayStatement } from '@common/wire/payments/accounts';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonDatetime } from '@ionic/angular/ion-datetime';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  alertCircleOutline,
+  calendarOutline,
+  checkmarkCircleOutline,
+  removeCircleOutline,
+} from 'ionicons/icons';
+import { AutoPayService } from '../data/auto-pay.service';
+import { invoiceName, isDisputedLine, isRemoved, sortDisputed } from '../data/statements';
+
+/** What a member has to pay of a month, and what they object to. Treasurers end the dispute here. */
+@Component({
+  selector: 'app-auto-pay-statement-review',
+  imports: [
+    DateTimePipe,
+    IonButton,
+    IonContent,
+    IonDatetime,
+    IonFooter,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonToolbar,
+    MoneyPipe,
+    StatementHeadingPipe,
+    TranslatePipe,
+    UserImageComponent,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './auto-pay-statement-review.page.html',
+  styles: `
+    .who {
+      display: flex;
+      align-items: center;
+      gap: var(--space-3);
+      font: var(--text-name);
+    }
+    .chip {
+      justify-self: start;
+      inline-size: fit-content;
+    }
+    blockquote {
+      margin: var(--space-2) 0 0;
+      padding-inline-start: var(--space-3);
+      border-inline-start: 3px solid var(--line);
+    }
+    .removed {
+      text-decoration: line-through;
+    }
+  `,
+})
+export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatement> {
+  private readonly autoPay = inject(AutoPayService);
+  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly dates = inject(DateTimeService);
+  protected readonly language = inject(LanguageService);
+
+  readonly statement = input.required<AutoPayStatement>();
+  /** Whose it is. */
+  readonly contact = input<Person>();
+  /** Opened from the list of payments that failed, where nothing is left to settle. */
+  readonly fromFailed = input<boolean>();
+
+  private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
+  private readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
+  protected readonly currency = computed(() => this.club().currency);
+
+  /** When the payment will be taken. */
+  protected readonly postponeDate = linkedSignal(() => this.statement().paymentDue);
+  protected readonly picksDate = signal(false);
+  protected readonly isSaving = signal(false);
+  protected readonly today = computed(() => this.dates.getLocal().toFormat('yyyy-MM-dd'));
+  protected readonly day = computed(() => this.dates.fromMillis(this.postponeDate()).toFormat('yyyy-MM-dd'));
+
+  protected readonly isDisputed = computed(() => this.statement().disputed > 0);
+  protected readonly isResolved = computed(() => this.statement().resolved > 0);
+  protected readonly canResolve = computed(
+    () =>
+      this.administrators.isVoucherAdmin(this.user()) &&
+      this.isDisputed() &&
+      !this.isResolved() &&
+      !this.fromFailed(),
+  );
+  protected readonly lines = computed(() =>
+    sortDisputed(this.statement().stripeInvoices, this.statement()).map((line) => ({
+      id: line.stripeInvoiceId,
+      name: invoiceName(line),
+      amount: line.amount,
+      mark: isRemoved(line) ? 'removed' : isDisputedLine(line, this.statement()) ? 'disputed' : 'fine',
+    })),
+  );
+  protected readonly icons: Record<string, string> = {
+    removed: 'remove-circle-outline',
+    disputed: 'alert-circle-outline',
+    fine: 'checkmark-circle-outline',
+  };
+
+  constructor() {
+    super();
+    addIcons({ alertCircleOutline, calendarOutline, checkmarkCircleOutline, removeCircleOutline });
+  }
+
+  /** A payment is due until the end of its day. */
+  protected chooseDay(value: unknown): void {
+    if (typeof value !== 'string') return;
+    this.postponeDate.set(this.dates.fromISO(value.slice(0, 10)).endOf('day').toMillis());
+    this.picksDate.set(false);
+  }
+
+  protected async resolve(): Promise<void> {
+    this.isSaving.set(true);
+    try {
+      const resolved = await this.autoPay.resolveStatement(this.statement(), this.postponeDate());
+      if (resolved) await this.close(resolved);
+    } finally {
+      this.isSaving.set(false);
+    }
+  }
+}
