@@ -119,9 +119,11 @@ export abstract class Sending extends Messages {
     const ready = { ...written, attachments: written.attachments.map(toSend) };
     if (conversation && !broadcast) {
       const sendUuid = crypto.randomUUID();
-      await this.stored.merge(conversation.conversationId, [
+      const kept = this.stored.merge(conversation.conversationId, [
         { ...written, sendUuid, pendingAttachments: [], sendFailed: undefined },
       ]);
+      // It leaves at once: who closes the app right after sending means to have sent it.
+      this.quietly(kept);
       return this.leave(conversation.conversationId, ready, sendUuid, bot);
     }
     const request = { ...this.extras(bot), broadcast, userAccountIds };
