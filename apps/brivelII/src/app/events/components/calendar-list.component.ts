@@ -16,6 +16,7 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { DateSuffixPipe } from '@app/platform/pipes/date-suffix.pipe';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { LongList } from '@app/shared/long-list';
 import type { EventFixture } from '@common/wire/events';
@@ -50,7 +51,14 @@ const columns = [
  */
 @Component({
   selector: 'app-calendar-list',
-  imports: [DateTimePipe, EventItemComponent, EventTableRowComponent, NgTemplateOutlet, TranslatePipe],
+  imports: [
+    DateSuffixPipe,
+    DateTimePipe,
+    EventItemComponent,
+    EventTableRowComponent,
+    NgTemplateOutlet,
+    TranslatePipe,
+  ],
   templateUrl: './calendar-list.component.html',
   styleUrl: './calendar-list.component.css',
 })

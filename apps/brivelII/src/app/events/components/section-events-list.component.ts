@@ -3,6 +3,7 @@ import {
   Component,
   computed,
   effect,
+  ElementRef,
   inject,
   Injector,
   input,
@@ -18,9 +19,11 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { WidgetTypeService } from '@app/platform/data/widget-type.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { EventDateIconComponent } from '@app/shared/components/event-date-icon.component';
+import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isLabelManager, labelsById } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -40,6 +43,7 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventRightsService } from '../data/event-rights.service';
 import { clubSectionsIManage } from '../data/section-calendars';
 import { SectionEventsService } from '../data/section-events.service';
+import { eventOver } from '../events.screens';
 import { CalendarListComponent } from './calendar-list.component';
 import { MonthBarComponent } from './month-bar.component';
 
@@ -84,6 +88,7 @@ export class SectionEventsListComponent {
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
+  private readonly modals = inject(ModalService);
   private readonly toasts = inject(ToastService);
   private readonly injector = inject(Injector);
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
@@ -94,6 +99,8 @@ export class SectionEventsListComponent {
   readonly layout = input<'standard' | 'grid'>('standard');
   /** The event that is open beside the list. */
   readonly openId = input(0);
+  /** The club's calendar within another site, which events may not leave. */
+  readonly justDayCal = input(inject(WidgetTypeService).getWidgetType() === 'day-cal-brivel-widget');
   readonly toolbar = output<SectionToolbar>();
 
   protected readonly isClubFixtures = computed(() => !this.contactLabelId());
@@ -137,6 +144,9 @@ export class SectionEventsListComponent {
 
   constructor() {
     addIcons({ downloadOutline, optionsOutline });
+    const host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+    // Before the link in a card hears it.
+    host.addEventListener('click', (tap) => this.openModal(tap), { capture: true });
     this.section.usesFilter.set(!this.isMobile);
     effect(() => {
       this.section.contactLabelIds.set(
@@ -228,6 +238,15 @@ export class SectionEventsListComponent {
     );
     await this.utils.download(this.section.rows(), labels, sport, competitions);
   });
+
+  private openModal(tap: Event): void {
+    const link = this.justDayCal() && (tap.target as Element).closest('a')?.getAttribute('href');
+    const [, id] = (link && /\/open(?:-md)?\/(\d+)/.exec(link)) || [];
+    if (!id) return;
+    tap.preventDefault();
+    tap.stopPropagation();
+    void this.modals.open(eventOver, { eventFixtureId: Number(id), justDayCal: true }, { at: tap });
+  }
 
   /** The list keeps its place while more comes. */
   private async extend(

@@ -10,7 +10,7 @@ import { SaveJsonService } from '@app/website/data/save-json.service';
 import { isMissing, SiteFilesReader } from '@app/website/data/site-files';
 import { Environment } from '@common/environment';
 import { isScore } from '@common/scores';
-import type { EventFixture, PlatformData } from '@common/wire/events';
+import type { EventFixture } from '@common/wire/events';
 import type { CricketScorecard, ScorecardFile } from '@common/wire/scorecards';
 import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -148,8 +148,7 @@ export class PlayCricketService {
     try {
       text = await this.files.readText(club, scorecardFile(eventFixtureId));
     } catch (failure) {
-      const { platformData } = event ?? {};
-      if (event && platformData && isMissing(failure) && isOlder(platformData, HOUR / 2)) {
+      if (event?.platformData && isMissing(failure) && isOlder(event, HOUR / 2)) {
         const fresh = await this.getScoredcardAPI(event);
         return fresh && { ...fresh, justCalledAPI: true };
       }
@@ -224,31 +223,28 @@ export class PlayCricketService {
   ): Promise<void> {
     if (!this.rights.manages(event)) return;
     const result = newResult(event, fetched);
-    const wasJustChecked = !isOlder(event.platformData ?? {}, HOUR / 60);
+    const wasJustChecked = !isOlder(event, HOUR / 60);
     if (!Object.keys(result).length && wasJustChecked) return;
     await this.save(event, { ...result, platformData: { ...event.platformData, lastChecked: Date.now() } });
   }
 
   /** Managers hear of another day or time from five days after they last did. */
-  private isDateDue({ startDate, platformData = {} }: EventFixture): boolean {
-    const { platformName, status } = platformData;
+  private isDateDue(event: EventFixture): boolean {
+    const { startDate, platformData } = event;
+    const { platformName, status } = platformData ?? {};
     const isAhead = +this.dates.fromMillis(startDate).startOf('day') > Date.now();
-    return platformName === 'fullTime' && status !== 'Deleted' && isAhead && isOlder(platformData, 5 * DAYS);
+    return platformName === 'fullTime' && status !== 'Deleted' && isAhead && isOlder(event, 5 * DAYS);
   }
 
   /** On the day results come soon, and later they are only corrected. */
-  private isScoreDue({
-    startDate,
-    matchTime,
-    homeScore,
-    notes = '',
-    platformData = {},
-  }: EventFixture): boolean {
+  private isScoreDue(event: EventFixture): boolean {
+    const { startDate, matchTime, homeScore, platformData } = event;
+    const notes = event.notes ?? '';
     const isOpen = (!isScore(homeScore) || notes.includes('In Progress')) && !notes.includes('Conceded');
     const hasBegun = matchTime < Date.now() && startDate < Date.now();
     const isToday = this.dates.fromMillis(startDate).hasSame(this.dates.getLocal(), 'day');
     const pause = isToday ? HOUR / 2 : 6 * HOUR;
-    return isOpen && hasBegun && platformData.status !== 'Deleted' && isOlder(platformData, pause);
+    return isOpen && hasBegun && platformData?.status !== 'Deleted' && isOlder(event, pause);
   }
 
   private async checkDateAndTime(
@@ -264,7 +260,7 @@ export class PlayCricketService {
   }
 
   private async playCricketCheck(page: CheckingPage, event: EventFixture, force: boolean): Promise<void> {
-    const isDue = page.isManager() && isOlder(event.platformData ?? {}, HOUR / 2);
+    const isDue = page.isManager() && isOlder(event, HOUR / 2);
     if (!force && !isDue) return;
     page.checkedPlatform.set(true);
     const scorecard = await this.getScoredcardAPI(event);
@@ -349,5 +345,7 @@ export class PlayCricketService {
 const scorecardFile = (eventFixtureId: number) => `events/${Number(eventFixtureId)}/scorecard.json`;
 
 /** Whether the platform was last asked before that time, or never. */
-const isOlder = ({ lastChecked }: PlatformData, time: number) =>
-  !lastChecked || Date.now() - lastChecked > time;
+function isOlder({ platformData }: EventFixture, time: number): boolean {
+  const lastChecked = platformData?.lastChecked;
+  return !lastChecked || Date.now() - lastChecked > time;
+}

@@ -230,6 +230,11 @@ describe('what a platform changes', () => {
     expect(changesOf(match, { time: 'TBC' }, dates)).toEqual([]);
   });
 
+  it('comes from a platform with a name', () => {
+    const { camelCaseToCapitalizedHyphenated: name } = TestBed.inject(PlayCricketService);
+    expect(['fullTime', 'playCricket'].map(name)).toEqual(['Full--time', 'Play--cricket']);
+  });
+
   it('is the result, and how the match stands', () => {
     const match = event({ homeScore: '1', awayScore: '0', notes: '<p>In Progress</p><p>Bring oranges</p>' });
     const notes = '<p>Bring oranges</p>';
