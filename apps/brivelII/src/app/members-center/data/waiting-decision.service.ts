@@ -26,9 +26,10 @@ export class WaitingDecisionService {
   private async save(person: Contact, applicant: Contact, decision: Decision): Promise<boolean> {
     const { address, userAccountId } = person;
     const { userAccountId: me } = this.account.getCurrentUser();
-    const { declinedById: _by, declined: _when, ...asked } = address.waitingData ?? {};
-    const waitingData: WaitingData =
-      decision === 'decline' ? { ...asked, declinedById: me, declined: Date.now() } : asked;
+    const waitingData: WaitingData = { ...address.waitingData };
+    delete waitingData.declinedById;
+    delete waitingData.declined;
+    if (decision === 'decline') Object.assign(waitingData, { declinedById: me, declined: Date.now() });
     if (decision === 'return') {
       waitingData.message ||= applicant.address.waitingData?.message ?? '';
       waitingData.registered ??= applicant.address.waitingData?.registered;

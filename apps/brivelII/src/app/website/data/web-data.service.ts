@@ -35,7 +35,7 @@ export class WebDataService {
   async renderNews(index: SitePage, withDescriptions = false, pages?: SitePage[]): Promise<NewsListItem[]> {
     const all = pages ?? ((await this.pages.loadPages(this.club.getCurrentClub())) || []);
     // The pages that explain the app are of no club.
-    const settings = this.router.url.includes('app/features')
+    const settings = /^\/(app\/)?features/.test(this.router.url)
       ? {}
       : await this.reader.getSettings(this.club.getCurrentClub());
     const tag = index.data.newsIndexTag;
