@@ -95,7 +95,7 @@ export class EventFixtureUtilsService extends EventBatches {
   }
 
   /** Asks what the calendars shall leave out. The choice arrives on `filterEvents`. */
-  async filterCalendar(eventCLs: ContactLabel[], at?: Event): Promise<void> {
+  async filterCalendar(eventCLs: ContactLabel[] | undefined, at?: Event): Promise<void> {
     const checked = this.filterEventsSubject.value ?? everything;
     const chosen = await this.modals.open(calendarFilter, { checked, eventCLs }, { ...sheet, at });
     if (chosen) this.filterEventsSubject.next(chosen);

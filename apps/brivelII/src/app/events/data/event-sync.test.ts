@@ -80,6 +80,22 @@ it('misses no change that happened before one which came by itself', async () =>
   expect(kits()).toEqual(['Socks', 'Bibs']);
 });
 
+it('finds what lies before the calendar, and keeps it on show while the app runs', async () => {
+  const device = await signIn(manager);
+  const service = await open(device);
+  const old = { startDate: Date.now() - 300 * 86_400_000, editedDate: Date.now() - 300 * 86_400_000 };
+  const { events } = calendarOf(device.world, 'saltmarsh');
+  events.set(9999, { ...nextMatch(service), ...old, eventFixtureId: 9999, matchTime: -1, title: 'Last season' });
+  expect(await service.searchEarlier()).toBe(1);
+  expect(await service.searchEarlier()).toBe(0);
+  await vi.advanceTimersByTimeAsync(2 * MINUTE);
+  change(device, nextMatch(service), { kit: 'Bibs' });
+  await service.wsEventFixtures();
+  expect(service.events[0]?.title).toBe('Last season');
+  const stored = await device.store.getCollectionData(StoreCollection.EVENT_FIXTURES);
+  expect(stored.some(({ eventFixtureId }) => eventFixtureId === 9999)).toBe(false);
+});
+
 it('keeps the calendar when a sync fails, and while it is fetched afresh', async () => {
   const device = await signIn(manager);
   const service = await open(device);

@@ -1,6 +1,7 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
-import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventType } from '@common/wire/events';
@@ -47,19 +48,21 @@ const badges: [EventType, string][] = [
   styleUrl: './calendar-filter.page.css',
 })
 export class CalendarFilterComponent extends ModalScreen<CalendarFilter> {
-  private readonly alerts = inject(AlertsService);
-  protected readonly isLarge = inject(ResolutionService).isLarge;
+  private readonly info = inject(MoreInfoService);
+  private readonly language = inject(LanguageService);
+  /** A phone filters by what takes place, and where. */
+  protected readonly isMobile = inject(ResolutionService).isMobileResolution;
 
   readonly checked = input.required<CalendarFilter>();
-  /** The teams among which one can be chosen. */
-  readonly eventCLs = input.required<ContactLabel[]>();
+  /** The teams among which one can be chosen; undefined where there is no such choice. */
+  readonly eventCLs = input.required<ContactLabel[] | undefined>();
 
   protected readonly badges = badges;
   protected readonly filter = linkedSignal(this.checked);
   protected readonly showTeams = signal(false);
   protected readonly isFiltered = computed(() => countFilters(this.filter()) > 0);
   protected readonly chosenTeam = computed(
-    () => this.eventCLs().find(({ contactLabelId }) => contactLabelId === this.filter().cL)?.name,
+    () => this.eventCLs()?.find(({ contactLabelId }) => contactLabelId === this.filter().cL)?.name,
   );
 
   constructor() {
@@ -96,12 +99,8 @@ export class CalendarFilterComponent extends ModalScreen<CalendarFilter> {
     await this.close(this.filter());
   }
 
-  protected async teamsInfo(): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'event.filter.noTeams',
-      message: 'event.filter.noTeamsInfo',
-      buttons: ['Ok'],
-    });
-    await alert.present();
+  protected async teamsInfo(tap: Event): Promise<void> {
+    const heading = this.language.text('event.filter.noTeams');
+    await this.info.moreInfo(tap, { heading, message: this.language.text('event.filter.noTeamsInfo') });
   }
 }
