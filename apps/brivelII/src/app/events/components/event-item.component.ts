@@ -48,6 +48,8 @@ import { AvailabilityViewComponent } from './availability-view.component';
 import { EventHeadComponent } from './event-head.component';
 import { LimitedBannerComponent } from './limited-banner.component';
 
+const PATIENCE = 5000;
+
 /**
  * An event with the answers of the person and their children, and for managers where it stands. It loads what it
  * needs by itself. Screens of other areas use `app-event-card`, which only shows.
@@ -141,11 +143,13 @@ export class EventItemComponent {
     }));
   });
 
+  /** For who still has to answer, and for those who wait for the answers. */
   protected readonly showDeadline = computed(() => {
-    const { eventUserStatus: own } = this.eventAt();
-    const isOpen = this.people().some((person) => !this.hasAnswered(person));
-    const isDue = answersUntil(this.eventAt()) && !this.deadlinePassed() && !this.isPast();
-    return isDue && !this.cancelled() && !this.onHomePage() && (isOpen || own?.responseType === 'Maybe');
+    const event = this.eventAt();
+    const answer = event.eventUserStatus?.responseType;
+    const isOpen = !answer || answer === 'Maybe' || this.manages();
+    const isDue = answersUntil(event) && !this.deadlinePassed() && !this.isPast();
+    return isOpen && isDue && !this.cancelled() && !this.onHomePage();
   });
   private readonly askedForCounts = signal(false);
   protected readonly showCounts = computed(
@@ -157,6 +161,7 @@ export class EventItemComponent {
       !this.onHomePage() &&
       !this.isClubFixtures() &&
       !this.inOpenEvent() &&
+      !this.isPast() &&
       !this.cancelled(),
   );
   protected readonly image = computed(() => {
@@ -212,6 +217,8 @@ export class EventItemComponent {
   protected tapToLoad(tap: Event): void {
     tap.stopPropagation();
     this.askedForCounts.set(true);
+    // What hasn't come by then can be asked for again.
+    setTimeout(() => this.askedForCounts.set(false), PATIENCE);
     this.events.getEventUserStats(this.eventAt().eventFixtureId, true);
   }
 
@@ -225,13 +232,5 @@ export class EventItemComponent {
       buttons: ['Ok'],
     });
     await alert.present();
-  }
-
-  private hasAnswered(person: Contact | CurrentUser): boolean {
-    const { eventUsersData, eventUserStatus } = this.eventAt();
-    const place =
-      eventUsersData?.data.find(({ userAccountId }) => userAccountId === person.userAccountId) ??
-      eventUserStatus;
-    return !!place?.responseType;
   }
 }
