@@ -54,6 +54,7 @@ export class LongList<Row> {
   private readonly observed = new WeakSet<Element>();
   private glide = 0;
   private isGliding = false;
+  private told?: Row;
   /** A movement that ends before this was not the person's. */
   private quietUntil = 0;
 
@@ -90,6 +91,7 @@ export class LongList<Row> {
 
   private onScroll(): void {
     this.update();
+    this.tell();
     clearTimeout(this.still);
     this.still = setTimeout(() => this.end(), STILL);
   }
@@ -284,9 +286,15 @@ export class LongList<Row> {
     this.still = undefined;
     if (!this.element?.clientHeight) return;
     this.settle();
+    this.tell();
+  }
+
+  private tell(): void {
     // Places are rounded to whole pixels.
     const row = this.list[this.indexAt(this.top + 2)];
-    if (row && !this.isGliding && performance.now() > this.quietUntil) this.options.scrolled?.(row);
+    if (!row || row === this.told || this.isGliding || performance.now() < this.quietUntil) return;
+    this.told = row;
+    this.options.scrolled?.(row);
   }
 }
 

@@ -116,7 +116,8 @@ export class CalendarListComponent {
 
   /** The first event from a time on comes to the top, or the last one when none follows. */
   async showFrom(time: number): Promise<void> {
-    if (time === this.startOfToday()) return this.showToday();
+    const day = this.dates.fromMillis(time).startOf('day').toMillis();
+    if (day === this.startOfToday()) return this.showToday();
     const row = this.rowFrom(time);
     if (row) await this.list.show(this.keyOf(row), { margin: row.kind === 'event' ? 12 : 0 });
   }

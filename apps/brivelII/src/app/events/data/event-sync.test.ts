@@ -85,7 +85,13 @@ it('finds what lies before the calendar, and keeps it on show while the app runs
   const service = await open(device);
   const old = { startDate: Date.now() - 300 * 86_400_000, editedDate: Date.now() - 300 * 86_400_000 };
   const { events } = calendarOf(device.world, 'saltmarsh');
-  events.set(9999, { ...nextMatch(service), ...old, eventFixtureId: 9999, matchTime: -1, title: 'Last season' });
+  events.set(9999, {
+    ...nextMatch(service),
+    ...old,
+    eventFixtureId: 9999,
+    matchTime: -1,
+    title: 'Last season',
+  });
   expect(await service.searchEarlier()).toBe(1);
   expect(await service.searchEarlier()).toBe(0);
   await vi.advanceTimersByTimeAsync(2 * MINUTE);

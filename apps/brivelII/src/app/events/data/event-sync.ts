@@ -112,13 +112,13 @@ export abstract class EventSync {
   }
 
   /**
-   * Looks a year further back than the calendar reaches. What is found stays as long as the app runs. Answers with how
-   * many events those are, or false when the server couldn't be asked.
+   * Looks further back than the calendar reaches. What is found stays as long as the app runs. Answers with how many
+   * events those are, or false when the server couldn't be asked.
    */
-  async searchEarlier(): Promise<number | false> {
+  async searchEarlier(years = 1): Promise<number | false> {
     if (this.headless || !this.stored.isKnown) return false;
     try {
-      const syncTimestamp = Date.now() - REACH - YEAR;
+      const syncTimestamp = Date.now() - REACH - years * YEAR;
       const { eventFixtures } = await this.wss.request('syncEvents', { syncTimestamp });
       const earlier = eventFixtures.filter(
         (event) => isLiveEvent(event) && !this.stored.get(event.eventFixtureId),
