@@ -2,10 +2,12 @@ import { inject, Injectable } from '@angular/core';
 import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { type Look, ModalService, panel, sheet } from '@app/shared/modal.service';
+import { managerLabelIds } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { editEvent, multipleFixtures, newEvent, oneOrMany } from '../events.screens';
@@ -24,10 +26,17 @@ export class AddEditEventService {
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly teams = inject(ChooseTeamService);
+  private readonly toasts = inject(ToastService);
 
   /** Asks what kind of event it is to be, and goes on with that. */
   async addEvent(): Promise<void> {
     this.actions.record('tappedAddEventButton');
+    const { addressLabels, address } = this.account.getCurrentUser();
+    const isManager =
+      managerLabelIds(addressLabels).size > 0 ||
+      this.administrators.isVoucherAdmin(this.account.getCurrentUser()) ||
+      address?.clubAccesses?.access?.clubFixtures;
+    if (!isManager) return this.toasts.presentToast('events.newEvent.managersOnly');
     const chosen = await this.modals.open(newEvent, {}, sheet);
     if (!chosen) return;
     if (chosen.eventType === 'Training') return this.startTraining();

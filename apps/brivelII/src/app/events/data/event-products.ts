@@ -1,6 +1,6 @@
 import { inject, signal } from '@angular/core';
 import { ChatService, type ParamTarget } from '@app/chats/data/chat.service';
-import { chooseProduct, fineForm } from '@app/payments/invoices/invoices.screens';
+import { chooseProduct, donationFine } from '@app/payments/invoices/invoices.screens';
 import { QuickLinksService } from '@app/payments/invoices/data/quick-links.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { productEditor, type ProductInput, seasonEditor } from '@app/payments/products/products.screens';
@@ -91,9 +91,9 @@ export abstract class EventProducts extends EventPickers {
         this.loadSeasons(),
       ]),
     );
-    const products = [
-      ...new Map([...current, ...own].map((one) => [one.stripeProductId, one])).values(),
-    ].filter(({ stripeProductTypeId }) => kinds.includes(stripeProductTypeId));
+    const products = once([...own, ...current]).filter(({ stripeProductTypeId }) =>
+      kinds.includes(stripeProductTypeId),
+    );
     if (!products.length) {
       const title = isMatch ? 'events.products.matchFee' : 'events.products.ticket';
       const admin = isMatch ? 'match-fee-admin' : 'ticket-admin';
@@ -103,9 +103,7 @@ export abstract class EventProducts extends EventPickers {
     const chosen = await this.modals.open(chooseProduct, { products, productTypeId, event }, panel);
     if (!chosen) return undefined;
     const stripeProductIds = chosen.selectedProductIds;
-    this.products.update((known = []) => [
-      ...new Map([...known, ...products].map((one) => [one.stripeProductId, one])).values(),
-    ]);
+    this.products.update((known = []) => once([...known, ...products]));
     if (!isMatch) await this.warnOfDeferral(products, stripeProductIds);
     return { stripeProductIds };
   }
@@ -214,8 +212,8 @@ export abstract class EventProducts extends EventPickers {
           !contactLabelIds.length ||
           contactLabelIds.some((id) => event.contactLabelIds.includes(id))),
     );
-    if (products.length && fineForm) {
-      await this.modals.open(fineForm, { products, eventUser, memberList, event }, panel);
+    if (products.length) {
+      await this.modals.open(donationFine, { products, eventUser, memberList, event }, panel);
       return;
     }
     const canCreate = this.isAdministrator && !!productEditor;
@@ -315,6 +313,10 @@ export abstract class EventProducts extends EventPickers {
     await alert.onDidDismiss();
   }
 }
+
+const once = (products: Product[]) => [
+  ...new Map(products.map((product) => [product.stripeProductId, product])).values(),
+];
 
 function subjectOf<Value>(
   subjects: Map<number, BehaviorSubject<Value>>,

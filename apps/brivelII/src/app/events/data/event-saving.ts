@@ -1,6 +1,7 @@
-import type { EventFixture, EventSaveRequest, EventVenue, FixtureScore } from '@common/wire/events';
+import type { EventFixture, EventSaveRequest, FixtureScore } from '@common/wire/events';
 import type { DateTimeService } from '@app/platform/data/date-time.service';
 import { withTimesOnStartDay } from './event-times';
+import { cleanVenue } from './venue-fields';
 
 export type Change = Omit<EventSaveRequest, 'localId'>;
 
@@ -40,30 +41,13 @@ export function fieldsOf(event: EventFixture, names = Object.keys(event)): Parti
   if ('homeScore' in fields) fields.homeScore = scoreText(event.homeScore);
   if ('awayScore' in fields) fields.awayScore = scoreText(event.awayScore);
   if ('imageUrl' in fields) fields.imageUrl = event.imageUrl || null;
-  if (fields.locationAddress) fields.locationAddress = eventVenue(fields.locationAddress);
+  if (fields.locationAddress) fields.locationAddress = cleanVenue(fields.locationAddress);
   return fields;
 }
 
 function scoreText(score: FixtureScore | undefined): string | null {
   if (score === null || score === undefined) return null;
   return typeof score === 'object' ? JSON.stringify(score) : String(score);
-}
-
-/** A venue as an event keeps it. It shares its record with members' addresses, which have more. */
-export function eventVenue(venue: EventVenue): EventVenue {
-  const members = [
-    'overdueNotificationTimestamp',
-    'invitationDateTimestamp',
-    'stopBrivelMailTimestamp',
-    'stopBrivelNewMessageTimestamp',
-    'stopBrivelSummaryEmailTimestamp',
-    'createdTimestamp',
-    'inactive',
-  ];
-  const fields = Object.entries(venue).filter(
-    ([name, value]) => !members.includes(name) && !(name === 'deleted' && value === -1),
-  );
-  return Object.fromEntries(fields) as unknown as EventVenue;
 }
 
 /** The event on another day. Its times keep their hour, and so do its reminders their distance. */

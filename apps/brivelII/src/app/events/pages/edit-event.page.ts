@@ -68,9 +68,9 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { withOptions } from '../data/event-options';
 import { EventRightsService } from '../data/event-rights.service';
-import { eventVenue } from '../data/event-saving';
 import { withDurations } from '../data/lead-times';
 import { noteMarkup, noteText } from '../data/note-text';
+import { cleanVenue } from '../data/venue-fields';
 import { pickNumber } from '../events.screens';
 
 type Missing = 'opponent' | 'title' | 'teams';
@@ -318,7 +318,7 @@ export class EditEventComponent extends ModalScreen<void> {
     const event = this.event();
     if (!event || event.locationAddress) return;
     const chosen = await this.utils.selectLocation(undefined, event);
-    if (chosen) this.change({ locationAddress: eventVenue(chosen.venue) });
+    if (chosen) this.change({ locationAddress: cleanVenue(chosen.venue) });
   }
 
   protected async selectComp(): Promise<void> {

@@ -1,6 +1,7 @@
 import type { Modal, StackPage } from '@app/shared/modal.service';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
+import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { Refused } from './data/refusals';
@@ -30,10 +31,36 @@ export const chooseProduct: Modal<
   { selectedProductIds: number[] }
 > = () => import('./pages/choose-product.page').then((m) => m.ChooseProductComponent);
 
-/** Fines a member, or one of several. */
-export const fineForm = undefined as
-  | Modal<{ products: Product[]; eventUser?: Contact; memberList?: Contact[]; event?: EventFixture }, void>
-  | undefined;
+export interface FreeAmountInputs {
+  /** A gift to the club; else a fine. */
+  forDonations?: boolean;
+  products?: Product[];
+  /** Begins with what it costs. */
+  selectedProduct?: Product;
+  /** Who is fined. */
+  eventUser?: Contact;
+  /** Among whom that is chosen. */
+  memberList?: Contact[];
+  event?: EventFixture;
+  /** Only for a basket: what was entered comes back, and nothing is sent. */
+  createTempInvoice?: boolean;
+  /** Begins with what lies in the basket. */
+  tempInvoice?: BasketEntry;
+  fromNewsfeed?: boolean;
+}
+
+export interface BasketEntry {
+  name: string;
+  amount: number;
+  message: string;
+}
+
+/** Closes with the invoices of a donation, with an entry for a basket, or with the wish to take that out. */
+export type FreeAmountResult = { stripeInvoices: Invoice[] } | BasketEntry | { remove: true };
+
+/** Fines a member, or lets a person give something to the club. */
+export const donationFine: Modal<FreeAmountInputs, FreeAmountResult> = () =>
+  import('./pages/donation-fine.page').then((m) => m.DonationFineModalComponent);
 
 /** Says why something can't be done, and what can. Open it with `QuickLinksService.noAccess`. */
 export const sorryPage: Modal<{ refused: Refused }, void> = () =>

@@ -7,8 +7,9 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
-import type { EventInvoiceSummary, Invoice } from '@common/wire/payments/invoices';
+import type { CreateInvoicesRequest, EventInvoiceSummary, Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason, Product, ProductTypeRecord } from '@common/wire/payments/products';
 
 /** Several screens that ask within this time share an answer. */
@@ -20,6 +21,7 @@ const LONG = 60_000;
 @Injectable({ providedIn: 'root' })
 export class ClubProductsService {
   private readonly toasts = inject(ToastService);
+  private readonly wss = inject(WebsocketService);
   private readonly bsms = inject(SocketSubjectCacheService);
   private readonly alerts = inject(AlertsService);
   private readonly loader = inject(LoaderService);
@@ -45,6 +47,12 @@ export class ClubProductsService {
     const request = this.bsms.request('getPaymentsDue', { userAccountId }, userAccountId, SHARED);
     const answer = await told(this.toasts, request);
     return answer && answer.paymentsDue;
+  }
+
+  /** Asks a member to pay, or oneself. False when that was refused, or nobody can tell, which the person is told. */
+  async createInvoices(request: CreateInvoicesRequest): Promise<Invoice[] | false> {
+    const answer = await told(this.toasts, this.wss.request('createInvoices', request));
+    return answer && answer.stripeInvoices;
   }
 
   /** The club's years, or false after a failure, which the person is told of. */

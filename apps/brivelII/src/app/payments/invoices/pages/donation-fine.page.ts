@@ -1,0 +1,147 @@
+import { Component, computed, inject, input, linkedSignal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ToastService } from '@app/platform/data/toast.service';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { NumberInputComponent } from '@app/shared/components/number-input.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { Contact } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import type { Product } from '@common/wire/payments/products';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonTextarea } from '@ionic/angular/ion-textarea';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronBack, close } from 'ionicons/icons';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import type { BasketEntry, FreeAmountResult } from '../invoices.screens';
+
+/** Who is fined has to know why. */
+const SHORTEST_REASON = 10;
+
+type Step = 'member' | 'product' | 'form';
+
+/** A fine for a member, or a donation to the club: of any amount, in up to three steps. */
+@Component({
+  selector: 'app-donation-fine',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonInput,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonTextarea,
+    IonTitle,
+    IonToolbar,
+    MoneyPipe,
+    NumberInputComponent,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './donation-fine.page.html',
+  styleUrl: './donation-fine.page.css',
+})
+export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
+  private readonly cps = inject(ClubProductsService);
+  private readonly toasts = inject(ToastService);
+  private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
+
+  readonly forDonations = input<boolean>();
+  readonly products = input<Product[]>();
+  readonly selectedProduct = input<Product>();
+  readonly eventUser = input<Contact>();
+  readonly memberList = input<Contact[]>();
+  readonly event = input<EventFixture>();
+  readonly createTempInvoice = input<boolean>();
+  readonly tempInvoice = input<BasketEntry>();
+  readonly fromNewsfeed = input<boolean>();
+
+  protected readonly kind = computed(() => (this.forDonations() ? 'donation' : 'fine'));
+  private readonly steps = computed<Step[]>(() => [
+    ...(this.memberList() ? (['member'] as const) : []),
+    'product',
+    'form',
+  ]);
+  protected readonly step = linkedSignal<Step>(() =>
+    this.selectedProduct() ? 'form' : (this.steps()[0] ?? 'product'),
+  );
+  protected readonly hasBack = computed(
+    () => this.step() !== this.steps()[0] && !this.createTempInvoice() && !this.fromNewsfeed(),
+  );
+  protected readonly member = linkedSignal(() => this.eventUser());
+  protected readonly product = linkedSignal(() => this.selectedProduct());
+
+  protected readonly name = linkedSignal(() => this.tempInvoice()?.name ?? this.product()?.title ?? '');
+  protected readonly amount = linkedSignal(() => this.tempInvoice()?.amount ?? this.product()?.cost ?? 0);
+  protected readonly message = linkedSignal(() => this.tempInvoice()?.message ?? '');
+  protected readonly isValid = computed(
+    () =>
+      !!this.product() &&
+      this.amount() > 0 &&
+      !!this.name().trim() &&
+      (!!this.forDonations() || (!!this.member() && this.message().trim().length >= SHORTEST_REASON)),
+  );
+
+  protected readonly create = new Task(async () => {
+    const product = this.product();
+    if (!product || !this.isValid()) return;
+    const [name, amount, message] = [this.name().trim(), this.amount(), this.message().trim()];
+    if (this.createTempInvoice()) return this.close({ name, amount, message });
+    const payer = (this.forDonations() ? this.user() : this.member())?.userAccountId ?? 0;
+    const stripeInvoices = await this.cps.createInvoices({
+      targetUserAccountId: payer,
+      eventFixtureId: this.event()?.eventFixtureId ?? -1,
+      description: name,
+      paymentDueDate: -1,
+      sendNotification: !this.forDonations(),
+      invoiceItems: [
+        {
+          stripeInvoiceProductId: product.currentStripeInvoiceProductId,
+          userAccountId: payer,
+          notes: message,
+          amount,
+        },
+      ],
+    });
+    if (!stripeInvoices) return;
+    if (!this.forDonations()) void this.toasts.presentToast('freeAmount.fined');
+    await this.close({ stripeInvoices });
+  });
+
+  constructor() {
+    super();
+    addIcons({ chevronBack, close });
+  }
+
+  protected selectMember(member: Contact): void {
+    this.member.set(member);
+    this.step.set('product');
+  }
+
+  protected selectProduct(product: Product): void {
+    this.product.set(product);
+    this.step.set('form');
+  }
+
+  protected back(): void {
+    this.step.set(this.steps()[this.steps().indexOf(this.step()) - 1] ?? 'product');
+  }
+}
