@@ -1,6 +1,6 @@
 import { NgComponentOutlet } from '@angular/common';
 import { afterNextRender, Component, DestroyRef, ElementRef, inject, input, viewChild } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AREA_SLOTS } from '@app/area-slots';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { MobileHeaderComponent } from '@app/shared/components/mobile-header.component';
@@ -62,8 +62,10 @@ export class MobileSlidesComponent {
   constructor() {
     const destroyed = inject(DestroyRef);
     afterNextRender(() => {
-      const slide = this.slides.getMobileSlides().subscribe((index) => this.slideTo(index));
-      destroyed.onDestroy(() => slide.unsubscribe());
+      this.slides
+        .getMobileSlides()
+        .pipe(takeUntilDestroyed(destroyed))
+        .subscribe((index) => this.slideTo(index));
     });
   }
 
