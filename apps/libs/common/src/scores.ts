@@ -40,6 +40,8 @@ export function scoreText(score: FixtureScore | undefined): string {
 /** How the match ended for the club, or undefined before it did. Count results with it, not by their words. */
 export function outcomeOf(match: Match, sportCodeId: number): Outcome | undefined {
   if (!hasScore(match)) return undefined;
+  const override = sportCodeId === CRICKET && cricketScore(match.homeScore)?.override;
+  if (override) return ({ win: 'won', lose: 'lost' } as const)[override.result as 'win' | 'lose'] ?? 'drawn';
   const points = (score: FixtureScore) => Number(sportCodeId === CRICKET ? cricketScore(score)?.runs : score);
   const [home, away] = [points(match.homeScore), points(match.awayScore)];
   if (Number.isNaN(home) || Number.isNaN(away)) return undefined;

@@ -1,11 +1,12 @@
 import { Environment } from '@common/environment';
-import type { PageLayout, SitePage, SponsorList } from '@common/wire/website';
+import type { PageLayout, SitePage, SponsorList, WebsiteFeature } from '@common/wire/website';
 import { at } from '../demo/tools';
 import { areaState, type World } from '../world';
 import { helpSite } from './help';
 
 export interface Site {
   pages: Map<number, SitePage>;
+  features: Map<number, WebsiteFeature>;
   /** The files of the club's website, by name. */
   files: Map<string, string>;
 }
@@ -24,7 +25,7 @@ interface Article {
 export const sitesOf = areaState((world) => {
   const sites = new Map<number, Site>();
   for (const { dravoVoucherId, club } of world.clubs.values()) {
-    const site: Site = { pages: new Map(), files: new Map() };
+    const site: Site = { pages: new Map(), files: new Map(), features: new Map() };
     for (const article of articles[club] ?? []) write(world, dravoVoucherId, site, article);
     const sponsors = sponsorsOf[club];
     if (sponsors) site.files.set('sponsors.json', JSON.stringify(sponsors));

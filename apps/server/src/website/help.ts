@@ -32,7 +32,7 @@ interface Topic {
 
 /** The website that explains the product: an index for each subject, and a page for each feature. */
 export function helpSite(world: World): Site {
-  const site: Site = { pages: new Map(), files: new Map() };
+  const site: Site = { pages: new Map(), files: new Map(), features: new Map() };
   const add = (page: Pick<SitePage, 'url' | 'title' | 'template'> & Partial<SitePage>) => {
     const sitesPageId = world.nextId('sitesPage');
     site.pages.set(sitesPageId, {

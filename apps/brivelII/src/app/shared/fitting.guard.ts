@@ -2,10 +2,9 @@ import { inject } from '@angular/core';
 import { type CanActivateFn, Router } from '@angular/router';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 
-/** Links from a wide window open on a phone, too, and the other way round. */
+/** Links from a wide window open on a phone, too, and the other way round: /open/7 there is /open-md/7 here. */
 export const fitting: CanActivateFn = (_, { url }) => {
-  const [wanted, other] = inject(ResolutionService).isMobileResolution
-    ? ['/open/', '/open-md/']
-    : ['/open-md/', '/open/'];
-  return !url.includes(other) || inject(Router).parseUrl(url.replace(other, wanted));
+  const pane = inject(ResolutionService).isMobileResolution ? '' : '-md';
+  const address = url.replace(/\/(open|details)(-md)?\/(?=\d)/, `/$1${pane}/`);
+  return address === url || inject(Router).parseUrl(address);
 };

@@ -1,4 +1,6 @@
 import type { Modal, StackPage } from '@app/shared/modal.service';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type {
   BotIntent,
@@ -56,3 +58,15 @@ export const siteArticle: StackPage<{
   siteSettings: SiteSettings;
   templateData: PageLayout | undefined;
 }> = () => import('./components/site-article.component').then((m) => m.SiteArticleComponent);
+
+/** Asks the webmaster to feature an event or a page on the club's website. Closes with whether that was sent. */
+export const requestFeature: Modal<
+  {
+    event?: EventFixture;
+    eventContactlabels?: ContactLabel[];
+    page?: SitePage;
+    currentClub: ClubRecord;
+    currentUser: CurrentUser;
+  },
+  boolean
+> = () => import('./pages/request-feature.page').then((m) => m.RequestFeatureComponent);

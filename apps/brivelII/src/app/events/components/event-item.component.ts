@@ -20,7 +20,7 @@ import { AvailabilityDeadlineComponent } from '@app/shared/components/availabili
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ModalService, sheet } from '@app/shared/modal.service';
-import { answersUntil, deadlinePassed, isCancelled, startOf } from '@common/events';
+import { answersUntil, deadlinePassed, isCancelled, isSelected, startOf } from '@common/events';
 import { relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, ResponseType } from '@common/wire/events';
@@ -147,7 +147,8 @@ export class EventItemComponent {
   protected readonly showDeadline = computed(() => {
     const event = this.eventAt();
     const answer = event.eventUserStatus?.responseType;
-    const isOpen = !answer || answer === 'Maybe' || this.manages();
+    const isAsked = (!answer || answer === 'Maybe') && !isSelected(event.eventUserStatus);
+    const isOpen = isAsked || this.manages();
     const isDue = answersUntil(event) && !this.deadlinePassed() && !this.isPast();
     return isOpen && isDue && !this.cancelled() && !this.onHomePage();
   });

@@ -61,6 +61,9 @@ export class OpenEventOptionsMenuComponent {
   /** There is a form to edit events. */
   readonly canEdit = input(true, { transform: booleanAttribute });
 
+  /** There is a place to write to many. */
+  readonly canMessage = input(true, { transform: booleanAttribute });
+
   protected readonly icons = icons;
   protected readonly options = computed(() => {
     const isManager = this.isManager();
@@ -72,7 +75,7 @@ export class OpenEventOptionsMenuComponent {
       promote: this.showPromote(),
       writeReport: this.showWriteReport(),
       vimbly: this.showVimbly(),
-      message: isManager,
+      message: isManager && this.canMessage(),
       duplicate: this.showDuplicate() && this.canEdit(),
     };
     return (Object.keys(shown) as EventOption[]).filter((option) => shown[option]);

@@ -230,7 +230,7 @@ export class EventFixtureUtilsService extends EventBatches {
 
   /** The answers and picks of the teams' members on many days. */
   async longTermAvailability(inputs: LongTermInputs): Promise<void> {
-    if (longTermAvailability) await this.modals.open(longTermAvailability, inputs, panel);
+    await this.modals.open(longTermAvailability, inputs, panel);
   }
 
   private async askWhatToClear(event: EventFixture, invited: EventUser[]): Promise<string[] | undefined> {

@@ -1,9 +1,10 @@
-import { computed, inject, Injectable, signal } from '@angular/core';
+import { computed, effect, inject, Injectable, signal, untracked } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ClubService } from '@app/session/data/club.service';
-import { isCancelled, startOf } from '@common/events';
+import { Task } from '@app/shared/task';
+import { isCancelled } from '@common/events';
 import { isLabelManager, labelsById } from '@common/members';
 import type { EventFixture } from '@common/wire/events';
 import { of, switchMap } from 'rxjs';
@@ -12,8 +13,8 @@ import { EventFixtureService } from './event-fixture.service';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventRightsService } from './event-rights.service';
 import { invitedAmong } from './invited';
-import { inviteeLists, isPlayer } from './invitee-lists';
-import { sortListData } from './invitee-order';
+import { inviteeLists } from './invitee-lists';
+import { sortInvitees, type SortChoice } from './invitee-order';
 
 /** One event as its pages show it, and what the reader is there. Each page provides its own. */
 @Injectable()
@@ -72,26 +73,29 @@ export class EventViewService {
     return invitedAmong(family, event);
   });
 
+  /** Lists parents who come only with their child, too. Socials always do. */
+  readonly showGuardians = signal(false);
+  readonly sortBy = signal<SortChoice>('statusName');
+
   readonly summary = computed(() => {
     const event = this.event();
     if (!event?.eventUsersData || !this.addressBookReady()) return undefined;
     this.rights.members();
     this.contactLabels();
     return this.utils.checkInviteData(event, event.eventUsersData, event.addressBookId, {
-      showGuardians: event.eventType !== 'Fixture',
+      showGuardians: event.eventType === 'Social' || this.showGuardians(),
     });
   });
-  /** The team, as far as the person may know it. */
-  readonly selectedTeam = computed(() => {
+  private readonly lists = computed(() => {
     const summary = this.summary();
-    const rows = summary ? inviteeLists(summary).selectedTeam : [];
-    return rows.sort(sortListData);
+    return summary && inviteeLists(summary);
   });
+  /** The team with its draft, or who came to what is no match, as far as the person may know it. */
+  readonly selectedTeam = computed(() => sortInvitees(this.lists()?.selectedTeam ?? [], this.sortBy()));
+  /** Everybody else who is invited. */
+  readonly viewListData = computed(() => sortInvitees(this.lists()?.viewListData ?? [], this.sortBy()));
   readonly hasTeamSheet = computed(
     () => this.event()?.eventType === 'Fixture' && !!this.selectedTeam().length,
-  );
-  readonly playerCount = computed(
-    () => this.selectedTeam().filter(({ eventUser }) => isPlayer(eventUser)).length,
   );
 
   private readonly allCompetitions = toSignal(this.competitions.watchCompetitions);
@@ -105,8 +109,22 @@ export class EventViewService {
     const event = this.event();
     return !!event && isCancelled(event);
   });
-  isPast(): boolean {
-    const event = this.event();
-    return !!event && startOf(event) < Date.now();
+
+  /** Asks who is invited. */
+  readonly tapToLoad = new Task(async (fresh: boolean) => {
+    const id = this.eventFixtureId();
+    if (id > 0) await this.events.getInviteData(id, fresh);
+  });
+
+  constructor() {
+    // The answer belongs to the event, so that has to be there.
+    const found = computed(() => {
+      const event = this.loaded();
+      return event ? event.eventFixtureId : 0;
+    });
+    effect(() => {
+      const id = found();
+      if (id) untracked(() => void this.events.getInviteData(id));
+    });
   }
 }

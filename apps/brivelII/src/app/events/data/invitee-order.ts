@@ -39,16 +39,22 @@ export function sortListDataPaidResponse(a: InviteeRow, b: InviteeRow): number {
   return cmpStringsWithNumbers(key(a, since(a)), key(b, since(b)));
 }
 
+const orders = {
+  statusName: sortListData,
+  statusResponse: sortListDataResponse,
+  statusPaid: sortListDataPaidResponse,
+};
+
+export function sortInvitees<Row extends InviteeRow>(rows: readonly Row[], choice: SortChoice): Row[] {
+  return [...rows].sort(orders[choice]);
+}
+
 /** Who is in the team, then who could be. */
 export function sortSelectionManagerData<Row extends SelectionRow>(
   rows: readonly Row[],
   choice: SortChoice = 'statusName',
 ): Row[] {
-  const order = {
-    statusName: sortListData,
-    statusResponse: sortListDataResponse,
-    statusPaid: sortListDataPaidResponse,
-  }[choice];
+  const order = orders[choice];
   return [...rows].sort((a, b) => a.listOrder - b.listOrder || order(a, b));
 }
 

@@ -1,7 +1,9 @@
 import { inject, Injectable, signal } from '@angular/core';
+import { broadcastComposer } from '@app/chats/chats.screens';
 import { NewsfeedService } from '@app/newsfeed/data/newsfeed.service';
 import { NewsfeedUtilsService } from '@app/newsfeed/data/newsfeed-utils.service';
 import { newPost } from '@app/newsfeed/newsfeed.screens';
+import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { outsideAddress } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
@@ -18,10 +20,13 @@ import { hasScore } from '@common/scores';
 import type { EventFixture } from '@common/wire/events';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { firstValueFrom } from 'rxjs';
-import { editEvent } from '../events.screens';
+import { requestFeature } from '@app/website/website.screens';
+import { cricketScorecard, editEvent } from '../events.screens';
 import { EventFixtureService } from './event-fixture.service';
+import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventViewService } from './event-view.service';
 import type { EventOption, ShareChoice } from './open-event-options';
+import { PlayCricketService } from './play-cricket.service';
 
 /** So long the screen is held for the server. */
 const PATIENCE = 5000;
@@ -31,12 +36,15 @@ const PATIENCE = 5000;
 export class OpenEventActionsService {
   private readonly view = inject(EventViewService);
   private readonly events = inject(EventFixtureService);
+  private readonly utils = inject(EventFixtureUtilsService);
   private readonly alerts = inject(AlertsService);
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
   private readonly popovers = inject(PopoverController);
+  private readonly leagues = inject(PlayCricketService);
+  private readonly products = inject(ClubProductsService);
   private readonly sharing = inject(ShareService);
   private readonly toasts = inject(ToastService);
   private readonly texts = inject(GeneralUtilsService);
@@ -46,6 +54,8 @@ export class OpenEventActionsService {
 
   /** The league was asked during this visit. */
   readonly checkedPlatform = signal(false);
+  /** The event's teams are of a season that is over; these took their place. */
+  readonly contacLabelSwapsIds = signal<number[]>([]);
   readonly canEdit = !!editEvent;
 
   /** Shares the event's page. With a tap, who may post can choose to share the result of a match instead. */
@@ -71,6 +81,7 @@ export class OpenEventActionsService {
         plCricketDisabled: this.checkedPlatform(),
         showDuplicate: isManager && event.eventType !== 'Fixture',
         canEdit: this.canEdit,
+        canMessage: !!broadcastComposer,
       },
       event: tap,
     });
@@ -87,6 +98,76 @@ export class OpenEventActionsService {
       updateFields: { responseOptions },
       sendPrompts: false,
     };
+    await this.hold(() => this.events.saveEvent(change));
+  }
+
+  /** Asks the webmaster to show the event on the first page of the club's website. */
+  async promoteContent(event: EventFixture): Promise<void> {
+    const eventContactlabels = this.view.eventContactLabels();
+    const [currentClub, currentUser] = [this.view.currentClub(), this.view.currentUser()];
+    await this.modals.open(
+      requestFeature,
+      { event, eventContactlabels, currentClub, currentUser },
+      { backdropDismiss: false },
+    );
+    this.actions.record('clickedPromote');
+  }
+
+  async getScorecard(event: EventFixture): Promise<void> {
+    const matchDetail = await this.leagues.getScorecardJSON(
+      event.eventFixtureId,
+      this.view.currentClub(),
+      event,
+    );
+    if (!matchDetail || !matchDetail.result_description) {
+      return this.toasts.presentToast('events.scorecard.none');
+    }
+    await this.modals.open(cricketScorecard, { event, matchDetail }, panel);
+  }
+
+  /** The teams of this season that follow those of the event, when all of them are over. */
+  async checkSeasonDates(event: EventFixture): Promise<void> {
+    const season = await this.products.getCurrentClubSeason();
+    if (!season || season.startTimestamp >= event.startDate) return this.contacLabelSwapsIds.set([]);
+    const teams = this.view.eventContactLabels();
+    const current = this.view.contactLabels() ?? [];
+    const swaps = teams.flatMap(({ archiveSeasonId, newSeasonId }) =>
+      archiveSeasonId
+        ? (current.find((label) => label.contactLabelId === newSeasonId && !label.archiveSeasonId) ?? [])
+        : [],
+    );
+    const isWhole = teams.length > 0 && swaps.length === teams.length;
+    this.contacLabelSwapsIds.set(isWhole ? swaps.map(({ contactLabelId }) => contactLabelId) : []);
+  }
+
+  async doTheSwap({ eventFixtureId }: EventFixture): Promise<void> {
+    const contactLabelIds = this.contacLabelSwapsIds();
+    if (!(await this.alerts.confirm('event.archived.title', 'event.archived.text', 'event.archived.update')))
+      return;
+    const change = { eventFixtureId, localId: Date.now(), contactLabelIds, sendPrompts: false };
+    if (!(await this.events.saveEvent(change))) return;
+    this.contacLabelSwapsIds.set([]);
+    await this.utils.updateEventContactLabels();
+  }
+
+  /** The chat of those who play. Who manages the team belongs to it. */
+  async matchDayChat(event: EventFixture): Promise<void> {
+    const members = this.view.selectedTeam().map(({ eventUser }) => eventUser);
+    const own = this.view
+      .summary()
+      ?.invited.find(({ userAccountId }) => userAccountId === this.view.currentUser().userAccountId);
+    const managesTeam = own?.roleInTeam === 'Manager' && !members.includes(own);
+    await this.utils.matchDayChat(managesTeam ? [...members, own] : members, event);
+  }
+
+  async message(event: EventFixture): Promise<void> {
+    await this.utils.sendEventBroadcastMessage(event, this.view.summary()?.invited ?? [], 'invited');
+  }
+
+  /** Writes down how a match ended. */
+  async saveResult(event: EventFixture, updateFields: Partial<EventFixture>): Promise<void> {
+    const { eventFixtureId } = event;
+    const change = { eventFixtureId, localId: Date.now(), updateFields, sendPrompts: false };
     await this.hold(() => this.events.saveEvent(change));
   }
 

@@ -1,4 +1,5 @@
 import {
+  afterNextRender,
   Component,
   computed,
   effect,
@@ -29,10 +30,11 @@ import { EventPublishService } from '@app/session/data/event-publish.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { ToolTipService } from '@app/shared/data/tool-tip.service';
-import { ModalScreen } from '@app/shared/modal.service';
+import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import { Task } from '@app/shared/task';
-import { isLiveEvent } from '@common/events';
+import { isLiveEvent, isSelected, startOf } from '@common/events';
+import { CRICKET, hasScore, isScore } from '@common/scores';
+import type { ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture } from '@common/wire/events';
 import type { RefresherCustomEvent, ViewDidEnter, ViewWillLeave } from '@ionic/angular';
 import { IonButton } from '@ionic/angular/ion-button';
@@ -60,7 +62,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import {
   archiveOutline,
+  cashOutline,
+  chatbubblesOutline,
   chevronBack,
+  chevronDown,
   chevronForward,
   close,
   createOutline,
@@ -70,6 +75,7 @@ import {
   globeOutline,
   informationCircleOutline,
   lockClosedOutline,
+  megaphoneOutline,
   peopleOutline,
   podiumOutline,
   shareOutline,
@@ -84,13 +90,17 @@ import { EventReportComponent } from '../components/event-report.component';
 import { EventVenueComponent } from '../components/event-venue.component';
 import { EventWeatherComponent } from '../components/event-weather.component';
 import { KestroCheckInFromEventComponent } from '../components/kestro-checkin-from-event.component';
+import { ListDetailLabelComponent } from '../components/list-detail-label.component';
+import { MatchStatsListComponent } from '../components/match-stats-list.component';
 import { CompetitionsService } from '../data/competitions.service';
 import { EventFixtureService } from '../data/event-fixture.service';
+import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventViewService } from '../data/event-view.service';
 import { EventWeatherService } from '../data/event-weather.service';
 import { OpenEventActionsService } from '../data/open-event-actions.service';
 import type { EventOption } from '../data/open-event-options';
-import { manageEvent } from '../events.screens';
+import { PlayCricketService } from '../data/play-cricket.service';
+import { attendanceRegister, fixtureResult, manageEvent, manageEventPage } from '../events.screens';
 
 type Section = 'details' | 'teamsheet';
 
@@ -124,6 +134,8 @@ type Section = 'details' | 'teamsheet';
     IonTitle,
     IonToolbar,
     KestroCheckInFromEventComponent,
+    ListDetailLabelComponent,
+    MatchStatsListComponent,
     SafePipe,
     TranslatePipe,
     UserImageComponent,
@@ -137,12 +149,15 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   protected readonly actions = inject(OpenEventActionsService);
   private readonly events = inject(EventFixtureService);
   private readonly competitions = inject(CompetitionsService);
+  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly leagues = inject(PlayCricketService);
   private readonly forecasts = inject(EventWeatherService);
   private readonly book = inject(AddressBookService);
   private readonly alerts = inject(AlertsService);
   private readonly browser = inject(SafariViewControllerService);
   private readonly keyboard = inject(KeyboardService);
   private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
   private readonly info = inject(MoreInfoService);
   private readonly popovers = inject(PopoverController);
   private readonly statusBar = inject(StatusBarService);
@@ -188,6 +203,32 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     const sentence = this.texts.getTeamsSentence(names, this.view.event()?.eventType ?? '');
     return sentence || (names.length ? this.language.text('event.everyone') : '');
   });
+  protected readonly managerOptions = signal(false);
+  protected readonly isPlayed = computed(() => {
+    const event = this.view.event();
+    return !!event && !this.view.isCancelled() && startOf(event) < Date.now();
+  });
+  protected readonly hasResult = computed(() => {
+    const event = this.view.event();
+    return !!event && hasScore(event);
+  });
+  protected readonly hasScorecard = computed(() => {
+    const { platformData, notes, homeScore, awayScore } = this.view.event() ?? {};
+    const isScored = isScore(homeScore) || isScore(awayScore);
+    const isConceded = notes?.includes('Conceded');
+    return this.view.theSport() === CRICKET && !!platformData?.fixtureId && isScored && !isConceded;
+  });
+  private readonly products = resource({
+    params: () => this.view.event()?.stripeProductIds?.join(),
+    loader: ({ params }) => this.utils.initProducts(false, params.split(',').map(Number)),
+  });
+  /** What it costs. */
+  protected readonly productsSentence = computed(() => {
+    const event = this.view.event();
+    return event && this.products.hasValue() && this.products.value()
+      ? this.utils.calcProductSentence(event, true)
+      : '';
+  });
   protected readonly showCancelledUser = computed(() => {
     const { cancelledById } = this.view.event()?.responseOptions ?? {};
     if (!cancelledById || !this.view.isCancelled()) return undefined;
@@ -208,6 +249,11 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     const { website, competitionData: { compType, flId } = {} } = this.view.eventCompetition() ?? {};
     return { website: website?.trim(), flId: compType === 'League' ? flId : undefined };
   });
+  /** The players of a match can be checked in at its venue. */
+  protected readonly showCheckIn = computed(() => {
+    const { locationAddress, responseOptions } = this.view.event() ?? {};
+    return !!locationAddress?.kestroUrl || !!responseOptions?.kestroFromEvent;
+  });
   protected readonly canManage = hasPage(`${manageEvent.slice(5)}/1`, this.router.config);
 
   private readonly forecast = resource({
@@ -222,28 +268,49 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   });
   protected readonly weatherToDraw = computed(() => (this.forecast.hasValue() ? this.forecast.value() : []));
 
-  protected readonly tapToLoad = new Task(async (fresh: boolean) => {
-    const id = this.view.eventFixtureId();
-    if (id > 0) await this.events.getInviteData(id, fresh);
-  });
   private readonly kestroCheckIn = viewChild(KestroCheckInFromEventComponent);
   private readonly shareEvent = viewChild('shareEvent', { read: ElementRef<HTMLElement> });
 
   constructor() {
     super();
     addIcons({
-      ...{ archiveOutline, chevronBack, chevronForward, close, createOutline, documentTextOutline },
+      ...{
+        archiveOutline,
+        cashOutline,
+        chatbubblesOutline,
+        chevronBack,
+        chevronDown,
+        chevronForward,
+        close,
+        createOutline,
+        documentTextOutline,
+      },
       ...{ ellipsisHorizontal, flagOutline, globeOutline, informationCircleOutline, lockClosedOutline },
-      ...{ peopleOutline, podiumOutline, shareOutline, shirtOutline, timeOutline, trophyOutline },
+      ...{
+        megaphoneOutline,
+        peopleOutline,
+        podiumOutline,
+        shareOutline,
+        shirtOutline,
+        timeOutline,
+        trophyOutline,
+      },
     });
     effect(() => {
       const event = this.event();
       this.view.given.set(event);
       this.view.eventFixtureId.set(Number(this.eventFixtureId() ?? event?.eventFixtureId) || 0);
       untracked(() => this.section.set('details'));
-      untracked(() => void this.tapToLoad.run(false));
     });
     effect(() => void this.kestroCheckIn()?.checkLogins());
+    // Within another page nobody else says that it is there.
+    afterNextRender(() => this.fromImport() && void this.ionViewDidEnter());
+    if (!this.notPuppet) this.findTeam();
+    const teams = computed(() => this.view.isManager() && this.view.eventContactLabels().some(isArchived));
+    effect(() => {
+      const event = teams() && untracked(this.view.event);
+      if (event) untracked(() => void this.actions.checkSeasonDates(event));
+    });
   }
 
   async ionViewDidEnter(): Promise<void> {
@@ -279,6 +346,16 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     return this.publishing.initPuppet(Number(uaId), userHash, clubCode, Number(eventFixtureId), event);
   }
 
+  /** Nothing is synced for a picture, so the team's members are asked for one by one. */
+  private findTeam(): void {
+    const once = effect(() => {
+      const invited = this.view.event()?.eventUsersData?.data;
+      if (!invited) return;
+      once.destroy();
+      for (const user of invited.filter(isSelected)) void this.book.getMissingContact(user.userAccountId);
+    });
+  }
+
   private named(): Record<string, string | undefined> {
     const { params, queryParams } = this.route.snapshot;
     return { ...queryParams, ...params };
@@ -290,7 +367,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
 
   async doRefresh(refresher?: RefresherCustomEvent): Promise<void> {
     const id = this.view.event()?.eventFixtureId;
-    if (id && (await this.events.getEventFixture(id))) await this.tapToLoad.run(true);
+    if (id && (await this.events.getEventFixture(id))) await this.view.tapToLoad.run(true);
     await refresher?.target.complete();
     void this.kestroCheckIn()?.checkLogins();
   }
@@ -301,14 +378,42 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
       editEvent: () => this.actions.editEvent(event),
       duplicate: () => this.actions.editEvent(event, true),
       manageEvent: () => this.manageEvent(),
+      message: () => this.actions.message(event),
+      playCricket: () => this.checkPlatform(event),
+      fullTime: () => this.checkPlatform(event),
     };
     if (choice) await does[choice]?.();
+  }
+
+  /** Compares the match with its league's platform. */
+  private checkPlatform(event: EventFixture): Promise<void> {
+    const [club, user] = [this.view.currentClub(), this.view.currentUser()];
+    const { checkedPlatform } = this.actions;
+    const page = { isManager: this.view.isManager, checkedPlatform, doRefresh: () => this.doRefresh() };
+    return this.leagues.checkPlatform(page, event, club, user, false, true);
   }
 
   /** Who is invited, who comes, and who is picked. */
   protected async manageEvent(): Promise<void> {
     const eventFixtureId = this.view.eventFixtureId();
+    if (this.stack) {
+      await this.stack.push(await manageEventPage(), { eventFixtureId });
+      return;
+    }
+    if (this.inOverlay) {
+      await this.modals.open(manageEventPage, { eventFixtureId }, { ...panel, backdropDismiss: false });
+      return;
+    }
     await this.navigation.navigateForward(`${manageEvent}${this.isMobile ? '' : '-md'}/${eventFixtureId}`);
+  }
+
+  protected async markAttendance({ eventFixtureId, eventType }: EventFixture): Promise<void> {
+    await this.modals.open(attendanceRegister, { eventFixtureId, isFixture: eventType === 'Fixture' }, panel);
+  }
+
+  protected async editResult(event: EventFixture): Promise<void> {
+    const result = await this.modals.open(fixtureResult, { event }, panel);
+    if (result) await this.actions.saveResult(event, result);
   }
 
   protected async editCancelledMessage(event: EventFixture): Promise<void> {
@@ -382,6 +487,8 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     await this.navigation.navigateBack(tab ?? '/app/events');
   }
 }
+
+const isArchived = ({ archiveSeasonId }: ContactLabel) => archiveSeasonId > 0;
 
 /** What an address says may be anything. */
 function idIn(text: string | null): number {

@@ -27,6 +27,7 @@ import { hasPage, phoneTabs, tabOf, wideTabs } from './tabs';
 const withoutAdminButton = [
   '/s/',
   '/open',
+  '/details',
   '/chats',
   '/notifications',
   '/settings',
@@ -34,6 +35,7 @@ const withoutAdminButton = [
   '/register',
   '/club/documents',
   '/media',
+  '/events/details',
 ];
 
 /** The state of the frame around the signed-in app. It lives and goes with that frame. */

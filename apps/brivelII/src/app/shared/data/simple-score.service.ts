@@ -28,6 +28,8 @@ export class SimpleScoreService {
   sentence(match: Match, sportCodeId: number): string {
     const outcome = outcomeOf(match, sportCodeId);
     if (!outcome) return '';
+    const explained = sportCodeId === CRICKET && cricketScore(match.homeScore)?.override?.sentence;
+    if (explained) return explained;
     const part = (score: Match['homeScore']) =>
       sportCodeId === CRICKET ? inningsText(cricketScore(score)) || '0' : String(score);
     const [home, away] = [part(match.homeScore), part(match.awayScore)];

@@ -1,0 +1,99 @@
+import { booleanAttribute, Component, computed, inject, input } from '@angular/core';
+import type { EventFixture } from '@common/wire/events';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { PopoverController } from '@ionic/angular/popover-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  calendarOutline,
+  cardOutline,
+  chatbubblesOutline,
+  downloadOutline,
+  handLeftOutline,
+  personAddOutline,
+  qrCodeOutline,
+  refreshOutline,
+  removeCircleOutline,
+} from 'ionicons/icons';
+import type { DetailOption } from '../data/event-detail-options';
+
+const icons: Record<DetailOption, string> = {
+  addParticipants: 'person-add-outline',
+  longTerm: 'calendar-outline',
+  message: 'chatbubbles-outline',
+  assignAttendance: 'hand-left-outline',
+  fines: 'card-outline',
+  kestro: 'qr-code-outline',
+  download: 'download-outline',
+  resetInvites: 'refresh-outline',
+  clearAvailability: 'remove-circle-outline',
+};
+
+/** What managers may do with those who are invited. Closes with the choice. */
+@Component({
+  selector: 'app-event-detail-options-menu',
+  imports: [IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  template: `
+    <ion-list>
+      @for (option of options(); track option) {
+        <ion-item button [detail]="false" (click)="choose(option)">
+          <ion-icon slot="start" [name]="icons[option]" />
+          <ion-label>{{ 'events.detail.menu.' + labelOf(option) | translate }}</ion-label>
+        </ion-item>
+      }
+    </ion-list>
+  `,
+})
+export class EventDetailOptionsMenuComponent {
+  private readonly popovers = inject(PopoverController);
+
+  readonly isManager = input(false, { transform: booleanAttribute });
+  readonly onMobile = input(false, { transform: booleanAttribute });
+  /** Managers answer for others now. */
+  readonly isAvailability = input(false, { transform: booleanAttribute });
+  readonly assignAttendance = input(false, { transform: booleanAttribute });
+  readonly isKestroLocation = input(false, { transform: booleanAttribute });
+  readonly showLongTerm = input(false, { transform: booleanAttribute });
+  readonly event = input.required<EventFixture>();
+  /** What the app can do now. */
+  readonly available = input<readonly DetailOption[]>(Object.keys(icons) as DetailOption[]);
+
+  protected readonly icons = icons;
+  protected readonly options = computed(() => {
+    const isPlain = !this.isAvailability();
+    const shown: Record<DetailOption, boolean> = {
+      addParticipants: isPlain,
+      longTerm: this.showLongTerm(),
+      message: isPlain,
+      assignAttendance: isPlain && this.assignAttendance(),
+      fines: isPlain,
+      kestro: this.isKestroLocation(),
+      download: isPlain && !this.onMobile(),
+      resetInvites: isPlain,
+      clearAvailability: !isPlain,
+    };
+    return this.isManager() ? this.available().filter((option) => shown[option]) : [];
+  });
+
+  constructor() {
+    addIcons({
+      ...{ calendarOutline, cardOutline, chatbubblesOutline, downloadOutline, handLeftOutline },
+      ...{ personAddOutline, qrCodeOutline, refreshOutline, removeCircleOutline },
+    });
+  }
+
+  protected labelOf(option: DetailOption): string {
+    if (option !== 'fines') return option;
+    const { eventType, feesConfirmed = -1, spacesAvailable = -1, stripeProductIds } = this.event();
+    if (eventType === 'Fixture') return feesConfirmed > -1 ? 'feesAndFines' : 'fines';
+    const sells = spacesAvailable > 0 || (spacesAvailable === 0 && !!stripeProductIds?.length);
+    return sells ? 'ticketsAndFines' : 'fines';
+  }
+
+  protected async choose(option: DetailOption): Promise<void> {
+    await this.popovers.dismiss(option, 'done');
+  }
+}

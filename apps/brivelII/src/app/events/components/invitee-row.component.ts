@@ -1,0 +1,81 @@
+import { booleanAttribute, Component, computed, inject, input } from '@angular/core';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { isSelected } from '@common/events';
+import type { EventFixture } from '@common/wire/events';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  bandageOutline,
+  cameraOutline,
+  checkmark,
+  checkmarkDone,
+  close,
+  createOutline,
+  eyeOffOutline,
+  eyeOutline,
+  help,
+  locationOutline,
+  medkitOutline,
+} from 'ionicons/icons';
+import { EventRightsService } from '../data/event-rights.service';
+import { isDraft } from '../data/event-selection.service';
+import type { InviteeRow } from '../data/invitee-order';
+import { ListDetailLabelComponent } from './list-detail-label.component';
+
+const marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
+
+/** One invited person: the answer on the portrait, the name, and what managers need to know. */
+@Component({
+  selector: 'app-invitee-row',
+  imports: [IonIcon, ListDetailLabelComponent, TranslatePipe, UserImageComponent],
+  templateUrl: './invitee-row.component.html',
+  styleUrl: './invitee-row.component.css',
+})
+export class InviteeRowComponent {
+  private readonly user = inject(EventRightsService).currentUser;
+
+  readonly row = input.required<InviteeRow>();
+  readonly event = input.required<EventFixture>();
+  readonly isManager = input(false, { transform: booleanAttribute });
+  readonly selectedTeam = input(false, { transform: booleanAttribute });
+
+  /** Whether the person checked in at the venue; undefined where nobody does. */
+  readonly kestroCheck = input<boolean>();
+
+  protected readonly marks = marks;
+  protected readonly addressBookId = computed(() => this.user().addressBookId);
+  protected readonly person = computed(() => this.row().eventUser.contact);
+  protected readonly answer = computed(() => this.row().eventUser.responseType ?? undefined);
+  protected readonly isDraft = computed(() => isDraft(this.row().eventUser));
+  /** What the person has seen of the event: nothing, it, its last change, that they are in the team. */
+  protected readonly seen = computed(() => {
+    const { lastViewedDate = -1, selected } = this.row().eventUser;
+    const { editedDate, eventType } = this.event();
+    if (lastViewedDate < 1) return 0;
+    if (lastViewedDate < editedDate) return 1;
+    const knowsOfTeam = eventType === 'Fixture' && isSelected({ selected }) && lastViewedDate > selected;
+    return knowsOfTeam ? 3 : 2;
+  });
+  protected readonly notes = computed(() => {
+    if (!this.isManager()) return [];
+    const { isFirstAider, hasMedicalData, photoPermission } = this.person()?.address ?? {};
+    const { acknowledgedSelection = -1 } = this.row().eventUser;
+    return [
+      ...(this.kestroCheck() ? [['location-outline', 'event.checkIn.done'] as const] : []),
+      ...(isFirstAider ? [['medkit-outline', 'events.detail.marks.firstAider'] as const] : []),
+      ...(hasMedicalData ? [['bandage-outline', 'events.detail.marks.medical'] as const] : []),
+      ...(photoPermission === false ? [['camera-outline', 'events.detail.marks.noPhotos'] as const] : []),
+      ...(this.selectedTeam() && acknowledgedSelection > -1
+        ? [['checkmark-done', 'events.detail.marks.confirmed'] as const]
+        : []),
+    ];
+  });
+
+  constructor() {
+    addIcons({
+      ...{ bandageOutline, cameraOutline, checkmark, checkmarkDone, close, createOutline },
+      ...{ eyeOffOutline, eyeOutline, help, locationOutline, medkitOutline },
+    });
+  }
+}

@@ -1,0 +1,100 @@
+import { Component, computed, inject, input, output } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import type { MatchStatistic } from '@common/wire/events';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  bandageOutline,
+  footballOutline,
+  gitMergeOutline,
+  handLeftOutline,
+  radioButtonOnOutline,
+  sadOutline,
+  square,
+  starOutline,
+  swapHorizontalOutline,
+} from 'ionicons/icons';
+import { EventRightsService } from '../data/event-rights.service';
+import { eventStatData } from '../data/match-statistics';
+
+/** What happened in a match. Who may change it gets the tapped entry. */
+@Component({
+  selector: 'app-stats-list',
+  imports: [IonIcon, IonItem, IonLabel, IonList, SafePipe, TranslatePipe, UserImageComponent],
+  template: `
+    <ion-list>
+      @for (row of rows(); track $index) {
+        <ion-item [button]="canEdit()" [detail]="false" (click)="canEdit() && edit.emit(row.stat)">
+          @if (row.icon) {
+            <ion-icon
+              [slot]="row.stat.opposition ? 'end' : 'start'"
+              [name]="row.icon"
+              [class]="row.key"
+              [attr.aria-label]="'events.newEvent.stats.kinds.' + row.key | translate"
+            />
+          }
+          @if (row.contact; as contact) {
+            <app-user-image slot="start" size="small" [contact]="contact" />
+          }
+          <ion-label [class.opposition]="row.stat.opposition">
+            @if (row.name) {
+              <h3 class="clip">
+                {{ row.name }}
+                @if (row.stat.time !== '') {
+                  {{ row.stat.time }}'
+                }
+              </h3>
+            }
+            @if (row.stat.description; as description) {
+              <p [innerHTML]="description | safe: 'html'"></p>
+            }
+          </ion-label>
+        </ion-item>
+      }
+    </ion-list>
+  `,
+  styles: `
+    .opposition {
+      text-align: end;
+    }
+    .yellowCard {
+      color: #e0b000;
+    }
+    .redCard {
+      color: var(--no);
+    }
+  `,
+})
+export class MatchStatsListComponent {
+  private readonly book = inject(AddressBookService);
+  private readonly members = inject(EventRightsService).members;
+
+  readonly statistics = input.required<MatchStatistic[]>();
+  readonly canEdit = input(true);
+  readonly edit = output<MatchStatistic>();
+
+  protected readonly rows = computed(() => {
+    this.members();
+    return this.statistics().map((stat) => {
+      const contact =
+        stat.userAccountId && !stat.opposition ? this.book.getContactSync(stat.userAccountId) : undefined;
+      const name = stat.opposition ?? (contact ? `${contact.firstName} ${contact.lastName}` : '');
+      const key = stat.event?.keyName ?? '';
+      const icon = eventStatData.find(({ keyName }) => keyName === key)?.icon;
+      return { stat, contact, name, key, icon };
+    });
+  });
+
+  constructor() {
+    addIcons({
+      ...{ bandageOutline, footballOutline, gitMergeOutline, handLeftOutline, radioButtonOnOutline },
+      ...{ sadOutline, square, starOutline, swapHorizontalOutline },
+    });
+  }
+}

@@ -1,0 +1,83 @@
+import { Component, computed, inject, input, linkedSignal, output, signal } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ModalService, panel } from '@app/shared/modal.service';
+import type { EventFixture, MatchStatistic } from '@common/wire/events';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonCard } from '@ionic/angular/ion-card';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSelect } from '@ionic/angular/ion-select';
+import { IonSelectOption } from '@ionic/angular/ion-select-option';
+import { IonTextarea } from '@ionic/angular/ion-textarea';
+import { TranslatePipe } from '@ngx-translate/core';
+import { eventStatData } from '../data/match-statistics';
+import { choosePlayer } from '../events.screens';
+
+/** What became of an entry: its new form, "delete", or nothing. */
+export type StatOutcome = MatchStatistic | 'delete' | undefined;
+
+/** One thing that happened in a match. */
+@Component({
+  selector: 'app-new-edit-stat',
+  imports: [
+    IonButton,
+    IonCard,
+    IonInput,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSelect,
+    IonSelectOption,
+    IonTextarea,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './new-edit-stat.component.html',
+  styleUrl: './new-edit-stat.component.css',
+})
+export class NewEditStatComponent {
+  private readonly book = inject(AddressBookService);
+  private readonly modals = inject(ModalService);
+
+  readonly stat = input.required<MatchStatistic>();
+  readonly isNew = input(false);
+  readonly event = input.required<EventFixture>();
+  readonly finished = output<StatOutcome>();
+
+  protected readonly kinds = eventStatData;
+  protected readonly draft = linkedSignal(() => ({ ...this.stat() }));
+  protected readonly showDescription = signal(false);
+  protected readonly contact = computed(() => {
+    const { userAccountId } = this.draft();
+    return userAccountId ? this.book.getContactSync(userAccountId) : undefined;
+  });
+  protected readonly isReady = computed(() => !!this.draft().userAccountId || !!this.draft().opposition);
+
+  protected change(fields: Partial<MatchStatistic>): void {
+    this.draft.update((draft) => ({ ...draft, ...fields }));
+  }
+
+  protected pickEvent(keyName: unknown): void {
+    this.change({ event: eventStatData.find((kind) => kind.keyName === keyName) });
+  }
+
+  protected setTime(value: string | number | null | undefined): void {
+    const minute = Math.round(Number(value));
+    const isMinute = value !== '' && value !== null && value !== undefined && Number.isFinite(minute);
+    this.change({ time: isMinute ? Math.min(Math.max(minute, 0), 120) : '' });
+  }
+
+  protected async choosePlayer(): Promise<void> {
+    const { opponent, eventUsersData } = this.event();
+    const eventUsers = eventUsersData?.data ?? [];
+    const who = await this.modals.open(choosePlayer, { eventUsers, opposition: opponent }, panel);
+    if (who) this.change({ userAccountId: undefined, opposition: undefined, ...who });
+  }
+
+  protected saveStat(): void {
+    this.finished.emit(this.draft());
+  }
+}

@@ -1,0 +1,68 @@
+import { Component, input, output } from '@angular/core';
+import type { ResultOverride } from '@common/wire/events';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonSelect } from '@ionic/angular/ion-select';
+import { IonSelectOption } from '@ionic/angular/ion-select-option';
+import { TranslatePipe } from '@ngx-translate/core';
+
+const LONGEST = 30;
+
+/** How a cricket match ended, where its figures don't tell. */
+@Component({
+  selector: 'app-result-override',
+  imports: [IonButton, IonInput, IonSelect, IonSelectOption, TranslatePipe],
+  template: `
+    @if (override(); as override) {
+      <ion-select
+        labelPlacement="stacked"
+        interface="popover"
+        [label]="'events.result.outcome' | translate"
+        [value]="override.result"
+        (ionChange)="overrideChange.emit({ ...override, result: $event.detail.value })"
+      >
+        @for (result of results; track result) {
+          <ion-select-option [value]="result">{{
+            'events.result.outcomes.' + result | translate
+          }}</ion-select-option>
+        }
+      </ion-select>
+      <ion-input
+        counter
+        labelPlacement="stacked"
+        [maxlength]="longest"
+        [label]="'events.result.overview' | translate"
+        [placeholder]="'events.result.explain' | translate"
+        [value]="override.sentence"
+        (ionInput)="overrideChange.emit({ ...override, sentence: $event.detail.value ?? '' })"
+      />
+      <ion-button fill="clear" size="small" (click)="overrideChange.emit(undefined)">{{
+        'events.result.calculated' | translate
+      }}</ion-button>
+    } @else {
+      <p>
+        <span class="soft">{{ 'events.result.result' | translate }}</span> {{ calcResult() }}
+      </p>
+      <ion-button fill="clear" size="small" (click)="overrideChange.emit({ result: 'win', sentence: '' })">{{
+        'events.result.override' | translate
+      }}</ion-button>
+    }
+  `,
+  styles: `
+    :host {
+      display: grid;
+      gap: var(--space-3);
+    }
+    ion-button {
+      justify-self: start;
+    }
+  `,
+})
+export class ResultOverrideComponent {
+  readonly calcResult = input('');
+  readonly override = input<ResultOverride>();
+  readonly overrideChange = output<ResultOverride | undefined>();
+
+  protected readonly longest = LONGEST;
+  protected readonly results: ResultOverride['result'][] = ['win', 'lose', 'draw', 'wdraw', 'ldraw', 'tie'];
+}

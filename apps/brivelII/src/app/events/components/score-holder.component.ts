@@ -1,0 +1,96 @@
+import { booleanAttribute, Component, computed, inject, input, model, output } from '@angular/core';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { SimpleScoreService } from '@app/shared/data/simple-score.service';
+import { ModalService, panel } from '@app/shared/modal.service';
+import { CRICKET, cricketScore, hasScore, inningsText, outcomeOf, scoreText } from '@common/scores';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { EventFixture, MatchStatistic, ResultOverride } from '@common/wire/events';
+import type { ClubRecord } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { addOutline, cameraOutline } from 'ionicons/icons';
+import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { fixtureResult } from '../events.screens';
+import { MatchStatsListComponent } from './match-stats-list.component';
+import { ResultOverrideComponent } from './result-override.component';
+
+/** What the panel changed of the event. */
+export interface ScoreChange {
+  prop: 'result' | 'statistics' | 'override';
+}
+
+/**
+ * The result of a match that was played, within a form. It works on the form's copy, `[(event)]`; saving is the
+ * form's.
+ */
+@Component({
+  selector: 'app-score-holder2',
+  imports: [IonButton, IonIcon, MatchStatsListComponent, ResultOverrideComponent, TranslatePipe],
+  templateUrl: './score-holder.component.html',
+  styleUrl: './score-holder.component.css',
+})
+export class ScoreHolderComponent {
+  private readonly modals = inject(ModalService);
+  private readonly scores = inject(SimpleScoreService);
+  private readonly texts = inject(GeneralUtilsService);
+  private readonly utils = inject(EventFixtureUtilsService);
+
+  readonly event = model.required<EventFixture>();
+  readonly currentClub = input.required<ClubRecord>();
+  /** Worked out from the club and the teams when it isn't given. */
+  readonly sportCodeId = input<number>();
+  readonly eventContactLabels = input<ContactLabel[]>([]);
+  readonly noPhoto = input(false, { transform: booleanAttribute });
+  /** The score alone. */
+  readonly noStats = input(false, { transform: booleanAttribute });
+  readonly result = input('');
+  readonly scoreChange = output<ScoreChange>();
+  readonly addPhotoClicked = output();
+
+  private readonly sport = computed(
+    () => this.sportCodeId() ?? this.utils.calcSportCode(this.currentClub(), this.eventContactLabels()),
+  );
+  protected readonly isCricket = computed(() => this.sport() === CRICKET);
+  protected readonly noScore = computed(() => !hasScore(this.event()));
+  protected readonly calcResult = computed(() => this.scores.sentence(this.event(), this.sport()));
+  protected readonly resultCss = computed(() => outcomeOf(this.event(), this.sport()) ?? '');
+  protected readonly override = computed(() => cricketScore(this.event().homeScore)?.override);
+  protected readonly statistics = computed(() => this.event().statistics ?? []);
+
+  /** The home side first, each with what it made. */
+  protected readonly sides = computed(() => {
+    const { homeFixture, opponent, homeScore, awayScore } = this.event();
+    const ours = this.texts.getTeamsSentence(this.eventContactLabels().slice(0, 1), 'Fixture');
+    const isAway = homeFixture === 'Away';
+    const text = (score: typeof homeScore) =>
+      this.isCricket() ? inningsText(cricketScore(score)) : scoreText(score);
+    const overs = (score: typeof homeScore) => (this.isCricket() ? cricketScore(score)?.overs : undefined);
+    return [
+      { name: isAway ? opponent : ours, score: text(homeScore), overs: overs(homeScore), isLocal: !isAway },
+      { name: isAway ? ours : opponent, score: text(awayScore), overs: overs(awayScore), isLocal: isAway },
+    ];
+  });
+
+  constructor() {
+    addIcons({ addOutline, cameraOutline });
+  }
+
+  /** Opens the result, at once with a new entry of what happened, or with a known one. */
+  protected async addResult(addsStat = false, firstStat?: MatchStatistic): Promise<void> {
+    const before = this.event();
+    const inputs = { event: before, addsStat, firstStat };
+    const result = await this.modals.open(fixtureResult, inputs, panel);
+    if (!result) return;
+    this.event.set({ ...this.event(), ...result });
+    const isScore = result.homeScore !== before.homeScore || result.awayScore !== before.awayScore;
+    this.scoreChange.emit({ prop: isScore ? 'result' : 'statistics' });
+  }
+
+  protected updateOverideResult(override: ResultOverride | undefined): void {
+    const homeScore = JSON.stringify({ ...cricketScore(this.event().homeScore), override });
+    this.event.set({ ...this.event(), homeScore });
+    this.scoreChange.emit({ prop: 'override' });
+  }
+}

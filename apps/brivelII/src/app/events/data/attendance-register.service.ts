@@ -1,0 +1,188 @@
+import { computed, inject, Injectable, signal } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { CheckInService } from '@app/check-in/data/check-in.service';
+import { KestroCheckInsService } from '@app/check-in/data/kestro-check-ins.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { GetInitialsPipe } from '@app/shared/pipes/get-initials.pipe';
+import { isDrafted, isSelected } from '@common/events';
+import type { CheckInReportRow } from '@common/wire/check-in';
+import type { EventFixture, EventUser } from '@common/wire/events';
+import { combineLatest, map, of, switchMap } from 'rxjs';
+import { EventFixtureService } from './event-fixture.service';
+import { EventFixtureUtilsService } from './event-fixture-utils.service';
+import { EventRightsService } from './event-rights.service';
+
+export type RegisterSort = 'availabilityName' | 'lastNameFirstName';
+
+/** One person at one event. Who is invited to several of them has a row in each. */
+export interface RegisterRow {
+  key: string;
+  event: EventFixture;
+  eventUser: EventUser;
+  /** Which event it is, while several are shown. */
+  whichEvent: string;
+  isPresent: boolean;
+  isSignedOut: boolean;
+  /** In lower case, to sort and to search. */
+  name: string;
+}
+
+/** The people of one event, or of several, and who of them is there. Each register has its own. */
+@Injectable()
+export class AttendanceRegisterService {
+  private readonly events = inject(EventFixtureService);
+  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly rights = inject(EventRightsService);
+  private readonly dates = inject(DateTimeService);
+  private readonly checkIns = inject(CheckInService);
+  private readonly kestro = inject(KestroCheckInsService);
+  private readonly initials = inject(GetInitialsPipe);
+
+  readonly ids = signal<number[]>([]);
+  readonly showGuardians = signal<boolean | undefined>(undefined);
+  readonly isSignOuts = signal(false);
+  readonly currentSort = signal<RegisterSort>('availabilityName');
+  readonly lastFirst = signal(true);
+  readonly search = signal('');
+  /** A check-in at the venue is recorded with each mark. */
+  readonly doManagerKestro = signal(false);
+  readonly kestroData = signal<CheckInReportRow[] | undefined>(undefined);
+  /** Some mark was made since the register opened. */
+  changes = false;
+
+  /** Marks that the server hasn't confirmed yet; they show as if it had. */
+  private readonly wanted = signal<ReadonlyMap<string, boolean>>(new Map());
+
+  readonly all = toSignal(
+    toObservable(this.ids).pipe(
+      switchMap((ids) =>
+        ids.length ? combineLatest(ids.map((id) => this.events.getEvent(id))) : of<undefined[]>([]),
+      ),
+      map((events) => events.filter((event) => !!event)),
+    ),
+    { initialValue: [] as EventFixture[] },
+  );
+  readonly isReady = computed(
+    () =>
+      this.all().length === this.ids().length && this.all().every(({ eventUsersData }) => !!eventUsersData),
+  );
+
+  readonly rows = computed<RegisterRow[]>(() => {
+    this.rights.members();
+    const wanted = this.wanted();
+    return this.all().flatMap((event) => {
+      const { eventUsersData, eventType, eventFixtureId, addressBookId } = event;
+      if (!eventUsersData) return [];
+      const showGuardians = this.showGuardians() ?? eventType === 'Social';
+      const { selected, invited } = this.utils.checkInviteData(event, eventUsersData, addressBookId, {
+        showGuardians,
+      });
+      const whichEvent = this.all().length > 1 ? this.labelOf(event) : '';
+      return (eventType === 'Fixture' ? selected : invited).map((eventUser) => {
+        const key = `${eventFixtureId}_${eventUser.userAccountId}`;
+        return {
+          ...{ key, event, eventUser, whichEvent },
+          isPresent: wanted.get(`in_${key}`) ?? isSelected(eventUser),
+          isSignedOut: wanted.get(`out_${key}`) ?? isDrafted(eventUser),
+          name: this.nameOf(eventUser),
+        };
+      });
+    });
+  });
+  readonly shown = computed(() => {
+    const term = this.search().trim().toLowerCase();
+    const found = term
+      ? this.rows().filter(({ eventUser: { contact } }) =>
+          `${contact?.firstName} ${contact?.lastName}`.toLowerCase().includes(term),
+        )
+      : this.rows().filter(({ isPresent }) => !this.isSignOuts() || isPresent);
+    const key = (row: RegisterRow) =>
+      (this.currentSort() === 'availabilityName' ? groupOf(row.eventUser) : '') + row.name;
+    return found.sort((a, b) => key(a).localeCompare(key(b)));
+  });
+  readonly presentCount = computed(() => this.rows().filter(({ isPresent }) => isPresent).length);
+  readonly signedOutCount = computed(() => this.rows().filter(({ isSignedOut }) => isSignedOut).length);
+
+  /** By person: at the venue, as its check-ins say. */
+  readonly checkedIn = computed(
+    () => new Set(this.kestroData()?.flatMap(({ userAccountId }) => userAccountId || [])),
+  );
+
+  async load(): Promise<void> {
+    await Promise.all(this.ids().map((id) => this.events.getInviteData(id)));
+  }
+
+  async getCheckInData(): Promise<void> {
+    const [id] = this.ids();
+    const checkIns = id && (await this.kestro.getCheckInData('', -1, -1, id));
+    if (checkIns) this.kestroData.set(checkIns);
+  }
+
+  /** Marks somebody as present, or in the other register as signed out, or takes that back. */
+  async toggleAttendance(row: RegisterRow): Promise<boolean> {
+    const isOut = this.isSignOuts();
+    return this.mark(row, isOut ? !row.isSignedOut : !row.isPresent);
+  }
+
+  /** Gives the shown people the same mark, one after another. */
+  async markAll(rows: readonly RegisterRow[], isMarked: boolean): Promise<void> {
+    const isOut = this.isSignOuts();
+    for (const row of rows) {
+      if ((isOut ? row.isSignedOut : row.isPresent) === isMarked) continue;
+      if (!(await this.mark(row, isMarked))) return;
+    }
+  }
+
+  private async mark(row: RegisterRow, isMarked: boolean): Promise<boolean> {
+    const { eventFixtureId, userAccountId, position } = row.eventUser;
+    const isOut = this.isSignOuts();
+    const key = `${isOut ? 'out' : 'in'}_${row.key}`;
+    this.changes = true;
+    this.wanted.update((marks) => new Map(marks).set(key, isMarked));
+    try {
+      const saved = isOut
+        ? await this.events.draftForEvent(eventFixtureId, userAccountId, !isMarked, false, position)
+        : isMarked
+          ? await this.events.selectForEvent(eventFixtureId, userAccountId, false, position)
+          : await this.events.dropFromEvent(eventFixtureId, userAccountId, false);
+      if (saved && isMarked && !isOut && this.doManagerKestro()) await this.checkIn(row.eventUser);
+      return !!saved;
+    } finally {
+      this.wanted.update((marks) => {
+        const left = new Map(marks);
+        left.delete(key);
+        return left;
+      });
+    }
+  }
+
+  private async checkIn({ eventFixtureId, userAccountId, contact }: EventUser): Promise<void> {
+    if (this.checkedIn().has(userAccountId)) return;
+    const checkIn = await this.checkIns.doCheckIn({
+      ...{ userAccountId, eventFixtureId, managerCheckIn: true },
+      name: `${contact?.firstName ?? ''} ${contact?.lastName ?? ''}`.trim(),
+      email: contact?.email ?? '',
+      number: '',
+    });
+    if (checkIn) this.kestroData.update((rows) => [...(rows ?? []), checkIn]);
+  }
+
+  /** "Skills, U12, U13, 18:00" */
+  private labelOf(event: EventFixture): string {
+    const teams = this.utils.calcEvContactLabels(event, this.rights.allLabels() ?? []);
+    const names = teams.map((team) => this.initials.transform(team));
+    return [event.title, ...names, this.dates.toFormat(event.matchTime, 'HH:mm')].join(', ');
+  }
+
+  private nameOf({ contact }: EventUser): string {
+    if (!contact) return 'zzz';
+    const { firstName, lastName } = contact;
+    return (this.lastFirst() ? `${lastName} ${firstName}` : `${firstName} ${lastName}`).toLowerCase();
+  }
+}
+
+/** Who comes stands first, then who may. */
+function groupOf({ responseType, paid }: EventUser): string {
+  if (responseType === 'Yes' || (paid ?? 0) > 0) return '1';
+  return responseType === 'Maybe' ? '2' : responseType ? '4' : '3';
+}

@@ -1,0 +1,60 @@
+import { isDrafted, isSelected } from '@common/events';
+import { isLive } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+import type { EventFixture, EventUser } from '@common/wire/events';
+
+/** A member in a table of dates: their place in each event, in the order of the dates. */
+export interface TeamMember {
+  contact: Contact;
+  /** Undefined where the member wasn't invited. */
+  eventsData: (EventUser | undefined)[];
+}
+
+/** What a table of dates changes in the draft of one event. */
+export interface DraftChange {
+  removeFromDraft: { contact: Contact; eventUser: EventUser }[];
+  addToDraft: { eventUser: EventUser }[];
+}
+
+/** The players of the teams, and who else is invited to `event` as one. */
+export function membersByDate(
+  contacts: readonly Contact[],
+  dates: readonly EventFixture[],
+  invited: ReadonlyMap<number, EventUser[]>,
+  event: EventFixture,
+): TeamMember[] {
+  const byDate = dates.map(
+    ({ eventFixtureId }) =>
+      new Map((invited.get(eventFixtureId) ?? []).map((place) => [place.userAccountId, place])),
+  );
+  const now = new Map((invited.get(event.eventFixtureId) ?? []).map((place) => [place.userAccountId, place]));
+  const plays = ({ userAccountId, addressLabels }: Contact) =>
+    now.get(userAccountId)?.player ??
+    addressLabels.some(
+      (place) =>
+        isLive(place) && place.clubRole.isPlayer && event.contactLabelIds.includes(place.contactLabelId),
+    );
+  return contacts.filter(plays).map((contact) => ({
+    contact,
+    eventsData: byDate.map((places) => places.get(contact.userAccountId)),
+  }));
+}
+
+/** Whom the ticks put into the draft, and whom they take out of it. Who is in the team stays there. */
+export function draftChange(
+  members: readonly TeamMember[],
+  place: (member: TeamMember) => EventUser | undefined,
+  checked: ReadonlySet<number>,
+): DraftChange {
+  const change: DraftChange = { removeFromDraft: [], addToDraft: [] };
+  for (const member of members) {
+    const eventUser = place(member);
+    if (!eventUser || isSelected(eventUser)) continue;
+    const isTicked = checked.has(eventUser.userAccountId);
+    if (isTicked && !isDrafted(eventUser)) change.addToDraft.push({ eventUser });
+    if (!isTicked && isDrafted(eventUser)) {
+      change.removeFromDraft.push({ contact: member.contact, eventUser });
+    }
+  }
+  return change;
+}

@@ -1,0 +1,279 @@
+import { computed, inject, Injectable, signal } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { isDrafted, isSelected, startOf } from '@common/events';
+import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
+import { EventFixtureService } from './event-fixture.service';
+import { EventViewService } from './event-view.service';
+import { isPlayer } from './invitee-lists';
+import type { InviteeRow } from './invitee-order';
+
+/** Others hear of a series of changes once it has ended. */
+const SERIES = 5000;
+/** What people are picked for elsewhere on that day is asked for again after this time. */
+const OTHERS_HOLD = 60_000;
+const PATIENCE = 3000;
+
+/** Picks the team of an event, or marks who came. Each page provides its own, beside its `EventViewService`. */
+@Injectable()
+export class EventSelectionService {
+  private readonly view = inject(EventViewService);
+  private readonly events = inject(EventFixtureService);
+  private readonly alerts = inject(AlertsService);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
+  private readonly toasts = inject(ToastService);
+
+  /** For whom something is on its way to the server. */
+  readonly working = signal<ReadonlySet<number>>(new Set());
+  readonly teamSheetProcessing = signal(false);
+  readonly selectMode = signal(false);
+  readonly checked = signal<ReadonlySet<number>>(new Set());
+  readonly selectingCount = computed(() => this.checked().size);
+  private series?: ReturnType<typeof setTimeout>;
+
+  readonly drafts = computed(() => this.view.selectedTeam().filter(({ eventUser }) => isDraft(eventUser)));
+  readonly teamSheetContainsDraft = computed(() => this.drafts().length > 0);
+  readonly selectedTeamPlayersCount = computed(() => this.countPlayers(this.view.selectedTeam()));
+
+  countPlayers(rows: readonly InviteeRow[]): number {
+    return rows.filter(({ eventUser }) => isPlayer(eventUser)).length;
+  }
+
+  /** Puts somebody into the team, who hears of it while the event is ahead. */
+  async select({ eventUser }: InviteeRow): Promise<void> {
+    const { eventFixtureId, userAccountId, position } = eventUser;
+    await this.work(userAccountId, () =>
+      this.events.selectForEvent(eventFixtureId, userAccountId, this.notifies(), position),
+    );
+  }
+
+  /** Adds somebody to the draft, or takes them out of it. Nobody hears of that. */
+  async selectPlayerDraft({ eventUser }: InviteeRow, remove = false): Promise<void> {
+    const { eventFixtureId, userAccountId, position } = eventUser;
+    await this.work(
+      userAccountId,
+      () => this.events.draftForEvent(eventFixtureId, userAccountId, remove, false, position),
+      !remove,
+    );
+  }
+
+  async unselect(row: InviteeRow): Promise<void> {
+    const { eventUser } = row;
+    const { eventFixtureId, userAccountId } = eventUser;
+    const box = isDrafted(eventUser) && isSelected(eventUser);
+    const alert = await this.alerts.create({
+      header: this.language.text('events.detail.removeAreYouSure', { user: nameOf(eventUser) }),
+      inputs: box
+        ? [
+            {
+              type: 'checkbox',
+              value: 'draft',
+              checked: true,
+              label: this.language.text('events.detail.clearDraft'),
+            },
+          ]
+        : [],
+      buttons: [
+        { text: 'events.detail.no', role: 'cancel' },
+        { text: 'events.detail.yes', role: 'yes' },
+      ],
+      backdropDismiss: false,
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: string[] }>();
+    if (role !== 'yes') return;
+    if (!isSelected(eventUser)) return this.selectPlayerDraft(row, true);
+    if (data?.values?.includes('draft')) await this.selectPlayerDraft(row, true);
+    await this.work(userAccountId, () =>
+      this.events.dropFromEvent(eventFixtureId, userAccountId, this.notifies()),
+    );
+  }
+
+  /** Takes the invitation back. */
+  async remove({ eventUser }: InviteeRow): Promise<void> {
+    const { eventFixtureId, userAccountId } = eventUser;
+    const isMatch = this.view.event()?.eventType === 'Fixture';
+    const alert = await this.alerts.create({
+      header: isMatch ? 'events.detail.removePlayer' : 'events.detail.uninviteHeading',
+      message: this.language.text('events.detail.uninvite', { user: nameOf(eventUser) }),
+      buttons: [
+        { text: 'events.detail.no', role: 'cancel' },
+        { text: 'events.detail.yes', role: 'yes' },
+      ],
+      backdropDismiss: false,
+    });
+    await alert.present();
+    if ((await alert.onDidDismiss()).role !== 'yes') return;
+    await this.work(userAccountId, () => this.events.removeEventFixtureUser(eventFixtureId, userAccountId));
+  }
+
+  /** Several can be ticked, beside what they are picked for elsewhere on that day. */
+  async startMultiSelect(): Promise<void> {
+    this.checked.set(new Set());
+    const event = this.view.event();
+    if (event) await this.loadOthers(event);
+    this.selectMode.set(true);
+  }
+
+  toggle({ eventUser: { userAccountId } }: InviteeRow): void {
+    const ticked = new Set(this.checked());
+    if (!ticked.delete(userAccountId)) ticked.add(userAccountId);
+    this.checked.set(ticked);
+  }
+
+  /** Puts those who are ticked into the draft. True once all of them are. */
+  async confirmSelection(): Promise<boolean> {
+    const ticked = this.view
+      .viewListData()
+      .filter(({ eventUser }) => this.checked().has(eventUser.userAccountId));
+    await Promise.all(ticked.map((row) => this.selectPlayerDraft(row)));
+    const drafted = new Set(this.view.selectedTeam().map(({ eventUser }) => eventUser.userAccountId));
+    const left = ticked.filter(({ eventUser }) => !drafted.has(eventUser.userAccountId));
+    this.checked.set(new Set(left.map(({ eventUser }) => eventUser.userAccountId)));
+    if (!left.length) this.selectMode.set(false);
+    return !left.length;
+  }
+
+  /** Publishes the draft, after two questions. */
+  async setLive(): Promise<void> {
+    const counts = { selectedCount: this.selectedTeamPlayersCount(), draftCount: this.drafts().length };
+    const isHidden = !!this.view.event()?.publishOptions?.draftEvent;
+    const first = this.language.text('events.detail.setTeamsheetLiveMessage', counts);
+    const ask = await this.alerts.create({
+      header: 'events.detail.setTeamsheetLiveQuery',
+      message: isHidden ? `${first} ${this.language.text('events.detail.draftEventVisible')}` : first,
+      buttons: [
+        { text: 'events.detail.no', role: 'cancel' },
+        { text: 'events.detail.yes', role: 'yes' },
+      ],
+    });
+    await ask.present();
+    if ((await ask.onDidDismiss()).role !== 'yes') return;
+    const how = await this.alerts.create({
+      header: 'events.detail.settingTeamsheetLive',
+      message: this.language.text('events.detail.setLiveNotificationMessage', counts),
+      buttons: [
+        { text: 'events.detail.setLiveNotify', role: 'notify' },
+        { text: 'events.detail.setLive', role: 'quietly' },
+        { text: 'events.detail.cancel', role: 'cancel' },
+      ],
+    });
+    await how.present();
+    const { role } = await how.onDidDismiss();
+    if (role === 'notify' || role === 'quietly') await this.setTeamsheetList(role === 'notify');
+  }
+
+  /** Answers for somebody, as a manager; with null it takes an answer back. */
+  async setAvailabilityNow({ eventUser }: InviteeRow, responseType: ResponseType | null): Promise<void> {
+    const answer = { ...eventUser, responseType, responseMessage: '' };
+    const save = async () => (await this.events.saveResponseToEvent(answer)) ?? false;
+    await this.work(eventUser.userAccountId, save, false);
+  }
+
+  async editPosition({ eventUser }: InviteeRow): Promise<void> {
+    const { eventFixtureId, userAccountId, position = '' } = eventUser;
+    const alert = await this.alerts.create({
+      header: 'events.detail.editPositionHeading',
+      inputs: [
+        {
+          name: 'position',
+          type: 'text',
+          value: position,
+          placeholder: this.language.text('events.detail.editPositionPlaceholder'),
+        },
+      ],
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'events.detail.save', role: 'save' },
+      ],
+      backdropDismiss: false,
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: { position?: string } }>();
+    const changed = data?.values?.position?.trim() ?? '';
+    if (role !== 'save' || changed === position) return;
+    const save = () => this.events.userPosition(eventFixtureId, userAccountId, changed);
+    await this.work(userAccountId, save, false);
+  }
+
+  /** Has the others' devices load the event, 5 seconds after the last change. */
+  debounceChanges(): void {
+    clearTimeout(this.series);
+    const { eventFixtureId } = this.view.event() ?? {};
+    if (eventFixtureId) this.series = setTimeout(() => this.events.pushEventUpdate(eventFixtureId), SERIES);
+  }
+
+  private async setTeamsheetList(notify: boolean): Promise<void> {
+    const event = this.view.event();
+    if (!event) return;
+    this.teamSheetProcessing.set(true);
+    try {
+      const answers = await Promise.all(
+        this.drafts().map(({ eventUser: { userAccountId, position } }) =>
+          this.events.selectForEvent(event.eventFixtureId, userAccountId, notify, position),
+        ),
+      );
+      const isAllRefused = answers.length > 0 && !answers.some(Boolean);
+      if (isAllRefused) return;
+      this.debounceChanges();
+      const selectedCount = this.view.selectedTeam().filter(({ eventUser }) => isSelected(eventUser)).length;
+      void this.toasts.presentToast(this.language.text('events.detail.playersSelected', { selectedCount }));
+      if (event.publishOptions?.draftEvent) await this.showToAll(event);
+    } finally {
+      this.teamSheetProcessing.set(false);
+    }
+  }
+
+  private async showToAll({ eventFixtureId, publishOptions }: EventFixture): Promise<void> {
+    await this.events.saveEvent({
+      eventFixtureId,
+      localId: Date.now(),
+      updateFields: { publishOptions: { ...publishOptions, draftEvent: false } },
+      sendPrompts: false,
+    });
+  }
+
+  /** Once it has begun, nobody needs to hear who is in the team. */
+  private notifies(): boolean {
+    const event = this.view.event();
+    return !!event && startOf(event) > Date.now();
+  }
+
+  private async loadOthers(event: EventFixture): Promise<void> {
+    const { selectionDataLastUpdated = 0 } = event.eventUsersData ?? {};
+    if (selectionDataLastUpdated > Date.now() - OTHERS_HOLD) return;
+    const labels = this.view.contactLabels() ?? [];
+    try {
+      await this.loader.withLoader(() => this.events.getPlayerSelectionData(event, labels), PATIENCE);
+    } catch (error) {
+      // One can pick without it.
+      if (!(error instanceof TimeOutError)) throw error;
+    }
+  }
+
+  private async work(
+    userAccountId: number,
+    change: () => Promise<EventUser | false>,
+    tellsOthers = true,
+  ): Promise<void> {
+    if (this.working().has(userAccountId)) return;
+    this.working.update((ids) => new Set([...ids, userAccountId]));
+    try {
+      if ((await change()) && tellsOthers) this.debounceChanges();
+    } finally {
+      this.working.update((ids) => new Set([...ids].filter((id) => id !== userAccountId)));
+    }
+  }
+}
+
+/** Picked, but nobody was told yet. */
+export function isDraft(eventUser: EventUser): boolean {
+  return isDrafted(eventUser) && !isSelected(eventUser);
+}
+
+function nameOf({ contact }: EventUser): string {
+  return contact ? `${contact.firstName} ${contact.lastName}` : '';
+}

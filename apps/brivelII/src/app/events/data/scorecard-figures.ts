@@ -1,0 +1,32 @@
+import type { BattingRow, BowlingRow, CricketScorecard, Figure } from '@common/wire/scorecards';
+
+const isGiven = (figure: Figure) => figure !== '' && Number(figure) !== 0;
+const ratio = (above: Figure, below: Figure, factor = 1) =>
+  isGiven(above) && isGiven(below) ? ((Number(above) / Number(below)) * factor).toFixed(2) : '0.00';
+
+/** A batting row in words and figures. Who did not bat has none. */
+export function battingFigures({ how_out, fielder_name, bowler_name, ...row }: BattingRow) {
+  const batted = how_out !== 'did not bat';
+  const caught = how_out === 'b' ? '' : [how_out, fielder_name].filter(Boolean).join(' ');
+  const bowled = ['run out', 'not out', 'did not bat'].includes(how_out) ? '' : `b ${bowler_name}`;
+  const count = (figure: Figure) => (batted ? (figure === '' ? 0 : figure) : '');
+  return {
+    name: row.batsman_name,
+    dismissal: [caught, bowled].filter(Boolean).join(' '),
+    figures: [count(row.runs), count(row.balls), count(row.fours), count(row.sixes)],
+    strikeRate: ratio(row.runs, row.balls, 100),
+  };
+}
+
+export function economy({ runs, overs }: BowlingRow): string {
+  return ratio(runs, overs);
+}
+
+/** "180 - 4 (20)", and in a game of pairs what is left after the wickets. Nothing before a side has batted. */
+export function sideTotal({ innings, game_type }: CricketScorecard, teamId: Figure) {
+  const isSide = ({ team_batting_id }: { team_batting_id: Figure }) => team_batting_id === teamId;
+  const own = innings.find(isSide);
+  if (!own) return undefined;
+  const net = game_type === 'Pairs' ? Number(own.runs) + 200 - 5 * Number(own.wickets) : undefined;
+  return { text: `${own.runs} - ${own.wickets} (${own.overs})`, net };
+}

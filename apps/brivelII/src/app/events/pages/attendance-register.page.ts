@@ -1,0 +1,340 @@
+import { Component, computed, effect, inject, input, linkedSignal, untracked } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { markup } from '@app/platform/data/markup';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
+import { EventCardComponent } from '@app/shared/components/event-card.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { GetInitialsPipe } from '@app/shared/pipes/get-initials.pipe';
+import { Task } from '@app/shared/task';
+import type { CheckInReportRow } from '@common/wire/check-in';
+import type { Contact } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import type { InfiniteScrollCustomEvent } from '@ionic/angular';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonCard } from '@ionic/angular/ion-card';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInfiniteScroll } from '@ionic/angular/ion-infinite-scroll';
+import { IonInfiniteScrollContent } from '@ionic/angular/ion-infinite-scroll-content';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSearchbar } from '@ionic/angular/ion-searchbar';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  checkmark,
+  close,
+  ellipsisHorizontal,
+  exitOutline,
+  qrCodeOutline,
+  swapVerticalOutline,
+} from 'ionicons/icons';
+import { AttendanceSummaryComponent } from '../components/attendance-summary.component';
+import { AttendanceRegisterService, type RegisterRow } from '../data/attendance-register.service';
+import { EventFixtureService } from '../data/event-fixture.service';
+import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { EventRightsService } from '../data/event-rights.service';
+
+const BLOCK = 80;
+
+/** Who is there: one tap a person, for one event or for several trainings at the same time. */
+@Component({
+  selector: 'app-attendance-register',
+  imports: [
+    AttendanceSummaryComponent,
+    DateTimePipe,
+    EventCardComponent,
+    IonButton,
+    IonButtons,
+    IonCard,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonInfiniteScroll,
+    IonInfiniteScrollContent,
+    IonItem,
+    IonList,
+    IonSearchbar,
+    IonSegment,
+    IonSegmentButton,
+    IonSkeletonText,
+    IonTitle,
+    IonToggle,
+    IonToolbar,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  providers: [AttendanceRegisterService, GetInitialsPipe],
+  templateUrl: './attendance-register.page.html',
+  styleUrl: './attendance-register.page.css',
+})
+export class AttendanceRegisterPage extends ModalScreen<void> {
+  protected readonly register = inject(AttendanceRegisterService);
+  private readonly events = inject(EventFixtureService);
+  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly language = inject(LanguageService);
+  private readonly offline = inject(OfflineCheckService);
+  private readonly sheets = inject(ActionSheetController);
+  private readonly toasts = inject(ToastService);
+  protected readonly labels = inject(EventRightsService).allLabels;
+
+  readonly eventFixtureId = input<number>();
+  readonly multiEvents = input<EventFixture[]>();
+  /** Checks in the players of a match at the venue. */
+  readonly isFixture = input<boolean>();
+
+  protected readonly only = computed(() =>
+    this.register.ids().length === 1 ? this.register.all()[0] : undefined,
+  );
+  protected readonly hasSignOuts = computed(() => !!this.only() && this.only()?.eventType !== 'Fixture');
+  protected readonly isKestroLocation = computed(() => {
+    const { locationAddress, responseOptions } = this.only() ?? {};
+    return !!locationAddress?.kestroUrl || !!responseOptions?.kestroFromEvent;
+  });
+  protected readonly limit = linkedSignal({ source: this.register.isSignOuts, computation: () => BLOCK });
+  protected readonly isAllMarked = computed(() => {
+    const rows = this.register.shown();
+    const isOut = this.register.isSignOuts();
+    return rows.length > 0 && rows.every((row) => (isOut ? row.isSignedOut : row.isPresent));
+  });
+  private readonly extras = computed(() => {
+    const invited = new Set(this.register.rows().map(({ eventUser }) => eventUser.userAccountId));
+    return (this.register.kestroData() ?? []).filter(({ userAccountId }) => !invited.has(userAccountId));
+  });
+
+  protected readonly toggleAll = new Task(async () => {
+    if ((await this.offline.checkNow()).offline) return;
+    const { doManagerKestro, markAll, shown } = this.register;
+    const isMarked = !this.isAllMarked();
+    if (doManagerKestro() && isMarked && !(await this.confirmCheckIns())) return;
+    await markAll.call(this.register, shown(), isMarked);
+  });
+
+  constructor() {
+    super();
+    addIcons({ checkmark, close, ellipsisHorizontal, exitOutline, qrCodeOutline, swapVerticalOutline });
+    effect(() => {
+      const id = this.eventFixtureId();
+      const ids = this.multiEvents()?.map(({ eventFixtureId }) => eventFixtureId) ?? (id ? [id] : []);
+      this.register.ids.set(ids);
+    });
+    effect(() => this.register.doManagerKestro.set(!!this.isFixture()));
+    const found = computed(
+      () => this.register.all().length === this.register.ids().length && this.register.ids().length,
+    );
+    effect(() => {
+      if (found()) untracked(() => void this.register.load());
+    });
+    const place = computed(() => this.isKestroLocation() && this.only()?.eventFixtureId);
+    effect(() => {
+      if (place()) untracked(() => void this.register.getCheckInData());
+    });
+    const ticketed = computed(() => {
+      const { eventFixtureId, spacesAvailable = -1, stripeProductIds, eventUsersData } = this.only() ?? {};
+      const sells = spacesAvailable > 0 || (spacesAvailable === 0 && !!stripeProductIds?.length);
+      return sells && eventUsersData ? eventFixtureId : undefined;
+    });
+    effect(() => {
+      const eventFixtureId = ticketed();
+      if (eventFixtureId) untracked(() => void this.paymentCheck(eventFixtureId));
+    });
+  }
+
+  protected showMore({ target }: InfiniteScrollCustomEvent): void {
+    this.limit.update((count) => count + BLOCK);
+    requestAnimationFrame(() => void target.complete());
+  }
+
+  protected segmentChanged(section: unknown): void {
+    this.register.isSignOuts.set(section === 'signOuts');
+  }
+
+  protected async sortOptions(): Promise<void> {
+    const { currentSort, lastFirst } = this.register;
+    const option = (key: string, handler: () => void, isCurrent = false) => ({
+      text: this.language.text(`events.attendance.sort.${key}`),
+      cssClass: isCurrent ? 'action-sheet-selected' : '',
+      handler,
+    });
+    const sheet = await this.sheets.create({
+      header: this.language.text('events.attendance.sort.title'),
+      buttons: [
+        option(
+          'availabilityName',
+          () => currentSort.set('availabilityName'),
+          currentSort() === 'availabilityName',
+        ),
+        option('name', () => currentSort.set('lastNameFirstName'), currentSort() !== 'availabilityName'),
+        option(lastFirst() ? 'firstNameFirst' : 'lastNameFirst', () =>
+          lastFirst.update((isFirst) => !isFirst),
+        ),
+        { text: this.language.text('Cancel'), role: 'cancel' },
+      ],
+    });
+    await sheet.present();
+  }
+
+  protected async options(): Promise<void> {
+    const event = this.only();
+    if (!event) return;
+    const text = (key: string) => this.language.text(`events.attendance.${key}`);
+    const isOn = this.register.doManagerKestro();
+    const sheet = await this.sheets.create({
+      buttons: [
+        { text: text('addPlayers'), handler: () => void this.addParticipants(event) },
+        ...(this.isKestroLocation()
+          ? [
+              { text: text('useCheckIns'), handler: () => void this.setAttendanceFromCheckIns() },
+              {
+                text: text(isOn ? 'stopAutoCheckIn' : 'autoCheckIn'),
+                handler: () => void this.toggleManagerKestro(),
+              },
+            ]
+          : []),
+        { text: this.language.text('Cancel'), role: 'cancel' },
+      ],
+    });
+    await sheet.present();
+  }
+
+  protected async onCancel(): Promise<void> {
+    // Other screens show the new counts.
+    if (this.register.changes) for (const id of this.register.ids()) void this.events.getInviteData(id, true);
+    await this.close();
+  }
+
+  protected isCheckedIn({ eventUser }: RegisterRow): boolean {
+    return this.register.checkedIn().has(eventUser.userAccountId);
+  }
+
+  private async toggleManagerKestro(): Promise<void> {
+    const { doManagerKestro } = this.register;
+    const isWanted =
+      doManagerKestro() ||
+      (await this.alerts.confirm(
+        'events.attendance.managerCheckIn',
+        'events.attendance.managerCheckInText',
+        'events.detail.reset.continue',
+      ));
+    if (isWanted) doManagerKestro.update((isOn) => !isOn);
+  }
+
+  private confirmCheckIns(): Promise<boolean> {
+    return this.alerts.confirm(
+      'events.attendance.toggleAll',
+      'events.attendance.notReversed',
+      'events.detail.reset.continue',
+    );
+  }
+
+  /** Who checked in at the venue came. */
+  private async setAttendanceFromCheckIns(): Promise<void> {
+    const { register } = this;
+    const title = 'events.attendance.kestro';
+    if (!register.kestroData()) {
+      const alert = await this.alerts.create({
+        header: title,
+        message: 'events.attendance.notReady',
+        buttons: ['Ok'],
+      });
+      return alert.present();
+    }
+    const here = register.rows().filter((row) => this.isCheckedIn(row));
+    const [count, extra] = [here.length, this.extras().length];
+    const [first, second] = [
+      this.language.text('events.attendance.checkedIn', { count }),
+      extra ? this.language.text('events.attendance.extraCheckIns', { count: extra }) : '',
+    ];
+    const alert = await this.alerts.create({
+      header: title,
+      message: markup`${first}<br/><br/>${second}`,
+      buttons: [
+        { text: count || extra ? 'Cancel' : 'Ok', role: 'cancel' },
+        ...(extra ? [{ text: 'events.attendance.reviewExtras', role: 'extras' }] : []),
+        ...(count ? [{ text: 'events.attendance.setFromCheckIns', role: 'set' }] : []),
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    if (role === 'extras') await this.reviewExtras();
+    if (role === 'set') await register.markAll(here, true);
+  }
+
+  private async reviewExtras(): Promise<void> {
+    const extras = this.extras();
+    const alert = await this.alerts.create({
+      header: 'events.attendance.extras',
+      message: 'events.attendance.extrasText',
+      inputs: extras.map(({ name }, value) => ({ type: 'checkbox', label: name, value })),
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'events.attendance.addAll', role: 'all' },
+        { text: 'events.attendance.addSelected', role: 'some' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: number[] }>();
+    if (role === 'all') await this.processExtras(extras);
+    if (role === 'some') await this.processExtras(extras.filter((_, place) => data?.values?.includes(place)));
+  }
+
+  /** Members join the event; strangers can't. */
+  private async processExtras(extras: CheckInReportRow[]): Promise<void> {
+    const event = this.only();
+    if (!event) return;
+    const known = extras.flatMap(({ userAccountId }) =>
+      userAccountId ? (this.book.getContactSync(userAccountId) ?? []) : [],
+    );
+    await this.add(event, known);
+    const names = extras.filter(({ userAccountId }) => !userAccountId).map(({ name }) => name);
+    if (!names.length) return;
+    const alert = await this.alerts.create({
+      header: 'events.attendance.extras',
+      message: this.language.text('events.attendance.notRegistered', { names: names.join(', ') }),
+      buttons: ['Ok'],
+    });
+    await alert.present();
+  }
+
+  protected async addParticipants(event: EventFixture): Promise<void> {
+    this.register.search.set('');
+    const excludedContacts = event.eventUsersData?.data.map(({ userAccountId }) => userAccountId) ?? [];
+    const picked = await this.utils.addParticipants({
+      action: 'inviteToEvent',
+      allowMultiple: true,
+      excludedContacts,
+    });
+    const added = picked?.filter(({ userAccountId }) => !excludedContacts.includes(userAccountId));
+    if (added?.length) await this.add(event, added);
+  }
+
+  private async add(event: EventFixture, contacts: Contact[]): Promise<void> {
+    this.register.changes = true;
+    await this.utils.addContactsOneByOne(contacts, event);
+  }
+
+  private async paymentCheck(eventFixtureId: number): Promise<void> {
+    void this.toasts.presentToast('events.attendance.paymentInfo');
+    if (await this.events.checkPaymentData({ eventFixtureId })) {
+      void this.toasts.presentToast('events.attendance.paymentLoaded');
+    }
+  }
+}

@@ -1,0 +1,99 @@
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { EventFixture } from '@common/wire/events';
+import type { CricketScorecard } from '@common/wire/scorecards';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonCard } from '@ionic/angular/ion-card';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { calendarOutline, close, locationOutline, refreshOutline } from 'ionicons/icons';
+import { PlayCricketService } from '../data/play-cricket.service';
+import { battingFigures, economy, sideTotal } from '../data/scorecard-figures';
+
+/** A newer copy is offered after this time. */
+const HOLDS = 21_600_000;
+
+/** A cricket match, innings by innings. */
+@Component({
+  selector: 'app-cricket-scorecard',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonCard,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonSegment,
+    IonSegmentButton,
+    IonTitle,
+    IonToolbar,
+    TranslatePipe,
+  ],
+  templateUrl: './cricket-scorecard.page.html',
+  styleUrl: './cricket-scorecard.page.css',
+})
+export class CricketScorecardComponent extends ModalScreen<void> {
+  private readonly leagues = inject(PlayCricketService);
+  private readonly alerts = inject(AlertsService);
+  private readonly loader = inject(LoaderService);
+  private readonly toasts = inject(ToastService);
+
+  readonly event = input.required<EventFixture>();
+  readonly matchDetail = input.required<CricketScorecard>();
+
+  protected readonly scorecardData = linkedSignal(() => this.matchDetail());
+  protected readonly inningsToShow = linkedSignal(() => String(this.matchDetail().home_team_id));
+  protected readonly innings = computed(() =>
+    this.scorecardData().innings.find((one) => String(one.team_batting_id) === this.inningsToShow()),
+  );
+  private readonly refreshed = signal(false);
+  protected readonly showRefresh = computed(() => {
+    const { lastChecked } = this.event().platformData ?? {};
+    return !!lastChecked && Date.now() - lastChecked > HOLDS && !this.refreshed();
+  });
+  protected readonly sides = computed(() => {
+    const card = this.scorecardData();
+    return [
+      { id: card.home_team_id, club: card.home_club_name, team: card.home_team_name },
+      { id: card.away_team_id, club: card.away_club_name, team: card.away_team_name },
+    ].map((side) => ({ ...side, total: sideTotal(card, side.id) }));
+  });
+  protected readonly batting = computed(() => this.innings()?.bat.map(battingFigures) ?? []);
+  protected readonly fallOfWickets = computed(() => {
+    const { fow = [] } = this.innings() ?? {};
+    return fow[0] && fow[0].runs !== '' ? fow : [];
+  });
+  protected readonly economy = economy;
+
+  constructor() {
+    super();
+    addIcons({ calendarOutline, close, locationOutline, refreshOutline });
+  }
+
+  protected statChange(teamId: unknown): void {
+    this.inningsToShow.set(String(teamId));
+  }
+
+  protected async updateScorecard(): Promise<void> {
+    if (!(await this.alerts.confirm('events.scorecard.update', 'events.scorecard.updateText', 'event.Yes')))
+      return;
+    const fresh = await this.loader.withLoader(() => this.leagues.getScoredcardAPI(this.event()), undefined, {
+      message: 'events.scorecard.fetching',
+    });
+    if (!fresh) return this.toasts.presentToast('events.scorecard.failed');
+    this.scorecardData.set(fresh);
+    this.refreshed.set(true);
+    await this.leagues.updateAndSaveEvent(fresh, this.event());
+  }
+}

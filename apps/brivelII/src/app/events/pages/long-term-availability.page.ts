@@ -1,0 +1,213 @@
+import {
+  Component,
+  computed,
+  effect,
+  ElementRef,
+  inject,
+  input,
+  signal,
+  untracked,
+  viewChild,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
+import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { isCancelled, isDrafted, isSelected } from '@common/events';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
+import type { ClubSeason } from '@common/wire/payments/products';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { checkmark, close, createOutline, help, shirt } from 'ionicons/icons';
+import { type DraftChange, draftChange, membersByDate, type TeamMember } from '../data/availability-grid';
+import { EventFixtureService } from '../data/event-fixture.service';
+import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+
+const WEEKS = 6;
+
+/** A team's members by dates: what they said, and for what they were picked. One event's team can be picked here. */
+@Component({
+  selector: 'app-long-term-availability',
+  imports: [
+    DateTimePipe,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonSkeletonText,
+    IonTitle,
+    IonToolbar,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './long-term-availability.page.html',
+  styleUrl: './long-term-availability.page.css',
+})
+export class LongTermAvailabilityComponent extends ModalScreen<void> {
+  private readonly events = inject(EventFixtureService);
+  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly people = inject(ContactUtilsService);
+  private readonly products = inject(ClubProductsService);
+  private readonly dates = inject(DateTimeService);
+  private readonly contacts = toSignal(inject(AddressBookService).viewAddressBook);
+
+  readonly contactLabels = input.required<ContactLabel[]>();
+  readonly event = input.required<EventFixture | undefined>();
+  /** Begins with ticks for this event. */
+  readonly selectMode = input.required<boolean>();
+  /** Applies the ticks. The table closes when it answers true. */
+  readonly callBack = input.required<((change: DraftChange) => Promise<boolean>) | undefined>();
+  readonly preliminarySelection = input.required<number[]>();
+
+  protected readonly heading = computed(() => {
+    const labels = this.contactLabels();
+    const current =
+      labels.length === 1 ? labels : labels.filter(({ archiveSeasonId }) => !(archiveSeasonId > 0));
+    return current.map(({ name }) => name).join(', ');
+  });
+  protected readonly loading = signal(true);
+  protected readonly selecting = signal(false);
+  protected readonly checked = signal<ReadonlySet<number>>(new Set());
+  protected readonly theDates = signal<EventFixture[]>([]);
+  private readonly invited = signal<ReadonlyMap<number, EventUser[]>>(new Map());
+  private readonly season = signal<ClubSeason | false>(false);
+  private readonly span = signal({ toSeasonStart: false, toSeasonEnd: false });
+  protected readonly marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
+  protected readonly answers: ResponseType[] = ['Yes', 'Maybe', 'No'];
+
+  protected readonly thisDate = computed(() =>
+    this.theDates().findIndex(({ eventFixtureId }) => eventFixtureId === this.event()?.eventFixtureId),
+  );
+  protected readonly teamMembers = computed(() => {
+    const event = this.event();
+    if (!event || this.loading()) return [];
+    const members = membersByDate(this.contacts() ?? [], this.theDates(), this.invited(), event);
+    const byId = new Map(members.map((member) => [member.contact.userAccountId, member]));
+    return this.people
+      .sortContacts(members.map(({ contact }) => contact))
+      .flatMap(({ userAccountId }) => byId.get(userAccountId) ?? []);
+  });
+  protected readonly summary = computed(() =>
+    this.theDates().map((_, at) => {
+      const places = this.teamMembers().map(({ eventsData }) => eventsData[at]);
+      const said = (answer: ResponseType) => places.filter((place) => place?.responseType === answer).length;
+      return {
+        selected: places.filter(isSelected).length,
+        Yes: said('Yes'),
+        Maybe: said('Maybe'),
+        No: said('No'),
+      };
+    }),
+  );
+  private readonly range = computed(() => {
+    const around = this.dates.fromMillis(this.event()?.startDate ?? Date.now()).startOf('day');
+    const season = this.season();
+    const { toSeasonStart, toSeasonEnd } = this.span();
+    const [start, end] = [around.minus({ weeks: WEEKS }), around.plus({ weeks: WEEKS, days: 1 })].map(Number);
+    const [first = 0, last = 0] = season ? [season.startTimestamp, season.endTimestamp] : [];
+    return {
+      start: toSeasonStart ? Math.min(start ?? 0, first) : (start ?? 0),
+      end: toSeasonEnd ? Math.max(end ?? 0, last) : (end ?? 0),
+      hasEarlier: !toSeasonStart && first > 0 && first < (start ?? 0),
+      hasLater: !toSeasonEnd && last > (end ?? 0),
+    };
+  });
+  protected readonly showGoToSeasonStart = computed(() => this.range().hasEarlier);
+  protected readonly showGoToSeasonEnd = computed(() => this.range().hasLater);
+  private readonly column = viewChild<ElementRef<HTMLElement>>('column');
+
+  protected readonly confirming = new Task(async () => {
+    const change = draftChange(this.teamMembers(), (member) => this.placeNow(member), this.checked());
+    if (await this.callBack()?.(change)) await this.close();
+  });
+
+  constructor() {
+    super();
+    addIcons({ checkmark, close, createOutline, help, shirt });
+    effect(() => {
+      if (this.event()) untracked(() => void this.start());
+    });
+    // What matters is in sight, wherever it stands among the dates.
+    effect(() => this.column()?.nativeElement.scrollIntoView({ inline: 'center', block: 'nearest' }));
+  }
+
+  private async start(): Promise<void> {
+    this.season.set(await this.products.getCurrentClubSeason());
+    await this.getStats();
+    if (this.selectMode()) this.startMultiSelect();
+  }
+
+  protected loadToStart(): Promise<void> {
+    this.span.update((span) => ({ ...span, toSeasonStart: true }));
+    return this.getStats();
+  }
+
+  protected loadToEnd(): Promise<void> {
+    this.span.update((span) => ({ ...span, toSeasonEnd: true }));
+    return this.getStats();
+  }
+
+  private async getStats(): Promise<void> {
+    const event = this.event();
+    if (!event) return;
+    this.loading.set(true);
+    const { start, end } = this.range();
+    const found = await this.events.getClubEvents(start, end, ['Fixture', 'Training'], event.contactLabelIds);
+    const others = found.filter(
+      (other) => !isCancelled(other) && other.eventFixtureId !== event.eventFixtureId,
+    );
+    const dates = this.utils.eventSort([...others, event]);
+    const ids = dates.map(({ eventFixtureId }) => eventFixtureId);
+    // What can't be had leaves its column empty.
+    const invited = await this.events.getEventFixturesUsers(ids).catch(() => new Map<number, EventUser[]>());
+    this.theDates.set(dates);
+    this.invited.set(invited);
+    this.loading.set(false);
+  }
+
+  protected startMultiSelect(): void {
+    const picked = this.teamMembers().filter((member) => {
+      const place = this.placeNow(member);
+      return isSelected(place) || isDrafted(place);
+    });
+    const ids = picked.map(({ contact }) => contact.userAccountId);
+    this.checked.set(new Set([...ids, ...this.preliminarySelection()]));
+    this.selecting.set(true);
+  }
+
+  protected toggleSelect({ contact: { userAccountId } }: TeamMember): void {
+    const ticked = new Set(this.checked());
+    if (!ticked.delete(userAccountId)) ticked.add(userAccountId);
+    this.checked.set(ticked);
+  }
+
+  protected placeNow({ eventsData }: TeamMember): EventUser | undefined {
+    return eventsData[this.thisDate()];
+  }
+
+  protected isPicked(place: EventUser | undefined): boolean {
+    return isSelected(place);
+  }
+
+  protected isNewMonth(at: number): boolean {
+    const month = (event?: EventFixture) => event && this.dates.toFormat(event.startDate, 'LLLL yyyy');
+    return month(this.theDates()[at]) !== month(this.theDates()[at - 1]);
+  }
+}

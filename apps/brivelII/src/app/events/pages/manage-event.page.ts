@@ -1,0 +1,526 @@
+import {
+  Component,
+  computed,
+  effect,
+  inject,
+  input,
+  linkedSignal,
+  resource,
+  signal,
+  untracked,
+} from '@angular/core';
+import { ActivatedRoute, Router } from '@angular/router';
+import { broadcastComposer } from '@app/chats/chats.screens';
+import { ChatService } from '@app/chats/data/chat.service';
+import { KestroCheckInsService } from '@app/check-in/data/kestro-check-ins.service';
+import { hasPage } from '@app/home/data/tabs';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { escapeMarkup } from '@app/platform/data/markup';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { StatusBarService } from '@app/platform/data/status-bar.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { EventCardComponent } from '@app/shared/components/event-card.component';
+import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { Task } from '@app/shared/task';
+import { isSelected } from '@common/events';
+import type { EventFixture, ResponseType } from '@common/wire/events';
+import type { InfiniteScrollCustomEvent, ViewDidEnter } from '@ionic/angular';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonCard } from '@ionic/angular/ion-card';
+import { IonCheckbox } from '@ionic/angular/ion-checkbox';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInfiniteScroll } from '@ionic/angular/ion-infinite-scroll';
+import { IonInfiniteScrollContent } from '@ionic/angular/ion-infinite-scroll-content';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonModalToken } from '@ionic/angular/ion-modal-token';
+import { IonNav } from '@ionic/angular/ion-nav';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { NavController } from '@ionic/angular/nav-controller';
+import { PopoverController } from '@ionic/angular/popover-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  addOutline,
+  checkmark,
+  chevronBack,
+  close,
+  ellipsisHorizontal,
+  eyeOffOutline,
+  eyeOutline,
+  help,
+  swapVerticalOutline,
+} from 'ionicons/icons';
+import { AttendanceSummaryComponent } from '../components/attendance-summary.component';
+import { InviteeRowComponent } from '../components/invitee-row.component';
+import type { DraftChange } from '../data/availability-grid';
+import type { DetailOption } from '../data/event-detail-options';
+import { EventFixtureService } from '../data/event-fixture.service';
+import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { EventSelectionService, isDraft } from '../data/event-selection.service';
+import { EventViewService } from '../data/event-view.service';
+import type { InviteeRow, SortChoice } from '../data/invitee-order';
+import { OpenEventActionsService } from '../data/open-event-actions.service';
+import { assignHelper, attendanceRegister, openEvent } from '../events.screens';
+
+type Section = 'squad' | 'teamsheet';
+type MemberMessage = 'messageNotSelected' | 'reminder' | 'quickChat';
+
+/** So many rows are drawn at first, and each time the person gets to the end of them. */
+const BLOCK = 60;
+const GROUPS = ['available', 'unknown', 'zAvailable'] as const;
+
+/** Who is invited to an event, what they said, and who is picked: managers pick here, others look. */
+@Component({
+  selector: 'app-manage-event',
+  imports: [
+    AttendanceSummaryComponent,
+    EventCardComponent,
+    InviteeRowComponent,
+    IonButton,
+    IonButtons,
+    IonCard,
+    IonCheckbox,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonInfiniteScroll,
+    IonInfiniteScrollContent,
+    IonItem,
+    IonList,
+    IonSegment,
+    IonSegmentButton,
+    IonSkeletonText,
+    IonSpinner,
+    IonTitle,
+    IonToggle,
+    IonToolbar,
+    SafePipe,
+    TranslatePipe,
+  ],
+  providers: [EventViewService, EventSelectionService, OpenEventActionsService],
+  templateUrl: './manage-event.page.html',
+  styleUrl: './manage-event.page.css',
+})
+export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
+  protected readonly view = inject(EventViewService);
+  protected readonly selection = inject(EventSelectionService);
+  protected readonly actions = inject(OpenEventActionsService);
+  private readonly events = inject(EventFixtureService);
+  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly chats = inject(ChatService);
+  private readonly kestro = inject(KestroCheckInsService);
+  private readonly alerts = inject(AlertsService);
+  private readonly dates = inject(DateTimeService);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
+  private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
+  private readonly popovers = inject(PopoverController);
+  private readonly sheets = inject(ActionSheetController);
+  private readonly statusBar = inject(StatusBarService);
+  private readonly toasts = inject(ToastService);
+  private readonly router = inject(Router);
+  private readonly route = inject(ActivatedRoute);
+  protected readonly stack = inject(IonNav, { optional: true });
+  protected readonly inOverlay = !!inject(IonModalToken, { optional: true });
+  protected readonly isMobile = inject(ResolutionService).isMobileResolution;
+
+  /** From the address, or from who opens the page over others. */
+  readonly eventFixtureId = input.required<string | number>();
+
+  protected readonly isMatch = computed(() => this.view.event()?.eventType === 'Fixture');
+  protected readonly currentSection = signal<Section>('squad');
+  /** Who manages the event sees the team while it is made; others once it stands. */
+  protected readonly hasTeam = computed(
+    () =>
+      !!this.view.selectedTeam().length &&
+      (this.view.isManager() || (this.isMatch() && !this.selection.teamSheetContainsDraft())),
+  );
+  protected readonly section = computed(() => (this.hasTeam() ? this.currentSection() : 'squad'));
+  /** Managers answer for others. */
+  protected readonly showManageOptions = signal(false);
+  protected readonly shownRows = linkedSignal({ source: this.section, computation: () => BLOCK });
+  protected readonly groups = computed(() => {
+    const rows = this.view.viewListData().slice(0, this.shownRows());
+    return GROUPS.map((key) => ({
+      key,
+      count: this.view.viewListData().filter(({ eventStatus }) => eventStatus === key).length,
+      rows: rows.filter(({ eventStatus }) => eventStatus === key),
+    })).filter(({ rows: { length } }) => length);
+  });
+  private readonly isKestroLocation = computed(() => {
+    const { locationAddress, responseOptions } = this.view.event() ?? {};
+    return !!locationAddress?.kestroUrl || !!responseOptions?.kestroFromEvent;
+  });
+  /** Who is at the venue, for a match whose players check in. */
+  private readonly checkIns = resource({
+    params: () => {
+      const isAsked = this.isMatch() && this.view.isManager() && this.isKestroLocation();
+      return (isAsked && this.view.event()?.eventFixtureId) || undefined;
+    },
+    loader: ({ params }) => this.kestro.getCheckInData('', -1, -1, params),
+  });
+  protected readonly kestroData = computed(() => {
+    const checkIns = this.checkIns.hasValue() && this.checkIns.value();
+    return checkIns ? new Set(checkIns.map(({ userAccountId }) => userAccountId)) : undefined;
+  });
+  protected readonly legend = computed(() => (this.isMatch() ? [0, 1, 2, 3] : [0, 1, 2]));
+  /** What there is a page for. */
+  private readonly available: DetailOption[] = [
+    ...(['addParticipants', 'longTerm'] as const),
+    ...(broadcastComposer ? (['message'] as const) : []),
+    ...(assignHelper ? (['assignAttendance'] as const) : []),
+    ...(hasPage('teamPayments', this.router.config) ? (['fines'] as const) : []),
+    ...(['kestro', 'download', 'resetInvites', 'clearAvailability'] as const),
+  ];
+  protected readonly quickAnswers = computed<ResponseType[]>(() =>
+    this.isMatch() ? ['Yes', 'No'] : ['Yes', 'Maybe', 'No'],
+  );
+  protected readonly answers: ResponseType[] = ['Yes', 'Maybe', 'No'];
+  protected readonly answerIcons = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
+  /** The day before a match its fees are to be thought of. */
+  protected readonly needsConfirming = computed(() => {
+    const { teamConfirmed = -1 } = this.view.event() ?? {};
+    const isReady = this.view.selectedTeam().length > 0 && !this.selection.teamSheetContainsDraft();
+    return this.isMatch() && isReady && teamConfirmed < 1 && this.showMatchFeePrompt();
+  });
+  private readonly showMatchFeePrompt = computed(() => {
+    const { matchTime = -1, startDate = 0 } = this.view.event() ?? {};
+    if (matchTime < 1) return startDate > 0 && startDate < Date.now();
+    return this.dates.fromMillis(matchTime).minus({ days: 1 }).toMillis() < Date.now();
+  });
+
+  protected readonly confirming = new Task(async () => {
+    const event = this.view.event();
+    if (event) await this.utils.confirmTeam(event.eventFixtureId);
+  });
+
+  constructor() {
+    super();
+    addIcons({
+      addOutline,
+      checkmark,
+      chevronBack,
+      close,
+      ellipsisHorizontal,
+      eyeOffOutline,
+      eyeOutline,
+      help,
+      swapVerticalOutline,
+    });
+    effect(() => {
+      this.view.eventFixtureId.set(Number(this.eventFixtureId()) || 0);
+    });
+    const strange = effect(() => {
+      const { eventFixtureId, addressBookId } = this.view.event() ?? {};
+      if (!eventFixtureId || addressBookId === this.view.currentClub().addressBookId) return;
+      strange.destroy();
+      untracked(() => {
+        void this.toasts.presentToast('events.detail.otherClub');
+        setTimeout(() => void this.onCancel(), 1000);
+      });
+    });
+  }
+
+  async ionViewDidEnter(): Promise<void> {
+    await this.statusBar.setLight();
+  }
+
+  protected segmentChanged(section: unknown): void {
+    this.currentSection.set(section === 'teamsheet' ? section : 'squad');
+  }
+
+  protected showMore({ target }: InfiniteScrollCustomEvent): void {
+    this.shownRows.update((count) => count + BLOCK);
+    requestAnimationFrame(() => void target.complete());
+  }
+
+  /** Switches between picking people and answering for them. */
+  protected manage(): void {
+    this.showManageOptions.update((isOn) => !isOn);
+    if (this.showManageOptions()) {
+      void this.toasts.presentToast(
+        'events.detail.managingAvailability',
+        'events.detail.captainsAndManagersOnly',
+      );
+    } else void this.toasts.presentToast('events.detail.manageSelection');
+  }
+
+  protected async setSortBy(): Promise<void> {
+    const text = (choice: SortChoice) => this.language.text(`events.detail.sort.${choice}`);
+    const choices: SortChoice[] = ['statusName', 'statusResponse'];
+    if (this.view.event()?.stripeProductIds?.length) choices.push('statusPaid');
+    const sheet = await this.sheets.create({
+      header: this.language.text('events.detail.sort.title'),
+      buttons: [
+        ...choices.map((data) => ({
+          text: text(data),
+          data,
+          cssClass: data === this.view.sortBy() ? 'action-sheet-selected' : '',
+        })),
+        { text: this.language.text('Cancel'), role: 'cancel' },
+      ],
+    });
+    await sheet.present();
+    const { data } = await sheet.onDidDismiss<SortChoice>();
+    if (data) this.view.sortBy.set(data);
+  }
+
+  /** Ticks a row, or offers what can be done with the person. */
+  protected async openRow(row: InviteeRow): Promise<void> {
+    const { eventUser } = row;
+    if (this.selection.selectMode() && !isPicked(row)) {
+      this.selection.toggle(row);
+      return;
+    }
+    if (!this.view.isManager()) return this.utils.viewContact(eventUser.userAccountId, 'eventDetail');
+    const event = this.view.event();
+    if (!event) return;
+    const buttons = this.actionsFor(row, event).map(([key, handler, role]) => ({
+      text: this.language.text(`events.detail.options.${key}`),
+      role,
+      handler: () => void handler(),
+    }));
+    const sheet = await this.sheets.create({
+      header: `${eventUser.contact?.firstName ?? ''} ${eventUser.contact?.lastName ?? ''}`,
+      buttons: [...buttons, { text: this.language.text('Cancel'), role: 'cancel' }],
+    });
+    await sheet.present();
+  }
+
+  private actionsFor(row: InviteeRow, event: EventFixture) {
+    type Action = [key: string, handler: () => Promise<unknown>, role?: string];
+    const { selection, utils } = this;
+    const { eventUser } = row;
+    const isMatch = event.eventType === 'Fixture';
+    const when = (condition: unknown, ...actions: Action[]) => (condition ? actions : []);
+    return [
+      ...when(!isPicked(row), [isMatch ? 'select' : 'attended', () => selection.select(row)]),
+      ...when(!isPicked(row) && isMatch, ['draftSelection', () => selection.selectPlayerDraft(row)]),
+      ...when(isPicked(row) && isMatch, ['editPosition', () => selection.editPosition(row)]),
+      ['editEventRole', () => this.editEventRole(row)] as Action,
+      ['viewAvailability', () => utils.viewContact(eventUser.userAccountId, 'eventDetail')] as Action,
+      ...when(isPicked(row), ['quickChat', () => this.sendEventMessage(row, 'quickChat')]),
+      ...when(!isPicked(row) && !eventUser.responseType, [
+        'remindIndividual',
+        () => this.sendEventMessage(row, 'reminder'),
+      ]),
+      ...when(!isPicked(row) && isMatch && this.view.selectedTeam().length, [
+        'messageNotSelected',
+        () => this.sendEventMessage(row, 'messageNotSelected'),
+      ]),
+      ...when(isPicked(row), [
+        isMatch ? 'unselect' : 'notAttended',
+        () => selection.unselect(row),
+        'destructive',
+      ]),
+      ...when(!isPicked(row), ['remove', () => selection.remove(row), 'destructive']),
+    ];
+  }
+
+  /** Opens the chat with a member, with words about the event that are ready to be sent. */
+  private async sendEventMessage({ eventUser }: InviteeRow, kind: MemberMessage): Promise<void> {
+    const event = this.view.event();
+    if (!event) return;
+    const { eventFixtureId, eventType, startDate } = event;
+    const text = this.language.text(`events.detail.eventMessage.${kind}${eventType}`, {
+      startDateFormatted: this.dates.toFormat(startDate, 'cccc d LLLL'),
+      firstName: escapeMarkup(eventUser.contact?.firstName ?? ''),
+    });
+    const name = this.language.text(`event.kind.${eventType}`);
+    const link = (words: string) =>
+      `<a class="internalLink" data-link="calendar/events/${Number(eventFixtureId)}">${words}</a>`;
+    const message = {
+      messageNotSelected: `${text} ${link(`${name},`)} `,
+      reminder: `RE ${link(`${name}: `)} ${text}`,
+      quickChat: `RE ${link(`${name} `)} ${text}`,
+    }[kind];
+    await this.chats.findAndOpenStandardChat(eventUser.userAccountId, true, message);
+  }
+
+  private async editEventRole({ eventUser }: InviteeRow): Promise<void> {
+    const event = this.view.event();
+    const role = event && (await this.utils.editEventRoleMenu(eventUser, event));
+    if (!role) return;
+    const { userAccountId, eventUserId, eventFixtureId } = eventUser;
+    const isCleared = role.userType === 'clearEventRole';
+    const fields = isCleared ? { userType: '', player: !this.hasInvitedChild(userAccountId) } : role;
+    const saved = await this.events.setEventUserType(eventFixtureId, userAccountId, {
+      ...fields,
+      eventUserId,
+    });
+    if (saved) this.selection.debounceChanges();
+  }
+
+  private hasInvitedChild(userAccountId: number): boolean {
+    const invited = this.view.event()?.eventUsersData?.data ?? [];
+    const row = this.view.summary()?.invited.find((user) => user.userAccountId === userAccountId);
+    const children = row?.contact?.dependants?.[this.view.currentClub().addressBookId] ?? {};
+    return invited.some((user) => Object.hasOwn(children, user.userAccountId));
+  }
+
+  protected async options(tap: Event): Promise<void> {
+    const event = this.view.event();
+    if (!event) return;
+    const { EventDetailOptionsMenuComponent } =
+      await import('../components/event-detail-options-menu.component');
+    const popover = await this.popovers.create({
+      component: EventDetailOptionsMenuComponent,
+      componentProps: {
+        isManager: this.view.isManager(),
+        onMobile: this.isMobile,
+        isAvailability: this.showManageOptions(),
+        showLongTerm: this.isMatch(),
+        assignAttendance: !this.isMatch(),
+        isKestroLocation: this.isMatch() && this.isKestroLocation(),
+        event,
+        available: this.available,
+      },
+      event: tap,
+    });
+    await popover.present();
+    const { data } = await popover.onDidDismiss<DetailOption>();
+    const does: Partial<Record<DetailOption, () => Promise<unknown>>> = {
+      addParticipants: () => this.addParticipants(),
+      longTerm: () => this.longTermAvailability(),
+      message: () => this.message(event),
+      fines: () => this.reviewFees(event),
+      kestro: () => this.attendance(),
+      download: () => this.utils.inviteDataDownload(event, this.view.summary()?.invited ?? [], 'invited'),
+      resetInvites: () => this.resetInvites(event),
+      clearAvailability: () => this.utils.clearAvailability(event),
+    };
+    if (data) await does[data]?.();
+  }
+
+  /** Writes to the team, or while there is none to everybody who is invited. */
+  private async message(event: EventFixture): Promise<void> {
+    const picked = this.view.selectedTeam().map(({ eventUser }) => eventUser);
+    const invited = this.view.summary()?.invited ?? [];
+    const isTeam = this.section() === 'teamsheet' && picked.length > 0;
+    await this.utils.sendEventBroadcastMessage(
+      event,
+      isTeam ? picked : invited,
+      isTeam ? 'selected' : 'invited',
+    );
+  }
+
+  private async reviewFees({ eventFixtureId, contactLabelIds }: EventFixture): Promise<void> {
+    await this.utils.navToParam({ reviewFees: eventFixtureId, cLId: contactLabelIds[0] });
+  }
+
+  protected async addParticipants(): Promise<void> {
+    const event = this.view.event();
+    if (!event) return;
+    const excludedContacts = event.eventUsersData?.data.map(({ userAccountId }) => userAccountId) ?? [];
+    const picked = await this.utils.addParticipants({
+      action: 'inviteToEvent',
+      allowMultiple: true,
+      excludedContacts,
+    });
+    const added = picked?.filter(({ userAccountId }) => !excludedContacts.includes(userAccountId));
+    if (!added?.length) return;
+    await this.utils.addContactsOneByOne(added, event);
+    this.selection.debounceChanges();
+  }
+
+  protected async attendance(): Promise<void> {
+    const eventFixtureId = this.view.eventFixtureId();
+    await this.modals.open(attendanceRegister, { eventFixtureId, isFixture: this.isMatch() }, panel);
+  }
+
+  /** The team's members on many days, from where some can be picked. */
+  protected async longTermAvailability(selectMode = false): Promise<void> {
+    await this.utils.longTermAvailability({
+      contactLabels: this.view.eventContactLabels(),
+      event: this.view.event(),
+      selectMode,
+      callBack: this.view.isManager() ? (change) => this.applyLongTerm(change) : undefined,
+      preliminarySelection: [...this.selection.checked()],
+    });
+  }
+
+  /** False keeps the table open. */
+  private async applyLongTerm({ removeFromDraft, addToDraft }: DraftChange): Promise<boolean> {
+    if (removeFromDraft.length) {
+      const names = removeFromDraft
+        .map(({ contact }) => `${contact.firstName} ${contact.lastName}`)
+        .join(' & ');
+      const isSure = await this.alerts.confirm(
+        'events.longTerm.remove',
+        this.language.text('events.longTerm.removeText', { names }),
+        'events.detail.reset.continue',
+      );
+      if (!isSure) return false;
+      for (const { eventUser } of removeFromDraft) {
+        await this.selection.selectPlayerDraft({ eventStatus: 'selected', eventUser }, true);
+      }
+    }
+    if (!addToDraft.length) return true;
+    this.selection.checked.set(new Set(addToDraft.map(({ eventUser }) => eventUser.userAccountId)));
+    return this.selection.confirmSelection();
+  }
+
+  private async resetInvites({ eventFixtureId, eventType, contactLabelIds }: EventFixture): Promise<void> {
+    const header = this.language.text(`events.detail.reset.${eventType}`);
+    const ask = await this.alerts.confirm(
+      header,
+      'events.detail.reset.question',
+      'events.detail.reset.continue',
+    );
+    if (!ask) return;
+    const alert = await this.alerts.create({
+      header,
+      message: `events.detail.reset.which${eventType}`,
+      buttons: [
+        { text: 'events.detail.reset.this', role: 'this' },
+        { text: 'events.detail.reset.all', role: 'all' },
+        { text: 'Cancel', role: 'cancel' },
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    if (role !== 'this' && role !== 'all') return;
+    await this.loader.withLoader(
+      () =>
+        role === 'this'
+          ? this.events.resetEventUsers(eventFixtureId, [eventFixtureId])
+          : this.events.resetEventUsers(eventFixtureId, undefined, [eventType], contactLabelIds),
+      60_000,
+    );
+  }
+
+  protected async onCancel(): Promise<void> {
+    if (await this.stack?.canGoBack()) {
+      await this.stack?.pop();
+      return;
+    }
+    if (this.inOverlay) return this.close();
+    const { contactLabelId } = this.route.snapshot.params as Record<string, string | undefined>;
+    const way = contactLabelId ? `/app/events/section/${contactLabelId}/open` : openEvent;
+    const before = this.router.url;
+    await this.navigation.navigateBack(`${way}${this.isMobile ? '' : '-md'}/${this.view.eventFixtureId()}`);
+    if (this.router.url === before) await this.navigation.navigateBack('/app/events');
+  }
+}
+
+function isPicked({ eventStatus, eventUser }: InviteeRow): boolean {
+  return eventStatus === 'selected' || isSelected(eventUser) || isDraft(eventUser);
+}

@@ -1,0 +1,53 @@
+import { inject, Injectable } from '@angular/core';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { told } from '@app/contacts/data/told';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
+import { firstKnown } from '@common/first-known';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { WebsiteFeature } from '@common/wire/website';
+
+/** What the first page of the club's website features, and what members would like to see there. */
+@Injectable({ providedIn: 'root' })
+export class PromoteService {
+  private readonly wss = inject(WebsocketService);
+  private readonly toasts = inject(ToastService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly events = inject(EventFixtureService);
+  private readonly utils = inject(EventFixtureUtilsService);
+
+  /** Stores a feature, or with the id -1 a new one. Fails with a `RequestError` when the server refuses. */
+  async requestFeature(websiteFeature: WebsiteFeature): Promise<WebsiteFeature> {
+    return (await this.wss.request('requestFeature', { websiteFeature })).websiteFeature;
+  }
+
+  /** All of the club's, or those that are live now, with their events. Empty after a failure, which the person is told. */
+  async findFeatures(onlyActive: boolean): Promise<WebsiteFeature[]> {
+    const answer = await told(this.toasts, this.wss.request('findFeatures', {}));
+    if (!answer) return [];
+    if (!onlyActive) return answer.websiteFeatures;
+    const labels = await firstKnown(this.labels.allContactLabels);
+    const active = answer.websiteFeatures.filter(isActive);
+    const prepared: WebsiteFeature[] = [];
+    for (const feature of active) prepared.push(await this.withEvent(feature, labels));
+    return prepared;
+  }
+
+  private async withEvent(feature: WebsiteFeature, labels: ContactLabel[]): Promise<WebsiteFeature> {
+    if (feature.contentType !== 'EventFixture') return feature;
+    const content = await this.events.getEventFixture(Number(/(\d+)$/.exec(feature.pageUrl)?.[1] ?? 0));
+    if (!content) return { ...feature, content };
+    const label =
+      content.eventType === 'Fixture'
+        ? labels.find(({ contactLabelId }) => contactLabelId === content.contactLabelIds[0])
+        : undefined;
+    return { ...feature, content, overideImageUrl: this.utils.calcBackgroundImage(content, label) };
+  }
+}
+
+/** Only its times decide. */
+export function isActive({ activated, expiry }: WebsiteFeature): boolean {
+  return activated > -1 && expiry > Date.now();
+}

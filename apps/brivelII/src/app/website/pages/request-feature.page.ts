@@ -1,0 +1,111 @@
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type { SitePage, WebsiteFeature } from '@common/wire/website';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonCheckbox } from '@ionic/angular/ion-checkbox';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonTextarea } from '@ionic/angular/ion-textarea';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { checkmarkCircle, close, megaphoneOutline } from 'ionicons/icons';
+import { PromoteService } from '../data/promote.service';
+
+/** Asks the webmaster to show an event or a page on the first page of the club's website. */
+@Component({
+  selector: 'app-request-feature',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonCheckbox,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonInput,
+    IonTextarea,
+    IonTitle,
+    IonToolbar,
+    TranslatePipe,
+  ],
+  templateUrl: './request-feature.page.html',
+  styles: `
+    .empty ion-icon {
+      font-size: 72px;
+      color: var(--first-text);
+    }
+  `,
+})
+export class RequestFeatureComponent extends ModalScreen<boolean> {
+  private readonly promotes = inject(PromoteService);
+  private readonly loader = inject(LoaderService);
+  private readonly toasts = inject(ToastService);
+
+  readonly event = input<EventFixture>();
+  readonly eventContactlabels = input<ContactLabel[]>();
+  readonly page = input<SitePage>();
+  readonly currentClub = input.required<ClubRecord>();
+  readonly currentUser = input.required<CurrentUser>();
+
+  protected readonly understand = signal(true);
+  protected readonly title = linkedSignal(() => {
+    const event = this.event();
+    if (!event) return this.page()?.title ?? '';
+    const team = event.eventType === 'Fixture' ? this.eventContactlabels()?.[0]?.name : undefined;
+    return [team, event.title].filter(Boolean).join(' ');
+  });
+  protected readonly subtext = linkedSignal(() => (this.event() ? '' : (this.page()?.description ?? '')));
+  protected readonly cta = linkedSignal<string>(() => (this.event() ? '' : 'Read more'));
+  protected readonly message = signal('');
+  protected readonly success = signal(false);
+  private readonly about = computed(() => {
+    const [event, page] = [this.event(), this.page()];
+    if (event) {
+      const pageUrl = `/events/event/${event.eventFixtureId}`;
+      return { contentType: 'EventFixture' as const, pageUrl, imageUrl: '' };
+    }
+    const isReport = page?.data.tags?.some(({ tagTitle }) => tagTitle === 'Match Report');
+    const contentType = isReport ? ('matchReport' as const) : ('article' as const);
+    return { contentType, pageUrl: page?.url ?? '', imageUrl: page?.bannerImageUrl ?? '' };
+  });
+
+  constructor() {
+    super();
+    addIcons({ checkmarkCircle, close, megaphoneOutline });
+  }
+
+  protected async send(): Promise<void> {
+    const [subtext, cta] = [this.subtext(), this.cta()];
+    const feature: WebsiteFeature = {
+      websiteFeatureId: -1,
+      dravoVoucherId: this.currentClub().dravoVoucherId,
+      userAccountId: this.currentUser().userAccountId,
+      requested: Date.now(),
+      title: this.title(),
+      message: this.message(),
+      ...this.about(),
+      ...{ expiry: -1, activated: -1, denied: -1, managerId: -1 },
+      ...(subtext && { subtext }),
+      ...(cta && { cta }),
+    };
+    try {
+      await this.loader.withLoader(() => this.promotes.requestFeature(feature));
+      this.success.set(true);
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      void this.toasts.presentToast('requestFeature.failed');
+    }
+  }
+}
