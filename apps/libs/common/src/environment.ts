@@ -160,6 +160,9 @@ export const Environment = {
    */
   rewards: { activate: `${origin}/outside/rewards`, learnMore: '', androidClubs: [] as string[] },
 
+  /** Mail to a team's address at this domain reaches the whole team. */
+  teamMailDomain: 'team.brivel.test',
+
   /** Who reads what `FeedbackService` sends. */
   supportAddress: 'support@brivel.test',
   /** Stands as the sender there. */

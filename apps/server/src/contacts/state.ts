@@ -80,6 +80,7 @@ export function plainLabel(
     displayManagement: false,
     displayCommunications: true,
     sportCodeId: -1,
+    emailUserName: name.toLowerCase().replace(/[^a-z0-9]+/g, ''),
   };
 }
 

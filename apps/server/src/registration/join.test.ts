@@ -49,6 +49,18 @@ it('gives nobody the account of another by their e-mail address', () => {
   expect(save('three', [person('Wren', email, { userAccountId, userHash })]).userHash).toBe(userHash);
 });
 
+it('takes a child who has an account along with a parent, and with nobody else', () => {
+  const { world, save } = setUp();
+  const noor = world.personNamed('Noor Haddad');
+  const { userAccountId } = world.personNamed('Sami Haddad');
+  const child = person('Sami', '', { userAccountId });
+  expect(() => save('one', [child], [person('Ana', 'ana@people.example')])).toThrow(/prove/);
+  const proof = { userAccountId: noor.userAccountId, userHash: world.userHash(noor.userAccountId) };
+  expect(save('two', [child], [person('Noor', noor.email, proof)]).players[0]?.userAccountId).toBe(
+    userAccountId,
+  );
+});
+
 it('shows who asks for a team no names, and no child', () => {
   const { world, paths } = setUp();
   const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;

@@ -68,11 +68,11 @@ export const joinPaths = (world: World): Paths => ({
     };
   },
 
-  'POST /brivel/Club/SaveRegistration.do': ({ fields, userId }): RegistrationSaveResult => {
+  'POST /brivel/Club/SaveRegistration.do': ({ fields, userId, origin }): RegistrationSaveResult => {
     const asked = JSON.parse(fields['registration'] ?? '{}') as RegistrationSaveRequest;
     const before = savedOf(world).get(asked.uuid);
     if (before) return before;
-    const saved = new Registration(world, asked, userId).save();
+    const saved = new Registration(world, asked, userId, origin).save();
     savedOf(world).set(asked.uuid, saved);
     return saved;
   },
@@ -85,6 +85,7 @@ class Registration {
     private readonly world: World,
     private readonly asked: RegistrationSaveRequest,
     userId: number,
+    private readonly origin: string,
   ) {
     if (userId) this.proven.add(userId);
   }
@@ -111,6 +112,10 @@ class Registration {
     });
 
     const [registrant] = guardians.length ? guardians : players;
+    if (registrant?.email) {
+      const text = `Welcome to ${club.title}! Here is the app: ${this.origin}/club/mobile/${club.club}`;
+      world.outbox.mail(registrant.email, `Welcome to ${club.title}`, text);
+    }
     return {
       userAccountId: registrant!.userAccountId,
       userHash: this.hashFor(registrant!),
@@ -132,7 +137,9 @@ class Registration {
     const claimed = world.accounts.get(person.userAccountId ?? 0);
     if (claimed) {
       const isTheirs =
-        this.proven.has(claimed.userAccountId) || world.userHash(claimed.userAccountId) === person.userHash;
+        this.proven.has(claimed.userAccountId) ||
+        world.userHash(claimed.userAccountId) === person.userHash ||
+        this.isChild(claimed.userAccountId);
       insist(isTheirs, 'Please prove first that this account is yours');
       this.proven.add(claimed.userAccountId);
       return complete(claimed, person);
@@ -143,6 +150,16 @@ class Registration {
     const account = register(world, email);
     this.proven.add(account.userAccountId);
     return complete(account, person);
+  }
+
+  /** Of somebody who proved who they are. */
+  private isChild(userAccountId: number): boolean {
+    const { world } = this;
+    return world
+      .clubsOf(userAccountId)
+      .some(({ club }) =>
+        world.membership(club, userAccountId)?.guardianIds.some((id) => this.proven.has(id)),
+      );
   }
 
   private enter(userAccountId: number, waits: boolean, teamId: number): Member {

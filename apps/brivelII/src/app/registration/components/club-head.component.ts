@@ -1,15 +1,15 @@
-import { afterRenderEffect, Component, ElementRef, inject, input } from '@angular/core';
-import { BrandingService } from '@app/platform/data/branding.service';
+import { Component, input } from '@angular/core';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import type { FoundClub } from '@common/wire/sign-up';
 import { TranslatePipe } from '@ngx-translate/core';
+import { WearsClubDirective } from './wears-club.directive';
 
 /** The club that a newcomer is about to join. Its page wears the club's colours, also for a member of another one. */
 @Component({
   selector: 'app-club-head',
-  imports: [ClubCrestComponent, TranslatePipe],
+  imports: [ClubCrestComponent, TranslatePipe, WearsClubDirective],
   template: `
-    <app-club-crest [club]="club()" />
+    <app-club-crest [club]="club()" [appWearsClub]="club()" />
     <div>
       <h1>{{ club().title }}</h1>
       <p>{{ 'registration.poweredBy' | translate }} <strong>Brivel</strong></p>
@@ -39,14 +39,4 @@ import { TranslatePipe } from '@ngx-translate/core';
 })
 export class ClubHeadComponent {
   readonly club = input.required<Pick<FoundClub, 'title' | 'branding' | 'groupIcon'>>();
-
-  constructor() {
-    const branding = inject(BrandingService);
-    const { nativeElement: host } = inject<ElementRef<HTMLElement>>(ElementRef);
-    afterRenderEffect(() => {
-      const page = host.closest<HTMLElement>('.ion-page');
-      page?.classList.add('club');
-      if (page) branding.updateTheme(this.club().branding, page);
-    });
-  }
 }

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Injectable, Injector } from '@angular/core';
 import { Router } from '@angular/router';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -15,6 +15,7 @@ const PATIENCE = 20_000;
 export class AfterRegistrationService {
   private readonly account = inject(UserAccountService);
   private readonly clubRegService = inject(ClubRegisterService);
+  private readonly injector = inject(Injector);
   private readonly isNative = inject(PlatformService).isNative;
   private readonly navigation = inject(NavController);
   private readonly router = inject(Router);
@@ -49,7 +50,14 @@ export class AfterRegistrationService {
       return;
     }
 
-    if (!this.account.getCurrentUser().mobiles?.[0]?.mobileVerified) register.showChangeClub = false;
+    const isVerified = !!this.account.getCurrentUser().mobiles?.[0]?.mobileVerified;
+    if (!isVerified) register.showChangeClub = false;
+    if (!isVerified && this.isNative && reply.mobileNumber) {
+      const { MobileConfirmationService } = await import('@app/sign-up/data/mobile-confirmation.service');
+      return this.injector
+        .get(MobileConfirmationService)
+        .confirmMobileAndContinue(reply.mobileNumber, club.club);
+    }
     const isIn =
       !this.account.waitingIsLive || club.registrationSettings?.waitingRoom === false || register.beenInvited;
     if (isIn && !this.isNative) return this.complete(club);

@@ -30,6 +30,7 @@ it('keeps all that was typed on the way into a registration and back', () => {
   const again = forms();
   again.forEach((form) => fillForm(form, person));
   expect(again[1]?.getRawValue()).toEqual(typed[1]?.getRawValue());
+  expect(toPerson(again, nobody)).toEqual(person);
 });
 
 it('asks a child for a place in the club, and a parent for neither that nor an age', () => {

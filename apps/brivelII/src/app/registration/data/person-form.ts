@@ -1,5 +1,5 @@
 import { FormControl, FormGroup, type ValidatorFn, Validators } from '@angular/forms';
-import type { PhoneValue } from '@app/shared/data/phone-value';
+import { type PhoneValue, readPhone } from '@app/shared/data/phone-value';
 import { dateOfBirthValidator } from '@app/shared/data/validators';
 import { countries } from '@common/countries';
 import { birthdayToDay, dayToBirthday } from '@common/members';
@@ -65,7 +65,8 @@ export function toPerson(forms: PersonForm[], before: RegistrationPerson): Regis
     ...forms.map((form) => form.getRawValue()),
   );
   const { firstName = '', lastName = '', email = '', phone, dob = '', gender = '' } = value;
-  const read = typeof phone === 'object' ? phone : undefined;
+  // What was filled in for the person is a text until they change it.
+  const read = typeof phone === 'string' ? readPhone(phone, 'GB') : phone;
   const labels = [value.registrationLabelIds ?? []].flat();
   const country = countries.find(({ id }) => id === value.countryId);
   const names = { firstName: firstName.trim(), lastName: lastName.trim() };

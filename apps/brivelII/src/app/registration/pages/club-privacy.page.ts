@@ -20,6 +20,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { chevronBack } from 'ionicons/icons';
+import { WearsClubDirective } from '../components/wears-club.directive';
 import { ClubEntranceService } from '../data/club-entrance.service';
 
 /** What the club says about people's data, before they tell it any. */
@@ -39,6 +40,7 @@ import { ClubEntranceService } from '../data/club-entrance.service';
     IonToolbar,
     SafePipe,
     TranslatePipe,
+    WearsClubDirective,
   ],
   templateUrl: './club-privacy.page.html',
   styleUrl: './club-privacy.page.css',

@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, type OnInit, signal, viewChild } from '@angular/core';
+import { Component, computed, inject, Injector, input, type OnInit, signal, viewChild } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { FormGroup } from '@angular/forms';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -27,6 +27,7 @@ import { addIcons } from 'ionicons';
 import { addOutline, chevronBack, createOutline, helpCircleOutline } from 'ionicons/icons';
 import { map, startWith, switchMap } from 'rxjs';
 import { PersonFieldsComponent } from '../components/person-fields.component';
+import { WearsClubDirective } from '../components/wears-club.directive';
 import { AfterRegistrationService } from '../data/after-registration.service';
 import { ClubEntranceService } from '../data/club-entrance.service';
 import { ClubRegisterService } from '../data/club-register.service';
@@ -54,6 +55,7 @@ const empty = () => new FormGroup({}) as PersonForm;
     IonToolbar,
     PersonFieldsComponent,
     TranslatePipe,
+    WearsClubDirective,
   ],
   templateUrl: './create-profile.page.html',
   styleUrl: './create-profile.page.css',
@@ -63,6 +65,7 @@ export class CreateProfilePage implements OnInit {
   private readonly after = inject(AfterRegistrationService);
   private readonly clubRegService = inject(ClubRegisterService);
   private readonly entrance = inject(ClubEntranceService);
+  private readonly injector = inject(Injector);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
@@ -89,6 +92,8 @@ export class CreateProfilePage implements OnInit {
   protected readonly players = signal<RegistrationPerson[]>([]);
   protected readonly guardians = signal<RegistrationPerson[]>([]);
   private readonly proofs = new Map<string, Proof>();
+  /** Accounts of the person's own children, by name. */
+  private readonly knownChildren = new Map<string, number>();
   private readonly uuid = crypto.randomUUID();
   private saved = false;
 
@@ -113,6 +118,13 @@ export class CreateProfilePage implements OnInit {
     const slide = this.currentSlide();
     const second = this.isDependant() ? 'titleSlide2Guardian' : 'titleSlide2Guard';
     return `createProfilePage.header.${['titleSlide1', 'titleSlide2', second, 'titleSlide3'][slide]}`;
+  });
+  /** Who is changed from the last step. */
+  protected readonly edited = computed(() => {
+    const editing = this.editing();
+    return (
+      editing && (editing.type === 'guardians' ? this.guardians() : this.players())[editing.index]?.firstName
+    );
   });
   protected readonly needGuardians = computed(
     () => !this.guardians().length && this.players().some((player) => !isAdult(ageOf(player.dateOfBirth))),
@@ -209,10 +221,26 @@ export class CreateProfilePage implements OnInit {
     if (slide === 1) this.keepRegistrant();
     if (slide === 2) {
       const person = this.person([this.dependantDetailsForm()]);
-      if (!(await this.checkUser(person))) return;
-      this.keepSecond(person);
+      const userAccountId = this.isDependant() ? undefined : this.knownChildren.get(person.fullName);
+      if (!userAccountId && !(await this.checkUser(person))) return;
+      this.keepSecond({ ...person, userAccountId });
     }
-    this.show(slide === 0 ? 1 : slide === 1 && this.isGuardian() && !this.players().length ? 2 : 3);
+    const toChild = slide === 1 && this.isGuardian() && !this.players().length;
+    this.show(slide === 0 ? 1 : toChild ? 2 : 3);
+    if (toChild) await this.showDepAlert();
+  }
+
+  /** A member's children are known to their other club. */
+  private async showDepAlert(): Promise<void> {
+    const user = this.account.getCurrentUser();
+    if (!user.userAccountId) return;
+    const { KnownChildrenService } = await import('../data/known-children.service');
+    const child = await this.injector.get(KnownChildrenService).choose(user);
+    if (!child) return;
+    const { firstName, lastName, email, gender, dob, mobiles } = child;
+    this.knownChildren.set(`${firstName} ${lastName}`, child.userAccountId);
+    const known = { firstName, lastName, email, gender, dateOfBirth: dob ?? '' };
+    fillForm(this.dependantDetailsForm(), { ...known, mobileNumber: mobiles[0]?.number ?? '' });
   }
 
   private setGuardian(isGuardian: boolean): void {

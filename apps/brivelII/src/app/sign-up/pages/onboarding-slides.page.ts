@@ -8,6 +8,8 @@ import {
   signal,
   viewChild,
 } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
@@ -23,6 +25,7 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { arrowBack, chevronForward, close, informationCircleOutline } from 'ionicons/icons';
+import { TeamEmailListComponent } from '../components/team-email-list.component';
 import type { OnboardingSlide } from '../data/onboarding-slides';
 import { OnboardingSlidesService } from '../data/onboarding-slides.service';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
@@ -40,6 +43,7 @@ import { TutorialOpenerService } from '@app/features/data/tutorial-opener.servic
     IonTitle,
     IonToolbar,
     SafePipe,
+    TeamEmailListComponent,
     TranslatePipe,
   ],
   templateUrl: './onboarding-slides.page.html',
@@ -53,6 +57,14 @@ export class OnboardingSlidesComponent extends ModalScreen<void> implements View
   readonly tutSlides = input.required<OnboardingSlide[]>();
   /** Past the last slide the tour begins again. */
   readonly startIndex = input(0);
+
+  /** The first few teams that have an address of their own. */
+  private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
+  protected readonly teams = computed(() =>
+    (this.labels() ?? [])
+      .filter(({ displayTeam, emailUserName }) => displayTeam && emailUserName)
+      .slice(0, 3),
+  );
 
   private readonly slider = viewChild.required<ElementRef<HTMLElement>>('slider');
   /** Unknown until the slider stands where the tour begins. */

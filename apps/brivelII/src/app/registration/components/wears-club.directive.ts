@@ -1,0 +1,19 @@
+import { afterRenderEffect, Directive, ElementRef, inject, input } from '@angular/core';
+import { BrandingService } from '@app/platform/data/branding.service';
+import type { ClubRecord } from '@common/wire/session';
+
+/** Its page wears the colours of that club, also for a member of another one. */
+@Directive({ selector: '[appWearsClub]' })
+export class WearsClubDirective {
+  readonly appWearsClub = input.required<Pick<ClubRecord, 'branding'>>();
+
+  constructor() {
+    const branding = inject(BrandingService);
+    const { nativeElement: host } = inject<ElementRef<HTMLElement>>(ElementRef);
+    afterRenderEffect(() => {
+      const page = host.closest<HTMLElement>('.ion-page');
+      page?.classList.add('club');
+      if (page) branding.updateTheme(this.appWearsClub().branding, page);
+    });
+  }
+}
