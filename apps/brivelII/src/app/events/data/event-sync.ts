@@ -241,6 +241,9 @@ export abstract class EventSync {
       }
       return true;
     } catch (error) {
+      // Whom the club has yet to accept has no events, not some that are still on their way.
+      const isRefused = error instanceof RequestError && error.reason === 'refused';
+      if (isRefused && !this.stored.isKnown) await this.stored.replace([]);
       return this.giveUp(error);
     }
   }

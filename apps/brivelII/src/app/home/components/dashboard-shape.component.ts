@@ -1,4 +1,4 @@
-import { Component, input } from '@angular/core';
+import { booleanAttribute, Component, input } from '@angular/core';
 import { ShirtComponent } from '@app/shared/components/shirt.component';
 import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 
@@ -32,7 +32,9 @@ import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
         </div>
       }
     </div>
-    <div class="card"><ion-skeleton-text class="picture" /></div>
+    @if (!onlyEvents()) {
+      <div class="card"><ion-skeleton-text class="picture" /></div>
+    }
   `,
   styles: `
     :host {
@@ -81,4 +83,5 @@ import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 export class DashboardShapeComponent {
   /** Begins with the club's band, as on a phone. */
   readonly band = input(false);
+  readonly onlyEvents = input(false, { transform: booleanAttribute });
 }

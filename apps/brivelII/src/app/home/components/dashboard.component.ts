@@ -18,6 +18,7 @@ import { BrivelLogoComponent } from '@app/shared/components/brivel-logo.componen
 import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { MobileHeaderComponent } from '@app/shared/components/mobile-header.component';
 import { UserActionService } from '@app/shared/data/user-action.service';
+import { isWaiting } from '@common/members';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { RefresherCustomEvent } from '@ionic/angular';
 import { IonButton } from '@ionic/angular/ion-button';
@@ -97,10 +98,14 @@ export class DashboardComponent {
   readonly showHeader = input(false);
 
   protected readonly search = viewChild(MobileHeaderSearchComponent);
+  /** Who is yet to be let in sees nothing of the club but that. */
+  protected readonly waits = computed(() => isWaiting(this.currentUser()));
   protected readonly registrationFormDue = toSignal(this.registration.formDue, { initialValue: false });
   protected readonly hasWaitingRoom = inject(Router).config.some(({ path }) => path?.startsWith('club'));
   protected readonly noTeams = toSignal(this.family.noTeams);
   protected readonly dependantsInWaitingRoom = toSignal(this.family.inWaitingRoom, { initialValue: [] });
+  /** Until they are loaded their shape holds the place, so that nothing below it jumps. */
+  protected readonly hasEvents = this.slots.some(({ events }) => events);
   protected readonly events = this.load(this.slots.flatMap(({ events }) => events ?? []));
   protected readonly prompts = this.load(this.slots.flatMap(({ prompts }) => prompts ?? []));
   private readonly invitation = this.load(this.slots.flatMap(({ invite }) => invite ?? []));
