@@ -49,7 +49,9 @@ export class EventTableRowComponent {
     const score = `${scoreText(event.homeScore) || 0} – ${scoreText(event.awayScore) || 0}`;
     return score;
   });
-  protected readonly isCricket = computed(() => this.club().sportCodeId === CRICKET);
+  protected readonly isCricket = computed(
+    () => this.utils.calcSportCode(this.club(), this.teams()) === CRICKET,
+  );
   /** -1 is a friendly. */
   protected readonly competition = computed(() => {
     const { competitionId } = this.event();

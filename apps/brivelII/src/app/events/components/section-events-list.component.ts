@@ -130,11 +130,10 @@ export class SectionEventsListComponent {
   /** What takes place on the day at which the list stands; undefined until that is known. */
   readonly day = computed(() => {
     if (!this.section.viewEvents()) return undefined;
-    const day = this.dates.fromMillis(this.currentDate());
-    const events = this.section
-      .rows()
-      .filter(({ startDate }) => day.hasSame(this.dates.fromMillis(startDate), 'day'));
-    return { date: day.startOf('day').toMillis(), events };
+    const start = this.dates.fromMillis(this.currentDate()).startOf('day');
+    const [date, end] = [start.toMillis(), start.plus({ days: 1 }).toMillis()];
+    const events = this.section.rows().filter(({ startDate }) => startDate >= date && startDate < end);
+    return { date, events };
   });
 
   protected readonly failed = signal(false);

@@ -17,7 +17,8 @@ export class SimpleScoreService {
       if (side) return String(side === 'HOME' ? match.homeScore : match.awayScore);
       return `${match.homeScore} : ${match.awayScore}`;
     }
-    if (inWords) return this.sentence(match, sportCodeId).replace(/^We /, '');
+    const words = inWords && this.sentence(match, sportCodeId).replace(/^We /, '');
+    if (words) return words;
     const [home, away] = [cricketScore(match.homeScore), cricketScore(match.awayScore)];
     if (side) return inningsText(side === 'HOME' ? home : away);
     const bothBatted = home?.runs !== undefined && away?.runs !== undefined;
