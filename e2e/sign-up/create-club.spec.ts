@@ -45,7 +45,15 @@ test('a lost answer and a reload leave the person on the same step with what was
   await next(page);
   await page.getByLabel('Name', { exact: true }).fill('Riverside Rovers');
   await page.getByRole('radio', { name: 'Cricket' }).click();
-  await page.route('**/Club/Create.do*', (route) => route.abort(), { times: 1 });
+  // The server makes the club, and its answer gets lost.
+  await page.route(
+    '**/Club/Create.do*',
+    async (route) => {
+      await route.fetch();
+      await route.abort();
+    },
+    { times: 1 },
+  );
   await page.getByRole('button', { name: 'Create it' }).click();
   await expect(page.getByText('There was no answer.')).toBeVisible();
 
@@ -58,6 +66,7 @@ test('a lost answer and a reload leave the person on the same step with what was
   await expect(page.getByRole('button', { name: 'Back' })).toBeHidden();
 
   await page.goto('/app/dashboard');
+  expect([...server.world.clubs.keys()].filter((club) => club.startsWith('riverside'))).toHaveLength(1);
   await expect(page.getByRole('alertdialog')).toContainText('Finish setting up Riverside Rovers?');
   await page.getByRole('button', { name: 'Continue' }).click();
   await expect(page.getByRole('heading', { name: 'Invite members' })).toBeVisible();

@@ -1,16 +1,21 @@
 import { humanToken } from '@common/human-token';
 import type { NewClubAnswer } from '@common/wire/sign-up';
 import { insist, type Paths } from '../handlers';
-import type { Account, World } from '../world';
+import { type Account, areaState, type World } from '../world';
 import { checkPassword, hasPassword, ownerOf, register, registered, setPassword } from './accounts';
 
 const longestTitle = 80;
+
+/** Clubs that were made, for who asks again because the answer got lost. */
+const madeOf = areaState(() => new Map<string, NewClubAnswer>());
 
 /** A new club with its first administrator. */
 export const newClubPaths = (world: World): Paths => ({
   'POST /brivel/Club/Create.do': ({ query, fields, userId }): NewClubAnswer => {
     const field = (name: string) => (query.get(name) ?? '').trim();
     insist(field('recaptchaToken') === humanToken('PushCreateClub'), 'This does not look like a person');
+    const made = madeOf(world).get(field('uuid'));
+    if (made) return made;
     const title = field('title');
     if (title.length < 5 || title.length > longestTitle) {
       return { errorMessage: `The name of a club has 5 to ${longestTitle} letters` };
@@ -63,11 +68,13 @@ export const newClubPaths = (world: World): Paths => ({
       const team = world.addTeam({ club, name: onlyTeam, kind: 'team', parentId: 0 });
       world.assign(member, team.teamId, 'Manager');
     }
-    return {
+    const answer = {
       newClubBean: { club, currentUserAccountId: creator.userAccountId },
       // Whoever asked as somebody has the credential already.
       ...(!asked && { userHash: world.userHash(creator.userAccountId) }),
     };
+    if (field('uuid')) madeOf(world).set(field('uuid'), answer);
+    return answer;
   },
 });
 

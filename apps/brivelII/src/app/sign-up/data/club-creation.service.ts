@@ -20,6 +20,7 @@ import { Task } from '@app/shared/task';
 import { isStockImage } from '@common/branding';
 import { countries, countryOf } from '@common/countries';
 import { firstKnown } from '@common/first-known';
+import { isLive } from '@common/members';
 import type { Branding } from '@common/wire/club';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { FoundClub, NewClub, NewClubAnswer } from '@common/wire/sign-up';
@@ -42,6 +43,8 @@ const wait = (milliseconds: number) => new Promise<void>((over) => setTimeout(ov
 /** What a person types before the club is there. It outlives a reload, but not the window. */
 const draftKey = 'newClub';
 interface Draft {
+  /** One club is made of it, however often it is sent. */
+  uuid: string;
   step: number;
   firstName: string;
   lastName: string;
@@ -51,6 +54,13 @@ interface Draft {
   groupType: GroupType | '';
   clubName: string;
   sportCodeId: number;
+}
+
+/** How far this window has come with a club that is there already. */
+const leftKey = 'newClubStep';
+interface Left {
+  club: string;
+  step: number;
 }
 
 /** Making a club, from the person's details to the open app. One for each sign-up flow. */
@@ -76,7 +86,8 @@ export class ClubCreation {
   private readonly squeezePages = inject(SqueezePageService);
   private readonly toast = inject(ToastService);
 
-  private readonly draft = readDraft();
+  private readonly draft = read<Draft>(draftKey);
+  private uuid = this.draft?.uuid ?? crypto.randomUUID();
 
   readonly signUpStep = signal(0);
   /** Where this visit began. Nobody goes back beyond it. */
@@ -141,6 +152,7 @@ export class ClubCreation {
   constructor() {
     effect(() => {
       const draft: Draft = {
+        uuid: this.uuid,
         step: this.signUpStep(),
         firstName: this.firstName(),
         lastName: this.lastName(),
@@ -153,6 +165,10 @@ export class ClubCreation {
       };
       if (draft.step > 0 && draft.step < 4) sessionStorage.setItem(draftKey, JSON.stringify(draft));
       else if (draft.step) sessionStorage.removeItem(draftKey);
+    });
+    effect(() => {
+      const left: Left = { club: this.currentClub()?.club ?? '', step: this.signUpStep() };
+      if (left.club && left.step > 3) sessionStorage.setItem(leftKey, JSON.stringify(left));
     });
   }
 
@@ -169,10 +185,21 @@ export class ClubCreation {
       return;
     }
     await this.checkStepClubAttribute(pending);
-    const afterTeams = this.currentClub()?.singleTeam ? 5 : 4;
-    const step = pending === SetupStep.Customise ? 6 : afterTeams;
+    const left = read<Left>(leftKey);
+    const club = this.currentClub();
+    const first = pending === SetupStep.Customise ? 6 : (await this.hasTeams(club)) ? 5 : 4;
+    const step = left && left.club === club?.club ? Math.max(first, left.step) : first;
     this.startStep.set(step);
     this.signUpStep.set(step);
+  }
+
+  /** Then the step that sets them up is done. */
+  private async hasTeams(club: ClubRecord | undefined): Promise<boolean> {
+    if (club?.singleTeam) return true;
+    this.labels.getLatestContactLabels();
+    const known = this.labels.currentContactLabels.pipe(timeout({ first: 3000, with: () => of([]) }));
+    const labels = await firstKnown(known);
+    return labels.some((label) => label.displayTeam && isLive(label));
   }
 
   private signedIn(): Promise<CurrentUser | undefined> {
@@ -208,6 +235,7 @@ export class ClubCreation {
     }
     const { club } = newClubBean;
     sessionStorage.removeItem(draftKey);
+    this.uuid = crypto.randomUUID();
     this.user = this.creator(answer);
     this.session.setLastClub(club);
     const [mobile] = this.user.mobiles;
@@ -251,6 +279,7 @@ export class ClubCreation {
     const title = this.clubName().trim();
     return {
       ...look,
+      uuid: this.uuid,
       branding: JSON.stringify(branding),
       club: buildShortCode(title),
       sportCodeId,
@@ -453,6 +482,7 @@ export class ClubCreation {
   }
 
   async finish(): Promise<void> {
+    sessionStorage.removeItem(leftKey);
     const club = this.currentClub();
     const user = this.user ?? this.session.getCurrentUser();
     if (club) this.ncos.setAttribute(SetupStep.Finished, club, user.userAccountId);
@@ -527,9 +557,9 @@ export class ClubCreation {
   }
 }
 
-function readDraft(): Draft | undefined {
+function read<Kept>(key: string): Kept | undefined {
   try {
-    return JSON.parse(sessionStorage.getItem(draftKey) ?? 'null') ?? undefined;
+    return JSON.parse(sessionStorage.getItem(key) ?? 'null') ?? undefined;
   } catch {
     return undefined;
   }
