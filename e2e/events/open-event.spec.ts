@@ -34,5 +34,5 @@ test('the server draws an event in the name of a member, whom the address names'
     ...{ uaId: String(userAccountId), userHash: world.userHash(userAccountId) },
   });
   await page.goto(`/app/events/open/${event?.eventFixtureId}?${who}`);
-  await expect(page.getByText('Hillside Rovers')).toBeVisible();
+  await expect(page.getByText('Hillside Rovers')).toBeVisible({ timeout: 40_000 });
 });

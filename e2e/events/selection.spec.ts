@@ -5,6 +5,8 @@ test.use({ as: 'Maëlle Kowalczyk', club: 'saltmarsh' });
 const match = /Women’s 2nds.*Hillside Rovers/;
 
 test('who is picked finds herself in the team', async ({ page, pageOf }) => {
+  // Two people's apps start.
+  test.slow();
   const player = await pageOf('Noor Haddad', 'saltmarsh');
   await Promise.all([page.goto('/app/events'), player.goto('/app/events')]);
   for (const calendar of [page, player]) await calendar.getByRole('link', { name: match }).first().click();

@@ -58,8 +58,6 @@ export class OpenEventOptionsMenuComponent {
   readonly showDuplicate = input(false, { transform: booleanAttribute });
   /** The league was asked already. */
   readonly plCricketDisabled = input(false, { transform: booleanAttribute });
-  /** There is a form to edit events. */
-  readonly canEdit = input(true, { transform: booleanAttribute });
 
   /** There is a place to write to many. */
   readonly canMessage = input(true, { transform: booleanAttribute });
@@ -68,7 +66,7 @@ export class OpenEventOptionsMenuComponent {
   protected readonly options = computed(() => {
     const isManager = this.isManager();
     const shown: Record<EventOption, boolean> = {
-      editEvent: isManager && this.canEdit(),
+      editEvent: isManager,
       playCricket: isManager && this.showPlayCricket(),
       fullTime: isManager && this.showFAFullTime(),
       manageEvent: isManager && this.hasUserData(),
@@ -76,7 +74,7 @@ export class OpenEventOptionsMenuComponent {
       writeReport: this.showWriteReport(),
       vimbly: this.showVimbly(),
       message: isManager && this.canMessage(),
-      duplicate: this.showDuplicate() && this.canEdit(),
+      duplicate: this.showDuplicate(),
     };
     return (Object.keys(shown) as EventOption[]).filter((option) => shown[option]);
   });

@@ -56,7 +56,6 @@ export class OpenEventActionsService {
   readonly checkedPlatform = signal(false);
   /** The event's teams are of a season that is over; these took their place. */
   readonly contacLabelSwapsIds = signal<number[]>([]);
-  readonly canEdit = !!editEvent;
 
   /** Shares the event's page. With a tap, who may post can choose to share the result of a match instead. */
   async shareFixture(event: EventFixture, tap?: Event): Promise<void> {
@@ -80,7 +79,6 @@ export class OpenEventActionsService {
         showFAFullTime: platformName === 'fullTime' && isLinked,
         plCricketDisabled: this.checkedPlatform(),
         showDuplicate: isManager && event.eventType !== 'Fixture',
-        canEdit: this.canEdit,
         canMessage: !!broadcastComposer,
       },
       event: tap,
@@ -172,7 +170,6 @@ export class OpenEventActionsService {
   }
 
   async editEvent(event: EventFixture, duplicate = false): Promise<void> {
-    if (!editEvent) return;
     const { eventFixtureId } = event;
     await this.modals.open(
       editEvent,

@@ -53,6 +53,7 @@ import {
 } from 'ionicons/icons';
 import { of, switchMap } from 'rxjs';
 import { EventTimeComponent } from '../components/event-time.component';
+import { ScoreHolderComponent } from '../components/score-holder.component';
 import { CompetitionsService } from '../data/competitions.service';
 import { EventChangesService } from '../data/event-changes.service';
 import {
@@ -98,6 +99,7 @@ type Missing = 'opponent' | 'title' | 'teams';
     IonTitle,
     IonToggle,
     IonToolbar,
+    ScoreHolderComponent,
     TranslatePipe,
   ],
   templateUrl: './edit-event.page.html',
@@ -153,6 +155,11 @@ export class EditEventComponent extends ModalScreen<void> {
   protected readonly isCancelled = computed(() => {
     const event = this.event();
     return !!event && isCancelled(event);
+  });
+  /** It has a result to write down. */
+  protected readonly isPlayed = computed(() => {
+    const event = this.event();
+    return !!event && this.isMatch() && !this.isNew() && !isCancelled(event) && startOf(event) < Date.now();
   });
   protected readonly isOver = computed(() => {
     const event = this.event();
@@ -268,6 +275,10 @@ export class EditEventComponent extends ModalScreen<void> {
         publishOptions: { ...edits.publishOptions, ...fields.publishOptions },
       }),
     }));
+  }
+
+  protected takeResult({ homeScore, awayScore, homeFixture, statistics }: EventFixture): void {
+    this.change({ homeScore, awayScore, homeFixture, statistics });
   }
 
   protected updateOpponent(opponent: string): void {
