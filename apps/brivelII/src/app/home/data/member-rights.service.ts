@@ -44,20 +44,22 @@ export class MemberRightsService {
 }
 
 function rightsOf(
-  { voucherAdministrator, isSupportUser, address }: CurrentUser,
-  { clientSettings }: ClubRecord,
+  { voucherAdministrator, isSupportUser, address, addressBookId }: CurrentUser,
+  { clientSettings, addressBookId: here }: ClubRecord,
   labels: ContactLabel[] | undefined,
   managesLabels: boolean,
 ): MemberRights {
+  // Until this club has told what the person is here, their record may speak of another one.
+  const isAdministrator = !!voucherAdministrator && addressBookId === here;
   const access = address?.clubAccesses?.access ?? {};
   const teams = labels?.filter((label) => label.displayTeam && isLive(label));
   return {
-    isManager: managesLabels || !!voucherAdministrator || !!isSupportUser,
+    isManager: managesLabels || isAdministrator || !!isSupportUser,
     isTeamManager: managesLabels,
     isTreasurer: !!access.isTreasurer,
     kestroOnly: !!access.kestroOnly,
     noPayments: !!access.noPayments,
-    canSeeManageClub: !!voucherAdministrator,
+    canSeeManageClub: isAdministrator,
     noClubAdmin: !!access.noClubAdmin,
     isWebmaster: !!address?.isWebmaster,
     // Until the teams are known, the tab stands for the club, so that it doesn't jump in most clubs.
