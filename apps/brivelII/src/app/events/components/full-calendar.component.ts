@@ -13,6 +13,7 @@ import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import {
+  addOutline,
   chevronBack,
   chevronForward,
   close,
@@ -74,7 +75,7 @@ export class FullCalendarComponent {
 
   /** Offered until it was refused once. */
   private readonly dismissed = toSignal(this.actions.hasAction(SEEN));
-  private readonly isManager = inject(EventRightsService).isManager;
+  protected readonly isManager = inject(EventRightsService).isManager;
   protected readonly showVimbly = computed(
     () => this.dismissed() === false && this.isManager() && this.goto.leads(graphics),
   );
@@ -84,7 +85,7 @@ export class FullCalendarComponent {
 
   constructor() {
     addIcons({
-      ...{ chevronBack, chevronForward, close, imageOutline },
+      ...{ addOutline, chevronBack, chevronForward, close, imageOutline },
       ...{ optionsOutline, shirt, stopwatchOutline, ticketOutline },
     });
     const { nativeElement: host } = inject<ElementRef<HTMLElement>>(ElementRef);

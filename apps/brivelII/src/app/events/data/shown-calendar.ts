@@ -9,4 +9,5 @@ export abstract class ShownCalendar {
   /** Where its events open; the id follows. Empty where they don't. */
   abstract readonly path: Signal<string>;
   abstract filterCal(tap: Event): Promise<void>;
+  abstract addEvent(): Promise<void>;
 }
