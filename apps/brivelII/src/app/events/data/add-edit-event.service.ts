@@ -7,10 +7,10 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { type Look, ModalService, panel, sheet } from '@app/shared/modal.service';
-import { managerLabelIds } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { editEvent, multipleFixtures, newEvent, oneOrMany } from '../events.screens';
+import { EventRightsService } from './event-rights.service';
 import { blankEvent, blankFixtures } from './new-events';
 
 /** As large as a form needs it, in the middle of a wide window. */
@@ -25,18 +25,14 @@ export class AddEditEventService {
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
+  private readonly rights = inject(EventRightsService);
   private readonly teams = inject(ChooseTeamService);
   private readonly toasts = inject(ToastService);
 
   /** Asks what kind of event it is to be, and goes on with that. */
   async addEvent(): Promise<void> {
     this.actions.record('tappedAddEventButton');
-    const { addressLabels, address } = this.account.getCurrentUser();
-    const isManager =
-      managerLabelIds(addressLabels).size > 0 ||
-      this.administrators.isVoucherAdmin(this.account.getCurrentUser()) ||
-      address?.clubAccesses?.access?.clubFixtures;
-    if (!isManager) return this.toasts.presentToast('events.newEvent.managersOnly');
+    if (!this.rights.isManager()) return this.toasts.presentToast('events.newEvent.managersOnly');
     const chosen = await this.modals.open(newEvent, {}, sheet);
     if (!chosen) return;
     if (chosen.eventType === 'Training') return this.startTraining();

@@ -163,8 +163,10 @@ export class EditEventComponent extends ModalScreen<void> {
   });
   protected readonly isOver = computed(() => {
     const event = this.event();
-    return !!event && startOf(event) < this.dates.getLocal().startOf('day').toMillis();
+    return !!event && startOf(event) < Date.now();
   });
+  /** A match that was played has a result. */
+  protected readonly showScoreHolder = computed(() => !this.isNew() && this.isMatch() && this.isOver());
 
   protected readonly eventContactLabels = computed(() => {
     const ids = this.event()?.contactLabelIds ?? [];
@@ -283,6 +285,10 @@ export class EditEventComponent extends ModalScreen<void> {
 
   protected updateOpponent(opponent: string): void {
     this.change({ opponent, title: opponent && `vs ${opponent}` });
+  }
+
+  protected scoreChange({ homeScore, awayScore, homeFixture, statistics }: EventFixture): void {
+    this.change({ homeScore, awayScore, homeFixture, statistics });
   }
 
   protected toggleHomeAway(homeFixture: HomeFixture): void {
