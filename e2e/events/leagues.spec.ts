@@ -1,0 +1,43 @@
+import { isLiveEvent } from '@common/events';
+import { eventsOf } from '../../apps/server/src/events/state';
+import { platformMatches } from '../../apps/server/src/events/platform-matches';
+import { expect, test } from '../journey';
+
+test.describe('a match of a football league', () => {
+  test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
+
+  test('takes over from the league that it was moved', async ({ page, server }) => {
+    const moved = [...eventsOf(server.world)('saltmarsh').values()].find((event) => {
+      const there = platformMatches(server.world).get(String(event.platformData?.fixtureId));
+      return isLiveEvent(event) && event.startDate > Date.now() && there && there.start !== event.matchTime;
+    });
+    await page.goto(`/app/events/open/${moved?.eventFixtureId}`);
+    const event = page.locator('app-open-event');
+    await event.getByRole('button', { name: 'More options', exact: true }).click({ timeout: 30_000 });
+    await page.getByRole('button', { name: 'FA FullTime Sync/Check' }).click();
+    const question = page.getByRole('alertdialog');
+    await expect(question).toContainText('a change in date');
+    await question.getByRole('button', { name: 'Yes' }).click();
+    await expect(question).toContainText('from 14:00 to 11:30');
+    await question.getByRole('button', { name: 'Yes' }).click();
+    await expect(event.getByText('11:30', { exact: true })).toBeVisible();
+    await expect(event.getByText('10:45', { exact: true })).toBeVisible();
+  });
+});
+
+test.describe('a match of a cricket league', () => {
+  test.use({ as: 'Wren Ito', club: 'tern' });
+
+  test('has a scorecard for everybody', async ({ page, server, announced }) => {
+    // Nobody has looked at it yet, so the club has no copy.
+    announced.push(/404/);
+    const played = [...eventsOf(server.world)('tern').values()].find(
+      ({ platformData, homeScore }) => platformData?.platformName === 'playCricket' && !!homeScore,
+    );
+    await page.goto(`/app/events/open/${played?.eventFixtureId}`);
+    await page.getByRole('button', { name: 'Scorecard' }).click({ timeout: 30_000 });
+    const card = page.locator('app-cricket-scorecard');
+    await expect(card.getByRole('heading', { name: /Result: .* Won by/ })).toBeVisible();
+    await expect(card.getByText('Fall of wickets')).toBeVisible();
+  });
+});
