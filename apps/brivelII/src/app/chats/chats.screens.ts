@@ -106,3 +106,7 @@ export const composeEmail: Modal<
   { to: Contact[]; from: CurrentUser; currentClub: ClubRecord; subject: string },
   { sent: true }
 > = () => import('./pages/compose-email.page').then((m) => m.ComposeEmailComponent);
+
+/** A chat over another page, such as that of an event. It may begin at one of its messages. */
+export const chat: Modal<{ conversationId: string | number | undefined }, void> = () =>
+  import('./pages/chat.page').then((m) => m.ChatPage);

@@ -1,9 +1,10 @@
 import { Directive } from '@angular/core';
 import type { ViewDidEnter, ViewDidLeave } from '@ionic/angular';
+import { ModalScreen } from './modal.service';
 
-/** A page during which the app-wide alert banner stays hidden. */
+/** A page during which the app-wide alert banner stays hidden. It may open over others as well. */
 @Directive()
-export abstract class NoAlertBannerPage implements ViewDidEnter, ViewDidLeave {
+export abstract class NoAlertBannerPage extends ModalScreen<void> implements ViewDidEnter, ViewDidLeave {
   private again?: ReturnType<typeof setTimeout>;
 
   ionViewDidEnter(): void {

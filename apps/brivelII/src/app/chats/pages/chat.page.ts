@@ -125,7 +125,6 @@ export class ChatPage extends NoAlertBannerPage {
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
-  private readonly overlay = inject(IonModalToken, { optional: true });
   private readonly resolution = inject(ResolutionService);
   private readonly route = inject(ActivatedRoute, { optional: true });
   private readonly state = inject(AppStateService);
@@ -138,7 +137,7 @@ export class ChatPage extends NoAlertBannerPage {
   readonly conversationMessageId = input<string | number>();
 
   protected readonly helpCenter = Environment.publicSite;
-  protected readonly isModal = !!this.overlay;
+  protected readonly isModal = !!inject(IonModalToken, { optional: true });
   protected readonly isMobile = this.resolution.isMobileResolution;
   protected readonly id = computed(
     () => Number(this.conversationId() ?? 0) || Number(this.utils.findGetParameter('chatId') ?? 0),
@@ -189,6 +188,8 @@ export class ChatPage extends NoAlertBannerPage {
     const { conversationType, chatType, conversationUsers = [] } = this.conversation() ?? {};
     const isOneToOne = conversationType === 'Standard' && chatType !== ChatType.SUPPORT;
     if (this.isModal || !this.isVeryWide() || this.isProfileClosed() || !isOneToOne) return undefined;
+    // Support staff have their tools there.
+    if (this.isSupport()) return undefined;
     const others = conversationUsers.filter(
       ({ userAccountId }) => userAccountId !== this.currentUser().userAccountId,
     );
@@ -206,7 +207,8 @@ export class ChatPage extends NoAlertBannerPage {
   /** Of a match day's chat. Who comes straight to the chat has no calendar yet. */
   private readonly askedEvent = toSignal(
     toObservable(computed(() => this.conversation()?.eventFixtureId ?? 0)).pipe(
-      switchMap(async (id) => id > 0 && (await this.eventService()).getEvent(id)),
+      // Without a connection its files may not come, and the chat does without the event.
+      switchMap(async (id) => id > 0 && (await this.eventService().catch(() => undefined))?.getEvent(id)),
       switchMap((event) => event || of(undefined)),
     ),
   );
@@ -365,10 +367,6 @@ export class ChatPage extends NoAlertBannerPage {
 
   protected async back(): Promise<void> {
     await this.navigation.navigateBack('/app/chats');
-  }
-
-  protected async close(): Promise<void> {
-    await this.overlay?.dismiss();
   }
 
   /** Older messages come before the first one is reached. */

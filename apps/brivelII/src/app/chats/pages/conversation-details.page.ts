@@ -1,5 +1,15 @@
 import { NgComponentOutlet } from '@angular/common';
-import { Component, computed, effect, inject, input, resource, signal, untracked } from '@angular/core';
+import {
+  Component,
+  computed,
+  effect,
+  inject,
+  input,
+  resource,
+  signal,
+  untracked,
+  viewChild,
+} from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { contactDetail, memberPicker } from '@app/contacts/contacts.screens';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
@@ -29,6 +39,7 @@ import { IonInput } from '@ionic/angular/ion-input';
 import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
 import { IonList } from '@ionic/angular/ion-list';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import {
@@ -47,6 +58,7 @@ import { ChatService } from '../data/chat.service';
 
 const HOUR = 3_600_000;
 const SHORTEST_TITLE = 3;
+const FAR_ENOUGH = 100;
 
 /** "Chat Info": who takes part in a conversation, its name and picture, and how much the person hears of it. */
 @Component({
@@ -61,6 +73,7 @@ const SHORTEST_TITLE = 3;
     IonItem,
     IonLabel,
     IonList,
+    IonSpinner,
     NgComponentOutlet,
     TranslatePipe,
     VimblyHeaderComponent,
@@ -151,6 +164,9 @@ export class ConversationDetailsComponent extends ModalScreen<void> {
     return this.language.text('chatInfo.muteUntil', { value });
   });
 
+  private finger?: Touch;
+  private readonly titleField = viewChild<IonInput>('field');
+
   /** The new title while it is written. */
   protected readonly title = signal<string | undefined>(undefined);
   protected readonly titleSaving = signal(false);
@@ -167,6 +183,11 @@ export class ConversationDetailsComponent extends ModalScreen<void> {
       equal: (one, other) => one.join() === other.join(),
     });
     effect(() => {
+      const field = this.titleField();
+      // Once the page has come to rest.
+      if (field) setTimeout(() => void field.setFocus(), 500);
+    });
+    effect(() => {
       const asked = ids();
       if (asked.length) untracked(() => void this.book.updateUserActivity(asked));
     });
@@ -174,6 +195,24 @@ export class ConversationDetailsComponent extends ModalScreen<void> {
 
   protected onTitleClick(): void {
     if (this.mayRename()) this.title.set(this.conversation()?.title ?? '');
+  }
+
+  /** Ends the renaming, and saves what is a new name. */
+  protected async entered(): Promise<void> {
+    if (this.showSaveTitle()) await this.saveTitle();
+    else if (!this.titleSaving()) this.title.set(undefined);
+  }
+
+  protected touched({ touches: [finger] }: TouchEvent): void {
+    this.finger = finger;
+  }
+
+  /** The panel came from the right, and goes back there. */
+  protected async onSwipe({ changedTouches: [finger] }: TouchEvent): Promise<void> {
+    const { finger: start } = this;
+    if (!finger || !start) return;
+    const [x, y] = [finger.clientX - start.clientX, finger.clientY - start.clientY];
+    if (x > FAR_ENOUGH && Math.abs(y) < x / 3) await this.close();
   }
 
   protected async saveTitle(): Promise<void> {

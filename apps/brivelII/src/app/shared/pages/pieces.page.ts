@@ -167,6 +167,10 @@ export class PiecesPage {
       const { documentsPicker, documentsPickerLook } = await import('@app/club-folders/club-folders.screens');
       await this.modals.open(documentsPicker, { inModal: true }, documentsPickerLook);
     },
+    'chat-over-a-page': async () => {
+      const { chat } = await import('@app/chats/chats.screens');
+      await this.modals.open(chat, { conversationId: 1 });
+    },
     'choose-recipients': async () => {
       const { chooseRecipients } = await import('@app/chats/chats.screens');
       await this.modals.open(chooseRecipients, { recipients: [], showSearchTerm: '' }, sheet);
