@@ -156,17 +156,14 @@ export class EditEventComponent extends ModalScreen<void> {
     const event = this.event();
     return !!event && isCancelled(event);
   });
-  /** It has a result to write down. */
-  protected readonly isPlayed = computed(() => {
-    const event = this.event();
-    return !!event && this.isMatch() && !this.isNew() && !isCancelled(event) && startOf(event) < Date.now();
-  });
   protected readonly isOver = computed(() => {
     const event = this.event();
     return !!event && startOf(event) < Date.now();
   });
   /** A match that was played has a result. */
-  protected readonly showScoreHolder = computed(() => !this.isNew() && this.isMatch() && this.isOver());
+  protected readonly showScoreHolder = computed(
+    () => !this.isNew() && this.isMatch() && this.isOver() && !this.isCancelled(),
+  );
 
   protected readonly eventContactLabels = computed(() => {
     const ids = this.event()?.contactLabelIds ?? [];
@@ -277,10 +274,6 @@ export class EditEventComponent extends ModalScreen<void> {
         publishOptions: { ...edits.publishOptions, ...fields.publishOptions },
       }),
     }));
-  }
-
-  protected takeResult({ homeScore, awayScore, homeFixture, statistics }: EventFixture): void {
-    this.change({ homeScore, awayScore, homeFixture, statistics });
   }
 
   protected updateOpponent(opponent: string): void {
