@@ -11,6 +11,7 @@ import {
   untracked,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import type { Params } from '@angular/router';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { DateTimeService } from '@app/platform/data/date-time.service';
@@ -85,6 +86,7 @@ export class EventItemComponent {
   readonly eventAt = input.required<EventFixture>();
   /** Where events open from here, in place of a page of their own. The id follows. */
   readonly path = input<string>(openEvent);
+  readonly query = input<Params>();
   /** Another event is open there, which gives way. */
   readonly replaces = input(false, { transform: booleanAttribute });
   /** At the head of the open event: one row for each person who is asked. */

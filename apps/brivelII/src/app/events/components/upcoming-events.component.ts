@@ -77,10 +77,14 @@ export class UpcomingEventsComponent {
   readonly clubEvents = input<EventFixture[]>();
   readonly daysAhead = input<number>();
   readonly noCap = input(false, { transform: booleanAttribute });
+  /** The chat or the team's page on which the strip stands. An opened event leads back there. */
+  readonly inChatId = input<number>();
+  readonly contactLabelId = input<number>();
   /** The events are there. */
   readonly ready = output<boolean>();
 
-  protected readonly isLarge = inject(ResolutionService).isLarge;
+  private readonly resolution = inject(ResolutionService);
+  protected readonly isLarge = this.resolution.isLarge;
   private readonly slider = viewChild<ElementRef<HTMLElement>>('slider');
   private readonly all = toSignal(this.events.viewEvents);
   protected readonly expanded = signal(false);
@@ -156,8 +160,19 @@ export class UpcomingEventsComponent {
     });
   }
 
-  protected linkOf({ eventFixtureId }: EventFixture): string | undefined {
-    return openEvent ? `${openEvent}/${eventFixtureId}` : undefined;
+  protected readonly query = computed(() => {
+    const [fromChat, fromTeam] = [this.inChatId(), this.contactLabelId()];
+    return fromChat ? { fromChat } : fromTeam ? { fromTeam } : undefined;
+  });
+  /** On a phone an event opens beside the tab on which the strip stands. */
+  protected get path(): string {
+    const tab = /^\/app\/(?!events|club\/)\w+/.exec(this.router.url)?.[0];
+    return tab && this.resolution.isMobileResolution && !this.query() ? `${tab}/s/events/open` : openEvent;
+  }
+
+  /** A slide at the side comes to the middle first. */
+  protected show(index: number): void {
+    if (index !== this.active()) this.slideTo(index);
   }
 
   /** The answer of the first of the family who is asked. */
@@ -186,6 +201,6 @@ export class UpcomingEventsComponent {
     const id = this.handOver.switchClubEventID;
     if (id <= 0 || !this.events.events.some(({ eventFixtureId }) => eventFixtureId === id)) return;
     this.handOver.switchClubEventID = 0;
-    if (openEvent) await this.router.navigateByUrl(`${openEvent}/${id}`);
+    await this.router.navigateByUrl(`${this.path}/${id}`);
   }
 }

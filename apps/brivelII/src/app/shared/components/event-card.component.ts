@@ -1,6 +1,6 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { booleanAttribute, Component, computed, inject, input } from '@angular/core';
-import { RouterLink } from '@angular/router';
+import { type Params, RouterLink } from '@angular/router';
 import { LanguageService } from '@app/platform/data/language.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { isCancelled } from '@common/events';
@@ -35,6 +35,8 @@ export class EventCardComponent {
   readonly contactLabels = input<readonly ContactLabel[]>([]);
   /** Where the event opens. Without it the card only shows. */
   readonly link = input<string>();
+  /** What follows after its address, such as the chat to return to. */
+  readonly query = input<Params>();
   /** In place of the page that is open, so that one step back leads out of a list. */
   readonly replaces = input(false);
   readonly hideScore = input(false, { transform: booleanAttribute });
