@@ -3,11 +3,10 @@ import { Router } from '@angular/router';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { hasPage } from '@app/home/data/tabs';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
-import { ShirtComponent } from '@app/shared/components/shirt.component';
+import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { GeneralModalService } from '@app/shared/data/general-modal.service';
 import { IsVoucherAdminPipe } from '@app/shared/pipes/is-voucher-admin.pipe';
 import { explainClubDocuments } from '@app/shared/shared.screens';
-import { startOf } from '@common/events';
 import { scoreText } from '@common/scores';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -20,7 +19,7 @@ import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { calendarOutline, folderOutline, timeOutline } from 'ionicons/icons';
+import { calendarOutline, folderOutline } from 'ionicons/icons';
 import { firstShown, type FixSection, type Segment } from '../data/fix-sections';
 
 /** What the teams have played and what comes next, one team at a time. */
@@ -28,6 +27,7 @@ import { firstShown, type FixSection, type Segment } from '../data/fix-sections'
   selector: 'app-results-fixtures',
   imports: [
     DateTimePipe,
+    EventCardComponent,
     IonIcon,
     IonItem,
     IonLabel,
@@ -35,7 +35,6 @@ import { firstShown, type FixSection, type Segment } from '../data/fix-sections'
     IonSegment,
     IonSegmentButton,
     IsVoucherAdminPipe,
-    ShirtComponent,
     TranslatePipe,
   ],
   templateUrl: './results-fixtures.component.html',
@@ -62,14 +61,15 @@ export class ResultsFixturesComponent {
         ({ contactLabel }) => contactLabel.contactLabelId === this.selectedSectionId(),
       ) ?? this.start().section,
   );
+  /** Only the team that is shown: the others of a match are named on its page. */
+  protected readonly labels = computed(() => [this.selected()?.contactLabel ?? []].flat());
   protected readonly events = computed(() => this.selected()?.[this.currentSegment()] ?? []);
 
   protected readonly hasDocuments = hasPage('club/documents', inject(Router).config);
   protected readonly canExplainDocuments = !!explainClubDocuments;
-  protected readonly startOf = startOf;
 
   constructor() {
-    addIcons({ calendarOutline, folderOutline, timeOutline });
+    addIcons({ calendarOutline, folderOutline });
   }
 
   protected changeSegment(value: unknown): void {
