@@ -94,6 +94,20 @@ it('lets only managers change an event or pick its team, and of those with a lim
   await expect(ask(manager, 'saveEvent', fields)).rejects.toThrow('managers');
 });
 
+it('lets managers know who looked at an event', async () => {
+  const { ask, id, next } = setUp();
+  const { eventFixtureId } = next('Women’s 2nds');
+  const seen = async () => {
+    const { eventUsers } = await ask(manager, 'eventFixtureUsers', { eventFixtureId });
+    return eventUsers.find(({ userAccountId }) => userAccountId === id(player))?.lastViewedDate ?? -1;
+  };
+  const before = Date.now();
+  await ask(player, 'eventFixtureUsers', { eventFixtureId });
+  expect(await seen()).toBeLessThan(before);
+  await ask(player, 'eventFixtureUsers', { eventFixtureId, isOpened: true });
+  expect(await seen()).toBeGreaterThanOrEqual(before);
+});
+
 it('keeps answers from other members where the event does', async () => {
   const { ask, id, next, change } = setUp();
   const match = next('Women’s 2nds');

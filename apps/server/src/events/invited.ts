@@ -8,9 +8,16 @@ import { tell } from './tell';
 import { EventView } from './view';
 
 export const invitedHandlers: Handlers<EventsMethods> = {
-  eventFixtureUsers: ({ eventFixtureId }, session) => {
+  eventFixtureUsers: ({ eventFixtureId, isOpened }, session) => {
     const view = new EventView(session);
-    return { eventFixtureId, eventUsers: view.invited(view.find(eventFixtureId)) };
+    const event = view.find(eventFixtureId);
+    const places = view.calendar.placesOf(event);
+    // Parents look for their children, too.
+    const readers = isOpened
+      ? [...places.values()].filter((place) => session.speaksFor(place.userAccountId))
+      : [];
+    for (const place of readers) places.set(place.userAccountId, { ...place, lastViewedDate: Date.now() });
+    return { eventFixtureId, eventUsers: view.invited(event) };
   },
 
   eventFixturesUsers: ({ eventFixtureIds }, session) => {
@@ -28,7 +35,8 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const place = view.place(event, targetUserAccountId);
     view.insistMayAnswer(event, place, responseType);
     const fields = { responseType, responseMessage: responseMessage ?? '', respondedDate: Date.now() };
-    const answer = put(view, event, { ...place, ...fields });
+    const hasLooked = session.speaksFor(targetUserAccountId) && { lastViewedDate: Date.now() };
+    const answer = put(view, event, { ...place, ...fields, ...hasLooked });
     // Whoever looks at the event, or answers for the same child, sees it.
     const { guardianIds = [] } = session.world.membership(session.club, targetUserAccountId) ?? {};
     const managers = concerned(view, session, event).filter(

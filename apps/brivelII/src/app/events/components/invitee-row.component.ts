@@ -53,9 +53,9 @@ export class InviteeRowComponent {
     const { lastViewedDate = -1, selected } = this.row().eventUser;
     const { editedDate, eventType } = this.event();
     if (lastViewedDate < 1) return 0;
-    if (lastViewedDate < editedDate) return 1;
-    const knowsOfTeam = eventType === 'Fixture' && isSelected({ selected }) && lastViewedDate > selected;
-    return knowsOfTeam ? 3 : 2;
+    // Answers of others change the event, too, but not what the person knows of the team.
+    if (eventType === 'Fixture' && isSelected({ selected }) && lastViewedDate > selected) return 3;
+    return lastViewedDate < editedDate ? 1 : 2;
   });
   protected readonly notes = computed(() => {
     if (!this.isManager()) return [];

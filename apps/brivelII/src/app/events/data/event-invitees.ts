@@ -44,12 +44,13 @@ export abstract class EventInvitees extends EventSync {
   private readonly wanted = this.clubs.hold<Set<number>>();
   private burst?: ReturnType<typeof setTimeout>;
 
-  /** Loads the invited people of one event. */
-  async getInviteData(eventFixtureId: number, fresh = false): Promise<void> {
+  /** Loads the invited people of one event. Its managers see who looked at its page (`isOpened`). */
+  async getInviteData(eventFixtureId: number, fresh = false, isOpened = false): Promise<void> {
     const { lastStart } = this.bsms.getSubject('eventFixtureUsers', eventFixtureId);
     const early = lastStart + INVITED_HOLD - Date.now();
     if (fresh && early > 0) await new Promise((later) => setTimeout(later, early));
-    const request = this.bsms.request('eventFixtureUsers', { eventFixtureId }, eventFixtureId, INVITED_HOLD);
+    const fields = isOpened ? { eventFixtureId, isOpened } : { eventFixtureId };
+    const request = this.bsms.request('eventFixtureUsers', fields, eventFixtureId, INVITED_HOLD);
     try {
       const { eventUsers } = await request;
       await this.keepUsers([[eventFixtureId, eventUsers]]);

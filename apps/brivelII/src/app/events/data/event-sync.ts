@@ -171,7 +171,7 @@ export abstract class EventSync {
     return this.stored.merge(events, how);
   }
 
-  abstract getInviteData(eventFixtureId: number, fresh?: boolean): Promise<void>;
+  abstract getInviteData(eventFixtureId: number, fresh?: boolean, isOpened?: boolean): Promise<void>;
   abstract getEventUserStats(eventFixtureId: number, force?: boolean): void;
 
   /** The event as it is known now. */

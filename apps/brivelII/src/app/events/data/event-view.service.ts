@@ -124,7 +124,7 @@ export class EventViewService {
     });
     effect(() => {
       const id = found();
-      if (id) untracked(() => void this.events.getInviteData(id));
+      if (id) untracked(() => void this.events.getInviteData(id, false, true));
     });
   }
 }
