@@ -115,3 +115,17 @@ it('brings a child’s guardians into a chat with the child', async () => {
   expect(members.map(({ firstName }) => firstName).sort()).toEqual(['Bo', 'Noor', 'Sami']);
   expect(members.find(({ primaryUser }) => primaryUser)?.firstName).toBe('Sami');
 });
+
+it('keeps what went to some people out of the club’s news, and mails a copy to who answers for a child', async () => {
+  const { ask, world } = server();
+  const ids = ['Wren Ito', 'Sami Haddad'].map((name) => world.personNamed(name).userAccountId);
+  const to = { ...said, message: 'For you two', conversationHash: 'broadcast', broadcast: true };
+  const list = { userAccountIds: ids, listName: 'Helpers', copyViaEmail: true };
+  const { conversationId } = await ask('Gwenllian Prys-Abercrombie', 'sendMessageMkII', { ...to, ...list });
+  const { record, members } = chatsOf(world).all.get(conversationId) ?? { members: [] };
+  expect([record?.title, members.length]).toEqual(['Helpers', 1]);
+  const again = await ask('Gwenllian Prys-Abercrombie', 'sendMessageMkII', { ...to, userAccountIds: ids });
+  expect(chatsOf(world).all.get(again.conversationId)?.members).toHaveLength(1);
+  const mails = world.outbox.letters.filter(({ text }) => text.includes('For you two'));
+  expect(mails.map(({ to: address }) => address).sort()).toEqual(['noor@club.example', 'wren@club.example']);
+});

@@ -1,5 +1,6 @@
 import { isDeletedMessage } from '@common/conversations';
 import {
+  type BroadcastList,
   type ChatsMethods,
   ChatStatusMessage,
   type OutgoingMessage,
@@ -61,15 +62,18 @@ export const messageHandlers: Handlers<ChatsMethods> = {
   }),
 
   sendMessage: allow('account', (message, session) => post(message, session)),
-  sendMessageMkII: allow('account', ({ broadcast, userAccountIds, ...message }, session) => {
-    if (message.conversationHash !== 'broadcast' && !broadcast) {
-      const sent = post(message, session);
-      if (message.bot?.sendToBot)
-        answerAsBot(reading(message, session), session, message.message, message.bot);
-      return sent;
-    }
-    return postToEach(message, userAccountIds ?? [], session);
-  }),
+  sendMessageMkII: allow(
+    'account',
+    ({ broadcast, userAccountIds, listName, copyViaEmail, ...message }, session) => {
+      if (message.conversationHash !== 'broadcast' && !broadcast) {
+        const sent = post(message, session);
+        if (message.bot?.sendToBot)
+          answerAsBot(reading(message, session), session, message.message, message.bot);
+        return sent;
+      }
+      return postToEach(message, userAccountIds ?? [], session, { listName, copyViaEmail });
+    },
+  ),
 
   /** A word to all new members, as the app's tips send it. */
   addAutoMessage: () => ({ message: 'Sent' }),
@@ -172,7 +176,12 @@ function deliver(access: Pick<Access, 'chats' | 'chat'>, session: Session, messa
 }
 
 /** To each of them one to one; the sender finds them all together in a conversation of their own. */
-function postToEach(message: OutgoingMessage, userIds: number[], session: Session): SentMessage {
+function postToEach(
+  message: OutgoingMessage,
+  userIds: number[],
+  session: Session,
+  { listName, copyViaEmail }: BroadcastList = {},
+): SentMessage {
   const { world, club, userId, member, administrator } = session;
   const chats = chatsOf(world);
   const people = [...new Set(userIds)].filter((id) => id !== userId);
@@ -189,7 +198,8 @@ function postToEach(message: OutgoingMessage, userIds: number[], session: Sessio
   );
 
   const written = content(message, session);
-  const access = { chats, chat: people.length > 1 ? outbox(chats, session, people) : undefined };
+  const isList = people.length > 1 || !!listName;
+  const access = { chats, chat: isList ? outbox(chats, session, people, listName) : undefined };
   const record = access.chat && chats.add(access.chat, written);
   const marks = record && {
     broadcastMessage: true,
@@ -200,17 +210,34 @@ function postToEach(message: OutgoingMessage, userIds: number[], session: Sessio
     const chat = oneToOne(chats, session, id);
     return deliver({ chats, chat }, session, { ...written, ...marks });
   });
+  if (copyViaEmail) {
+    const text = written.message.replace(/<[^>]*>/g, '');
+    for (const id of people) {
+      // A child's mail goes to who answers for the child.
+      const { guardianIds = [] } = world.membership(club, id) ?? {};
+      for (const reader of guardianIds.length ? guardianIds : [id]) {
+        const email = world.accounts.get(reader)?.email;
+        if (email) world.outbox.mail(email, `Message from ${session.user.firstName}`, text);
+      }
+    }
+  }
   if (!record) return sent[0] as SentMessage;
   session.push('sendMessage', record, [userId]);
   return { ...(sent[0] as SentMessage), ...record };
 }
 
 /** What somebody sent to many people at once. */
-function outbox(chats: Chats, { userId, club }: Session, people: number[]): Chat {
+function outbox(chats: Chats, { userId, club }: Session, people: number[], name?: string): Chat {
   const known = [...chats.all.values()].find(
-    ({ record, club: other }) => record.broadcast && record.creatorId === userId && other === club,
+    ({ record, club: other, members }) =>
+      // News that others read, too, are no place for this.
+      members.length === 1 &&
+      record.broadcast &&
+      record.creatorId === userId &&
+      other === club &&
+      (!name || record.title === name),
   );
-  const chat = known ?? chats.start(club, [userId], { title: 'Broadcasts', broadcast: true });
+  const chat = known ?? chats.start(club, [userId], { title: name ?? 'Broadcasts', broadcast: true });
   chat.record.description = `${people.length}`;
   return chat;
 }

@@ -29,8 +29,13 @@ export interface BroadcastInputs {
   messageType?: string;
 }
 
-/** Writes to many people at once. Closes once that was sent. */
-export const broadcastComposer = undefined as Modal<BroadcastInputs, void> | undefined;
+/** Writes to many people at once. */
+export const broadcastComposer: Modal<BroadcastInputs, void> = () =>
+  import('./pages/push-notifications.page').then((m) => m.PushNotificationsComponent);
+
+/** Shows a mail before it goes out. */
+export const mailPreview: Modal<{ subject: string; html: string }, void> = () =>
+  import('./pages/mail-preview.page').then((m) => m.MailPreviewPage);
 
 /** Names a new group or a team's chat. Follows on the member picker, too. */
 export const newGroupChat: Modal<{ contactLabel: ContactLabel | undefined }, ConversationInput> = () =>

@@ -50,6 +50,7 @@ import { deletedMessageViewer, forwardMessage, messageInfo, pollDetails } from '
 import { botAnswer } from '../data/bot-answer';
 import { ChatAttachmentsService } from '../data/chat-attachments.service';
 import { ChatService } from '../data/chat.service';
+import { linkTargets } from '../data/link-targets';
 import {
   disputeIdOf,
   isSameRun,
@@ -478,6 +479,8 @@ export class ChatMessageComponent {
   }
 
   private async followLink(link: string): Promise<void> {
+    const target = linkTargets.find(({ ourUrl }) => ourUrl === link);
+    if (target) return this.pages.leads(target) ? this.pages.open(target) : undefined;
     const [, event] = /^calendar\/events\/(\d+)$/.exec(link) ?? [];
     if (event) return this.chats.navToParamFake({ event: Number(event) });
     const [, kind, about] = /^(reportedPost|report|editreport):(.+)$/.exec(link) ?? [];

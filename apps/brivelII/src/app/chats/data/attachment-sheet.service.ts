@@ -241,7 +241,7 @@ export class AttachmentSheetService {
         isPhone &&
         name !== 'ios' &&
         choice('attach.takePhoto', 'camera', () => this.openCamera(ids)),
-      inChat &&
+      ofDevice &&
         isSupport &&
         !isPhone &&
         ['support', 'brivel'].includes(ids.currentClubName ?? '') &&

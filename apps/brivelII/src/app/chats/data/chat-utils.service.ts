@@ -71,14 +71,14 @@ export class ChatUtilsService {
 
   /** Asks what kind of chat to start, and with whom. Nothing when the person turned back, or goes on elsewhere. */
   async showNewChatOptions(user: CurrentUser): Promise<ChatTarget | undefined> {
-    const showBroadcast = !!broadcastComposer && (await this.mayBroadcast(user));
+    const showBroadcast = await this.mayBroadcast(user);
     const kind = await this.modals.open(newChat, { showBroadcast }, sheet);
     return kind && this.startNew(kind, user);
   }
 
   /** The same, with an explanation of each kind. */
   async explainChatOptions(user: CurrentUser): Promise<ChatTarget | undefined> {
-    const showBroadcast = !!broadcastComposer && this.administrators.isVoucherAdmin(user);
+    const showBroadcast = this.administrators.isVoucherAdmin(user);
     const kind = await this.modals.open(chatOptionsExplainer, { showBroadcast, priority: '' });
     return kind && this.startNew(kind, user);
   }
@@ -131,7 +131,7 @@ export class ChatUtilsService {
   }
 
   private async startBroadcast(user: CurrentUser): Promise<void> {
-    if (!broadcastComposer || !(await this.mayBroadcast(user))) {
+    if (!(await this.mayBroadcast(user))) {
       return this.toasts.presentToast('newChat.noBroadcasts');
     }
     const inputs = { sendType: 'broadcast', showChoice: false, isModal: true } as const;

@@ -36,6 +36,7 @@ export class ForwardService {
   /** The members whom the chosen teams reach, and the people who were chosen themselves. */
   async calcUserAccounts(
     recipients: readonly Recipient[],
+    playersOnly = false,
   ): Promise<{ userAccounts: Contact[]; userAccountsFromPeople: Contact[] }> {
     const teams = recipients.filter(isLabel);
     const userAccountsFromPeople = recipients.filter(isPerson).map(({ contact }) => contact);
@@ -43,7 +44,9 @@ export class ForwardService {
       await this.loader.withLoader(() => this.loadAllMembers());
     }
     const members = this.allClubsMembers.value ?? [];
-    const userAccounts = teams.length ? membersReached(members, teams, this.labels.flattenLabelTree()) : [];
+    const userAccounts = teams.length
+      ? membersReached(members, teams, this.labels.flattenLabelTree(), playersOnly)
+      : [];
     return { userAccounts, userAccountsFromPeople };
   }
 

@@ -104,6 +104,7 @@ export function membersReached(
   members: readonly Contact[],
   chosen: readonly ContactLabel[],
   labels: readonly ContactLabel[],
+  playersOnly = false,
 ): Contact[] {
   const wanted = new Set(chosen.map(({ contactLabelId }) => contactLabelId));
   const byId = labelsById(labels);
@@ -113,6 +114,9 @@ export function membersReached(
     (member) =>
       !isDeletedMember(member) &&
       !isWaiting(member) &&
-      member.addressLabels.some((place) => isLive(place) && isMeant(place.contactLabelId)),
+      member.addressLabels.some(
+        (place) =>
+          isLive(place) && isMeant(place.contactLabelId) && (!playersOnly || place.clubRole.isPlayer),
+      ),
   );
 }

@@ -8,6 +8,7 @@ import { isDeletedMessage, isInConversation } from '@common/conversations';
 import {
   type Attachment,
   type BotOptions,
+  type BroadcastList,
   type ChatStatusMessage,
   type Conversation,
   type ConversationMessage,
@@ -114,6 +115,7 @@ export abstract class Sending extends Messages {
     broadcast = false,
     userAccountIds?: number[],
     bot?: BotOptions,
+    list?: BroadcastList,
   ): Promise<SentMessage | undefined> {
     const written = this.written(message, bot);
     const ready = { ...written, attachments: written.attachments.map(toSend) };
@@ -126,7 +128,7 @@ export abstract class Sending extends Messages {
       this.quietly(kept);
       return this.leave(conversation.conversationId, ready, sendUuid, bot);
     }
-    const request = { ...this.extras(bot), broadcast, userAccountIds };
+    const request = { ...this.extras(bot), ...list, broadcast, userAccountIds };
     const sent = await this.wss.request('sendMessageMkII', { ...outgoing(ready, 'broadcast'), ...request });
     this.actions.recordOnce('sent1Message');
     this.quietly(this.wsSyncConversations(false, true));

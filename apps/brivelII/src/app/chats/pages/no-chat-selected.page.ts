@@ -9,7 +9,6 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { chatbubbles, headset, megaphone, people, person, shirt } from 'ionicons/icons';
-import { broadcastComposer } from '../chats.screens';
 import { ChatIconComponent } from '../components/chat-icon.component';
 import { ChatService } from '../data/chat.service';
 import { ChatTargetService } from '../data/chat-target.service';
@@ -112,9 +111,7 @@ export class NoChatSelectedComponent {
 
   protected readonly icons = icons;
   protected readonly tiles = computed(() =>
-    emptyPane(listed(this.conversations() ?? []).filter((chat) => !isOwnBroadcast(chat))).map((tile) =>
-      tile === ChatType.BROADCAST && !broadcastComposer ? undefined : tile,
-    ),
+    emptyPane(listed(this.conversations() ?? []).filter((chat) => !isOwnBroadcast(chat))),
   );
 
   constructor() {

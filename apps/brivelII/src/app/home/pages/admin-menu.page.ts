@@ -17,6 +17,7 @@ import {
   calendarOutline,
   chatbubblesOutline,
   helpBuoyOutline,
+  megaphoneOutline,
   personAddOutline,
   playCircleOutline,
   shieldOutline,
@@ -38,6 +39,11 @@ const quick: Entry[] = [
   { label: 'adminMenu.supportChat', icon: 'help-buoy-outline', link: { funcName: 'support' } },
 ];
 const more: Entry[] = [
+  {
+    label: 'adminMenu.notify',
+    icon: 'megaphone-outline',
+    link: { funcName: 'sendNotifications' },
+  },
   { label: 'adminMenu.manageClub', icon: 'shield-outline', link: { appPath: '/app/manage' } },
   { label: 'adminMenu.customiseApp', icon: 'brush-outline', link: { funcName: 'appDesign' } },
   { label: 'demos.open', icon: 'play-circle-outline', link: { funcName: 'demos' } },
@@ -82,6 +88,7 @@ export class AdminMenuModalComponent extends ModalScreen<void> {
       calendarOutline,
       chatbubblesOutline,
       helpBuoyOutline,
+      megaphoneOutline,
       personAddOutline,
       playCircleOutline,
       shieldOutline,

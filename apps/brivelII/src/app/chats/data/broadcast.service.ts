@@ -1,0 +1,106 @@
+import { inject, Injectable } from '@angular/core';
+import { HttpService } from '@app/platform/data/http.service';
+import { escapeMarkup } from '@app/platform/data/markup';
+import { ClubService } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
+import { mediaAddress } from '@app/platform/data/addresses';
+import { Environment } from '@common/environment';
+import type { ConversationMessage, SentMessage } from '@common/wire/chats';
+import { firstValueFrom } from 'rxjs';
+import { ChatService } from './chat.service';
+import { ForwardService } from './forward.service';
+import { isChat, type Recipient } from './recipients';
+
+const TEMPLATE = '/vel/templates/brivel/registration/broadcastEmail/broadcastEmail';
+
+export interface Reached {
+  /** Each once, without the sender. */
+  userAccountIds: number[];
+  chats: Recipient[];
+  /** Who gets it, those in the chats too. */
+  total: number;
+}
+
+/** Sends a message or a notification to many people. */
+@Injectable({ providedIn: 'root' })
+export class BroadcastService {
+  private readonly chats = inject(ChatService);
+  private readonly clubs = inject(ClubService);
+  private readonly forwarding = inject(ForwardService);
+  private readonly http = inject(HttpService);
+  private readonly user = inject(UserAccountService);
+  private readonly wss = inject(WebsocketService);
+
+  /** With `playersOnly` a team stands for its players. */
+  async reach(recipients: readonly Recipient[], playersOnly = false): Promise<Reached> {
+    const found = await this.forwarding.calcUserAccounts(recipients, playersOnly);
+    const people = [...found.userAccounts, ...found.userAccountsFromPeople];
+    const own = this.user.getCurrentUser().userAccountId;
+    const ids = new Set(people.map(({ userAccountId }) => userAccountId));
+    ids.delete(own);
+    const chats = recipients.filter(isChat).filter(({ conversationId }) => conversationId > -1);
+    const all = new Set([
+      ...ids,
+      ...chats.flatMap(({ sendTo }) => sendTo.map(({ userAccountId }) => userAccountId)),
+    ]);
+    return { userAccountIds: [...ids], chats, total: all.size };
+  }
+
+  /** One to one to the people, and into each chat. Answers with where the sender finds it. */
+  async sendBroadcast(
+    message: ConversationMessage,
+    { userAccountIds, chats }: Reached,
+    list: { listName?: string; copyViaEmail?: boolean },
+  ): Promise<number | undefined> {
+    let sent: SentMessage | undefined;
+    if (userAccountIds.length) {
+      sent = await this.chats.sendMessageMkII(
+        message,
+        undefined,
+        true,
+        true,
+        userAccountIds,
+        undefined,
+        list,
+      );
+    }
+    for (const chat of chats.filter(isChat)) {
+      const { conversationId, conversationHash } = chat;
+      const { preUploadedAttachments = [], attachments } = message;
+      const copy = { ...message, attachments: [...attachments, ...preUploadedAttachments] };
+      await this.chats.sendMessage({ ...copy, conversationId, conversationHash }, chat);
+    }
+    return sent?.conversationId ?? chats.filter(isChat)[0]?.conversationId;
+  }
+
+  async sendNotification(
+    userAccountIds: number[],
+    message: string,
+    { targetUrl, showNotification }: { targetUrl?: string; showNotification: boolean },
+  ): Promise<void> {
+    await this.wss.request('sendNotification', { userAccountIds, message, targetUrl, showNotification });
+  }
+
+  /** The message as a mail shows it: its subject and its markup. */
+  async previewEmail(
+    text: string,
+    firstName: string,
+    files: string[],
+  ): Promise<{ subject: string; html: string }> {
+    const page = await firstValueFrom(this.http.absoluteGetText(`${Environment.webHost}${TEMPLATE}`));
+    const [body = ''] = /<body [^]*<\/body>/.exec(page) ?? [];
+    const items = files.map((name) => `<li>${escapeMarkup(name)}</li>`).join('');
+    const attached = items && `<p><strong>Attachments:</strong></p><ul>${items}</ul>`;
+    const written = escapeMarkup(text)
+      .replaceAll('\n', '<br>')
+      .replace('!{firstName}', () => escapeMarkup(firstName));
+    const sender = this.user.getCurrentUser();
+    const html = body
+      .replace('!message', () => written + attached)
+      .replace('!portraitSrc', () => escapeMarkup(mediaAddress(sender.portraitSource)));
+    const { title = '' } = this.clubs.getCurrentClub();
+    const club = title.slice(0, 10) + (title.length > 10 ? '...' : '');
+    return { subject: `[${club}] Message from ${sender.firstName} ${sender.lastName}`, html };
+  }
+}

@@ -1,0 +1,33 @@
+import { escapeMarkup } from '@app/platform/data/markup';
+import type { PageLink } from '@app/home/data/goto-page.service';
+
+/** Where a message to many people may lead them, by the code that it carries. */
+export interface LinkTarget extends PageLink {
+  ourUrl: string;
+  value: string;
+}
+
+export const linkTargets: readonly LinkTarget[] = [
+  { ourUrl: 'none', value: 'webAddress' },
+  { ourUrl: 'settings:paymentsDue', value: 'payments', appPath: '/app/payments' },
+  { ourUrl: 'contact:myProfile', value: 'profile', funcName: 'myProfile' },
+  { ourUrl: 'login:guardianCheck', value: 'addGuardian', funcName: 'addGuardian' },
+  { ourUrl: 'events:show', value: 'calendar', appPath: '/app/events' },
+  { ourUrl: 'settings:membershipInfoStart', value: 'registration', funcName: 'registrationForm' },
+  { ourUrl: 'join:team', value: 'joinTeam' },
+  { ourUrl: 'email:settings', value: 'emailSettings', appPath: '/app/settings' },
+];
+
+/** An address that members may open, as a person types it; nothing for what is none. */
+export function webAddressOf(typed: string): string | undefined {
+  const text = typed.trim();
+  const address = /^[a-z][a-z\d+.-]*:/i.test(text) && !/^[\w.-]+:\d/.test(text) ? text : `https://${text}`;
+  if (!text || /\s/.test(text) || !URL.canParse(address)) return undefined;
+  const { protocol, hostname, href } = new URL(address);
+  return /^https?:$/.test(protocol) && hostname.includes('.') ? href : undefined;
+}
+
+/** A link within the app, as messages carry it. */
+export function internalLink(target: string, text: string): string {
+  return `<a class="internalLink" data-link="${escapeMarkup(target)}">${escapeMarkup(text)}</a>`;
+}

@@ -1,0 +1,402 @@
+import {
+  Component,
+  computed,
+  effect,
+  inject,
+  input,
+  linkedSignal,
+  type OnDestroy,
+  signal,
+  untracked,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import type { FolderFile } from '@app/club-folders/data/folder.service';
+import { memberPicker } from '@app/contacts/contacts.screens';
+import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { GotoPageService } from '@app/home/data/goto-page.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { UploadError } from '@app/platform/data/background-uploader.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { markup } from '@app/platform/data/markup';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService, noClub } from '@app/session/data/club.service';
+import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import { UploadPreviewComponent } from '@app/shared/components/upload-progress.component';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
+import { explainClubDocuments } from '@app/shared/shared.screens';
+import { Task } from '@app/shared/task';
+import { firstKnown } from '@common/first-known';
+import { type Attachment, BROADCAST_CHAT_ID, ChatType, type Conversation } from '@common/wire/chats';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonSelect } from '@ionic/angular/ion-select';
+import { IonSelectOption } from '@ionic/angular/ion-select-option';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  addCircleOutline,
+  arrowUp,
+  closeOutline,
+  informationCircleOutline,
+  personAddOutline,
+} from 'ionicons/icons';
+import { ChatMessageComponent } from '../components/chat-message.component';
+import { chooseRecipients, mailPreview } from '../chats.screens';
+import { AttachmentSheetService } from '../data/attachment-sheet.service';
+import { BroadcastService, type Reached } from '../data/broadcast.service';
+import { ChatService } from '../data/chat.service';
+import { attachmentOf } from '../data/club-document';
+import { internalLink, type LinkTarget, linkTargets, webAddressOf } from '../data/link-targets';
+import { replaceItalicsIfNotUrlOrEmail, typedText } from '../data/message-text';
+import { isChat, isLabel, keyOfRecipient, personRecipient, type Recipient } from '../data/recipients';
+
+const target = { currentChatId: BROADCAST_CHAT_ID };
+/** So many of the recipients have a chip of their own. */
+const CHIPS = 30;
+/** The word that it was sent is read first. */
+const BEFORE_CHAT = 3000;
+
+const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, milliseconds));
+
+/** Writes to many people at once: a message to each of them, or only a notification. */
+@Component({
+  selector: 'app-push-notifications',
+  imports: [
+    ChatMessageComponent,
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonIcon,
+    IonInput,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSegment,
+    IonSegmentButton,
+    IonSelect,
+    IonSelectOption,
+    IonToggle,
+    IonToolbar,
+    TranslatePipe,
+    UploadPreviewComponent,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './push-notifications.page.html',
+  styleUrl: './push-notifications.page.css',
+})
+export class PushNotificationsComponent extends ModalScreen<void> implements OnDestroy {
+  private readonly alerts = inject(AlertsService);
+  private readonly broadcasts = inject(BroadcastService);
+  private readonly chats = inject(ChatService);
+  private readonly info = inject(MoreInfoService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
+  private readonly pages = inject(GotoPageService);
+  private readonly picker = inject(AttachmentPickerService);
+  private readonly resolution = inject(ResolutionService);
+  private readonly sheets = inject(AttachmentSheetService);
+  private readonly teams = inject(ChooseTeamService);
+  private readonly toasts = inject(ToastService);
+
+  readonly sendType = input<'broadcast' | 'notification'>('broadcast');
+  /** The person may change between the two. */
+  readonly showChoice = input(true);
+  readonly isModal = input(false);
+  /** To these and nobody else. */
+  readonly recipientUserAccounts = input<Contact[]>();
+  readonly event = input<EventFixture>();
+  /** Which of an event's people they are. */
+  readonly messageType = input<string>();
+
+  protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
+  protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
+  private readonly isSupportUser = inject(UserAccountService).isSupportUser();
+
+  protected readonly type = linkedSignal(() => this.sendType());
+  protected readonly isBroadcast = computed(() => this.type() === 'broadcast');
+  protected readonly recipients = linkedSignal<Recipient[]>(() =>
+    (this.recipientUserAccounts() ?? []).map((contact) => personRecipient(contact)),
+  );
+  protected readonly shownRecipients = computed(() => this.recipients().slice(0, CHIPS));
+  protected readonly showSearchTerm = signal('');
+  protected readonly totalRecipients = signal(0);
+
+  /** An event's people are asked the same again and again. */
+  protected readonly messageText = linkedSignal(() => {
+    const event = this.event();
+    if (!event || this.isBroadcast()) return '';
+    const { eventType, title } = event;
+    const key = ['Fixture', 'Training'].includes(eventType) ? eventType : 'other';
+    return this.language.text(`sendNotifications.suggested.${key}`, { title });
+  });
+  /** Only what leads somewhere. */
+  protected readonly items = computed(() =>
+    linkTargets.filter(
+      (item) =>
+        ['webAddress', 'joinTeam'].includes(item.value) ||
+        (this.pages.leads(item) && (this.isBroadcast() || item.appPath)),
+    ),
+  );
+  protected readonly selectedLink = signal<LinkTarget>(linkTargets[0] as LinkTarget);
+  protected readonly webAddress = signal('');
+  protected readonly teamToJoin = signal<ContactLabel | undefined>(undefined);
+  protected readonly isUnsoundAddress = computed(
+    () => !!this.webAddress().trim() && !webAddressOf(this.webAddress()),
+  );
+  protected readonly showNotification = signal(true);
+  protected readonly copyViaEmail = signal(false);
+  protected readonly saveList = signal(false);
+  protected readonly saveListName = signal('');
+  protected readonly attachments = signal<Attachment[]>([]);
+  protected readonly accepted = 'image/*,video/*,application/pdf';
+
+  /** As each of them will read it. */
+  private readonly composed = computed(() => {
+    const text = typedText(this.messageText().trim());
+    const { value, ourUrl } = this.selectedLink();
+    const team = this.teamToJoin();
+    const event = this.event();
+    const name = (key: string, values = {}) =>
+      this.language.text(`sendNotifications.linkText.${key}`, values);
+    const link = event
+      ? internalLink(`calendar/events/${event.eventFixtureId}`, event.title)
+      : value === 'webAddress'
+        ? webAddressOf(this.webAddress())
+        : value === 'joinTeam'
+          ? team && internalLink(`join:team:${team.contactLabelId}`, name(value, { name: team.name }))
+          : internalLink(ourUrl, name(value));
+    return [text, link].filter(Boolean).join('\n');
+  });
+  protected readonly preview = computed(() => ({
+    ...this.chats.newMessage(replaceItalicsIfNotUrlOrEmail(this.composed())),
+    attachments: this.attachments(),
+  }));
+  protected readonly previewChat = {
+    conversationId: BROADCAST_CHAT_ID,
+    chatType: ChatType.BROADCAST,
+    ...{ conversationUsers: [], messages: [], title: '', broadcast: true },
+  } as unknown as Conversation;
+  protected readonly isReady = computed(
+    () =>
+      !!this.messageText().trim() &&
+      this.recipients().length > 0 &&
+      !this.isUnsoundAddress() &&
+      (this.selectedLink().value !== 'joinTeam' || !!this.teamToJoin()) &&
+      (!this.saveList() || !!this.saveListName().trim()),
+  );
+
+  constructor() {
+    super();
+    addIcons({ addCircleOutline, arrowUp, closeOutline, informationCircleOutline, personAddOutline });
+    effect(() => {
+      const recipients = this.recipients();
+      untracked(() => void this.count(recipients));
+    });
+  }
+
+  /** The files of a message that wasn't sent must not go out with the next one. */
+  ngOnDestroy(): void {
+    this.picker.removeFilesFor(target);
+  }
+
+  protected readonly keyOf = keyOfRecipient;
+
+  protected nameOf(recipient: Recipient): string {
+    if (isChat(recipient)) return recipient.title;
+    return isLabel(recipient) ? recipient.name : `${recipient.firstName} ${recipient.lastName}`;
+  }
+
+  protected async selectTeamsGroups1(): Promise<void> {
+    if (this.isSupportUser) {
+      const inputs = { action: 'newGroup', isSupport: true, allowMultiple: true } as const;
+      const picked = await this.modals.open(memberPicker, inputs);
+      if (typeof picked === 'object') {
+        this.recipients.set(picked.contacts.map((contact) => personRecipient(contact)));
+      }
+      return;
+    }
+    const inputs = { recipients: [...this.recipients()], showSearchTerm: this.showSearchTerm() };
+    const chosen = await this.modals.open(chooseRecipients, inputs, { ...sheet, backdropDismiss: false });
+    if (!chosen) return;
+    this.recipients.set(chosen.recipients);
+    this.showSearchTerm.set(chosen.showSearchTerm);
+  }
+
+  protected remove(recipient: Recipient): void {
+    const key = keyOfRecipient(recipient);
+    this.showSearchTerm.set('');
+    this.recipients.update((recipients) => recipients.filter((other) => keyOfRecipient(other) !== key));
+  }
+
+  protected removeSearch(): void {
+    this.showSearchTerm.set('');
+    this.recipients.set([]);
+  }
+
+  protected async selectTeamToJoin(): Promise<void> {
+    const [team] = (await this.teams.chooseTeam(this.currentUser(), 'push', { allSections: true })) ?? [];
+    if (team) this.teamToJoin.set(team);
+  }
+
+  protected explainWhy(event: Event, key: string): void {
+    const heading = `sendNotifications.${key}`;
+    void this.info.moreInfo(event, { heading, message: `${heading}Explain` });
+  }
+
+  /** Mail to many people may be taken for spam, so it is asked each time. */
+  protected async spamWaring(event: Event): Promise<void> {
+    event.preventDefault();
+    event.stopPropagation();
+    if (this.copyViaEmail()) return this.copyViaEmail.set(false);
+    const text = (key: string) => this.language.text(`sendNotifications.urgent.${key}`);
+    const sure = await this.alerts.confirm(
+      'sendNotifications.urgent.header',
+      markup`<p>${text('spam')}</p><p>${text('blocked')}</p>`,
+      'sendNotifications.urgent.yes',
+    );
+    this.copyViaEmail.set(sure);
+  }
+
+  protected async previewEmail(): Promise<void> {
+    const files = await firstKnown(this.picker.getChatFiles(BROADCAST_CHAT_ID));
+    const names = [
+      ...files.map(({ name }) => name),
+      ...this.attachments().map(({ contentData }) => contentData?.title ?? ''),
+    ];
+    const first = this.recipients().find((one) => 'firstName' in one);
+    const firstName = first && 'firstName' in first ? first.firstName : '';
+    const mail = await this.broadcasts.previewEmail(this.messageText(), firstName, names);
+    await this.modals.open(mailPreview, mail);
+  }
+
+  protected async openActionSheet(event: Event, fileInput: HTMLInputElement): Promise<void> {
+    const labels = await firstKnown(this.labels.currentContactLabels);
+    const hasTeams = labels.filter(({ displayTeam }) => displayTeam).length > 1;
+    await this.sheets.openActionSheet({
+      kind: 'Upload to Chat',
+      ids: { ...target, currentClubName: this.currentClub().club },
+      broadcast: true,
+      currentClub: this.currentClub(),
+      ...{ event, fileInput },
+      writeText: (text) => this.messageText.set(text),
+      clubDocuments: hasTeams ? (document) => this.clubDocsCallback(document) : undefined,
+    });
+  }
+
+  protected fileSelected(change: Event): void {
+    this.picker.fileSelected(target, change);
+  }
+
+  protected removeAttachment(index: number): void {
+    this.attachments.update((attachments) => attachments.filter((_, at) => at !== index));
+  }
+
+  protected readonly send = new Task(async () => {
+    if (!this.isReady()) return;
+    const reached = await this.reach();
+    const { userAccountIds, chats } = reached;
+    const count = userAccountIds.length + (this.isBroadcast() ? chats.length : 0);
+    if (!count) return void this.toasts.presentToastWithOptions('recipients.nobody');
+    const question = this.language.text(`sendNotifications.sendNow.${this.type()}Message`, { count });
+    const sure = await this.alerts.confirm(
+      `sendNotifications.sendNow.${this.type()}`,
+      question,
+      'sendNotifications.sendNow.yes',
+    );
+    if (!sure) return;
+    try {
+      if (this.isBroadcast()) await this.sendBroadcast(reached);
+      else await this.notify(userAccountIds);
+    } catch (error) {
+      if (!(error instanceof RequestError || error instanceof UploadError)) throw error;
+      void this.toasts.presentToastWithOptions(error.message, 'sendNotifications.notSent');
+    }
+  });
+
+  private async sendBroadcast(reached: Reached): Promise<void> {
+    const files = await this.picker.broadcastMessageAttachmentChecker();
+    const message = {
+      ...this.chats.newMessage(this.composed()),
+      preUploadedAttachments: [...this.attachments(), ...files],
+    };
+    const conversationId = await this.broadcasts.sendBroadcast(message, reached, {
+      listName: this.saveList() ? this.saveListName().trim() : undefined,
+      copyViaEmail: this.copyViaEmail(),
+    });
+    const done = await this.alerts.create({ header: 'sendNotifications.sent', buttons: ['Ok'] });
+    await done.present();
+    await done.onDidDismiss();
+    this.startAfresh();
+    if (!conversationId) return;
+    await wait(BEFORE_CHAT);
+    const opens = await this.alerts.confirm(
+      'sendNotifications.openChat',
+      'sendNotifications.openChatText',
+      'Ok',
+    );
+    if (!opens) return;
+    if (this.isModal()) await this.close();
+    const suffix = this.resolution.isMobileResolution ? '' : '-md';
+    await this.navigation.navigateRoot(`/app/chats/open${suffix}/${conversationId}`);
+  }
+
+  private async notify(userAccountIds: number[]): Promise<void> {
+    const { appPath } = this.selectedLink();
+    const { eventFixtureId } = this.event() ?? {};
+    const address = webAddressOf(this.webAddress());
+    const isAddress = this.selectedLink().value === 'webAddress' && address;
+    const text = this.messageText().trim() + (isAddress ? `\n${address}` : '');
+    await this.broadcasts.sendNotification(userAccountIds, text, {
+      targetUrl: eventFixtureId ? `calendar/events/${eventFixtureId}` : appPath?.replace('/app/', ''),
+      showNotification: this.showNotification(),
+    });
+    void this.toasts.presentToast('sendNotifications.notified');
+    if (this.isModal()) await this.close();
+    else this.startAfresh();
+  }
+
+  private startAfresh(): void {
+    this.messageText.set('');
+    this.attachments.set([]);
+    this.copyViaEmail.set(false);
+    if (!this.recipientUserAccounts()) this.removeSearch();
+  }
+
+  /** Who is asked to join a team is one who plays. */
+  private reach(recipients = this.recipients()): Promise<Reached> {
+    return this.broadcasts.reach(recipients, this.selectedLink().value === 'joinTeam');
+  }
+
+  private async count(recipients: Recipient[]): Promise<void> {
+    const { total } = recipients.length ? await this.reach(recipients) : { total: 0 };
+    if (recipients === this.recipients()) this.totalRecipients.set(total);
+  }
+
+  private clubDocsCallback(document: FolderFile | 'explain'): void {
+    if (document === 'explain') {
+      const inputs = { currentClub: this.currentClub() };
+      void this.modals.open(explainClubDocuments, inputs, { backdropDismiss: false });
+    } else this.attachments.update((attachments) => [...attachments, attachmentOf(document)]);
+  }
+}
