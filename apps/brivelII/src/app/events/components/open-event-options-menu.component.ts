@@ -59,9 +59,6 @@ export class OpenEventOptionsMenuComponent {
   /** The league was asked already. */
   readonly plCricketDisabled = input(false, { transform: booleanAttribute });
 
-  /** There is a place to write to many. */
-  readonly canMessage = input(true, { transform: booleanAttribute });
-
   protected readonly icons = icons;
   protected readonly options = computed(() => {
     const isManager = this.isManager();
@@ -73,7 +70,7 @@ export class OpenEventOptionsMenuComponent {
       promote: this.showPromote(),
       writeReport: this.showWriteReport(),
       vimbly: this.showVimbly(),
-      message: isManager && this.canMessage(),
+      message: isManager,
       duplicate: this.showDuplicate(),
     };
     return (Object.keys(shown) as EventOption[]).filter((option) => shown[option]);

@@ -19,9 +19,6 @@ export abstract class EventMessages extends EventProducts {
   private readonly people = inject(ContactUtilsService);
   private readonly downloadCVSService = inject(DownloadCVSService);
 
-  /** Messages to many people at once can be written. */
-  readonly canBroadcast = !!broadcastComposer;
-
   /** Opens the chat of the players who were picked, for one of them. */
   async matchDayChat(selected: readonly EventUser[], event: EventFixture): Promise<void> {
     const me = this.user.getCurrentUser().userAccountId;
@@ -86,7 +83,6 @@ export abstract class EventMessages extends EventProducts {
     messageType: InviteList,
     asNotification = false,
   ): Promise<void> {
-    if (!broadcastComposer) return;
     const recipientUserAccounts = this.membersOf(invitees).map(({ contact }) => contact);
     const count = recipientUserAccounts.length;
     void this.toasts.presentToast(this.language.text(`eventMessaging.messageAll.${messageType}`, { count }));

@@ -1,5 +1,4 @@
 import { inject, Injectable, signal } from '@angular/core';
-import { broadcastComposer } from '@app/chats/chats.screens';
 import { NewsfeedService } from '@app/newsfeed/data/newsfeed.service';
 import { NewsfeedUtilsService } from '@app/newsfeed/data/newsfeed-utils.service';
 import { newPost } from '@app/newsfeed/newsfeed.screens';
@@ -79,7 +78,6 @@ export class OpenEventActionsService {
         showFAFullTime: platformName === 'fullTime' && isLinked,
         plCricketDisabled: this.checkedPlatform(),
         showDuplicate: isManager && event.eventType !== 'Fixture',
-        canMessage: !!broadcastComposer,
       },
       event: tap,
     });

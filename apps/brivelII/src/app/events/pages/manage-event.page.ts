@@ -10,7 +10,6 @@ import {
   untracked,
 } from '@angular/core';
 import { ActivatedRoute, Router } from '@angular/router';
-import { broadcastComposer } from '@app/chats/chats.screens';
 import { ChatService } from '@app/chats/data/chat.service';
 import { KestroCheckInsService } from '@app/check-in/data/kestro-check-ins.service';
 import { hasPage } from '@app/home/data/tabs';
@@ -184,8 +183,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   protected readonly legend = computed(() => (this.isMatch() ? [0, 1, 2, 3] : [0, 1, 2]));
   /** What there is a page for. */
   private readonly available: DetailOption[] = [
-    ...(['addParticipants', 'longTerm'] as const),
-    ...(broadcastComposer ? (['message'] as const) : []),
+    ...(['addParticipants', 'longTerm', 'message'] as const),
     ...(assignHelper ? (['assignAttendance'] as const) : []),
     ...(hasPage('teamPayments', this.router.config) ? (['fines'] as const) : []),
     ...(['kestro', 'download', 'resetInvites', 'clearAvailability'] as const),
