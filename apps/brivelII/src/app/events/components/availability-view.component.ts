@@ -235,7 +235,7 @@ export class AvailabilityViewComponent {
     });
     const me = this.rights.currentUser().userAccountId;
     const mayHelp = ({ userAccountId, roleInTeam = '', userType }: EventUser) =>
-      userAccountId !== me && (/manager|captain|coach/i.test(roleInTeam) || /manager/i.test(userType ?? ''));
+      userAccountId !== me && /manager|captain|coach/i.test(`${roleInTeam} ${userType}`);
     const strangers = missing.filter(mayHelp).map(async (user) => {
       const [contact] = await this.book.getMissingContact(user.userAccountId);
       return contact ? [{ ...user, contact }] : [];

@@ -51,7 +51,7 @@ const WINDY = 10;
         <time>{{ item.time | dateTime: 'toFormat' : 'HH:mm' }}</time>
         <ion-icon [name]="item.icon" aria-hidden="true" />
         <strong [class]="item.warmth">{{ item.degrees }}℃</strong>
-        <span>{{ item.description }}</span>
+        <span>{{ item.sky ? ('event.sky.' + item.sky | translate) : item.description }}</span>
         @if (item.wind) {
           <span class="wind">
             <ion-icon name="flag-outline" size="small" />{{ 'event.windy' | translate: { speed: item.wind } }}
@@ -78,6 +78,7 @@ export class EventWeatherComponent {
           degrees: Math.round(degrees),
           warmth: warmth.find(([above]) => degrees > above)?.[1] ?? 'freezing',
           wind: speed > WINDY ? speed : 0,
+          sky: icons[icon.slice(0, 2)] && icon.slice(0, 2),
           description,
         };
       }),

@@ -1,5 +1,6 @@
 import { isDrafted, isSelected } from '@common/events';
 import type { EventUser } from '@common/wire/events';
+import { fromUserType } from './event-roles';
 import type { InviteSummary } from './invite-summary';
 import type { InviteeRow } from './invitee-order';
 
@@ -34,6 +35,9 @@ function groupOf({ responseType }: EventUser): string {
 /** Whether somebody counts as a player of the team. */
 export function isPlayer({ player, roleInTeam, userType }: EventUser): boolean {
   const plays = (role = '') => /player/i.test(role) && !/non-?player/i.test(role);
+  // The role is in the reader's language when it is one for this event.
+  const part = fromUserType(userType);
+  if (part) return part.player;
   return (
     (!!player && (!roleInTeam || roleInTeam === 'Captain')) || plays(roleInTeam) || plays(userType ?? '')
   );

@@ -66,9 +66,11 @@ function key({ eventStatus, eventUser }: InviteeRow, since = ''): string {
   return `${eventStatus.slice(0, 3)}${role}${isPlayer ? 'fal' : 'tru'}${since}${contact.lastName.toLowerCase()}`;
 }
 
-function rolePart({ userTypeClean, roleInTeamClean, roleInTeam = '' }: EventUser): string {
+function rolePart({ userType, userTypeClean, roleInTeamClean, roleInTeam = '' }: EventUser): string {
   if (userTypeClean) return userTypeClean.slice(0, 3);
-  const role = roleInTeamClean ?? roleInTeam;
-  const isShown = SHOWN_ROLES.some((shown) => role.includes(shown)) && !role.includes('nonPlayer');
+  // What somebody does in this event is written in the reader's language.
+  const part = userType && userType.charAt(0).toUpperCase() + userType.slice(1);
+  const role = roleInTeamClean ?? (part || roleInTeam);
+  const isShown = SHOWN_ROLES.some((shown) => role.includes(shown)) && !/nonPlayer/i.test(role);
   return isShown && !role.startsWith('Guardian') ? role.slice(0, 3) : 'zzz';
 }

@@ -42,6 +42,8 @@ describe('the people of an event', () => {
     [{ roleInTeam: 'Non-Player' }, false],
     [{ userType: 'nonPlayer' }, false],
     [{ userType: 'playerManager' }, true],
+    [{ player: true, userType: 'captain', roleInTeam: 'Capitán' }, true],
+    [{ player: true, userType: 'viceCaptain', roleInTeam: 'Vice-captain' }, true],
   ])('counts as players %o: %s', (fields, counts) => {
     expect(isPlayer(user(1, fields))).toBe(counts);
   });

@@ -152,7 +152,8 @@ export class OpenEventActionsService {
     const own = this.view
       .summary()
       ?.invited.find(({ userAccountId }) => userAccountId === this.view.currentUser().userAccountId);
-    const managesTeam = own?.roleInTeam === 'Manager' && !members.includes(own);
+    const role = own?.userType || own?.originalRoleInTeam;
+    const managesTeam = own && role?.toLowerCase() === 'manager' && !members.includes(own);
     await this.utils.matchDayChat(managesTeam ? [...members, own] : members, event);
   }
 
