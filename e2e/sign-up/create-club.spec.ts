@@ -64,12 +64,17 @@ test('a lost answer and a reload leave the person on the same step with what was
   // A single team has no teams to set up, and nothing to go back to.
   await expect(page.getByRole('heading', { name: 'Invite members' })).toBeVisible();
   await expect(page.getByRole('button', { name: 'Back' })).toBeHidden();
+  await page.getByRole('switch', { name: 'Ask me first' }).click();
+  await expect
+    .poll(() => server.world.clubs.get('riversiderovers')?.registrationSettings?.waitingRoom)
+    .toBe(false);
 
   await page.goto('/app/dashboard');
   expect([...server.world.clubs.keys()].filter((club) => club.startsWith('riverside'))).toHaveLength(1);
   await expect(page.getByRole('alertdialog')).toContainText('Finish setting up Riverside Rovers?');
   await page.getByRole('button', { name: 'Continue' }).click();
   await expect(page.getByRole('heading', { name: 'Invite members' })).toBeVisible();
+  await expect(page.getByRole('switch', { name: 'Ask me first' })).not.toBeChecked();
 });
 
 test('who has an account but no club always lands where a club is made or joined', async ({

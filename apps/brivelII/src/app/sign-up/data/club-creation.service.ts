@@ -513,7 +513,16 @@ export class ClubCreation {
     if (pending && pending.length > 1) await this.chooseClub(clubs.getClubs().filter(isPending));
     const club = clubs.getCurrentClub();
     this.currentClub.set(club);
+    this.takeOver(club);
     void this.toast.presentToast(`Setup - ${club.title}`);
+  }
+
+  /** What was settled before the person left stays as it is. */
+  private takeOver({ branding, socialHandles, registrationSettings }: ClubRecord): void {
+    this.branding.set(branding);
+    this.twitter.set(socialHandles?.twitter ?? '');
+    this.instagram.set(socialHandles?.instagram ?? '');
+    this.hasWaitingRoom.set(registrationSettings?.waitingRoom ?? true);
   }
 
   private async chooseClub(pending: ClubRecord[]): Promise<void> {

@@ -64,6 +64,8 @@ export class PushToClubPage implements OnInit, OnDestroy {
   protected readonly displayStatus = signal<string[]>([]);
   protected readonly shirts = [0, 1, 2, 3, 4];
   private timer?: ReturnType<typeof setTimeout>;
+  /** One club is made, however often the person tries. */
+  private readonly uuid = crypto.randomUUID();
 
   constructor() {
     addIcons({ close });
@@ -158,6 +160,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
     const { branding, ...look } = doMissingSlideStuff(0);
     return {
       ...look,
+      uuid: this.uuid,
       branding: JSON.stringify(branding),
       club,
       sportCodeId: Number(this.sportCodeId()),
@@ -254,8 +257,9 @@ export class PushToClubPage implements OnInit, OnDestroy {
     location.assign(`${Environment.webHost}/bweb/21/bookADemo.jsp`);
   }
 
-  protected closeModal(): void {
-    this.navigation.back();
+  protected async closeModal(): Promise<void> {
+    if (history.length > 1) this.navigation.back();
+    else await this.navigation.navigateRoot('/welcome');
   }
 }
 
