@@ -1,8 +1,9 @@
 import { ProductType } from '@common/product-type';
 import type { CreateInvoicesRequest, Invoice } from '@common/wire/payments/invoices';
+import type { Price } from '@common/wire/payments/products';
 import { insist, type Session } from '../../handlers';
 import { areaState } from '../../world';
-import { productsOf } from '../products/handlers';
+import { productsOf } from '../products/shelf';
 
 /** Those that members made since the server started, by club. */
 export const madeInvoices = areaState(() => {
@@ -23,14 +24,16 @@ export function createInvoice(wish: CreateInvoicesRequest, session: Session): In
   const [item] = wish.invoiceItems;
   const target = world.membership(club, userAccountId);
   insist(item && target, 'There is no such member');
+  const isPrice = ({ currentStripeInvoiceProductId: id }: Price) => id === item.stripeInvoiceProductId;
   const product = productsOf(world)(club).find(
-    ({ currentStripeInvoiceProductId }) => currentStripeInvoiceProductId === item.stripeInvoiceProductId,
+    (one) => isPrice(one) || one.concessionaryProducts.some(isPrice),
   );
   insist(product, 'The club does not sell this');
+  const price = product.concessionaryProducts.find(isPrice) ?? product;
   const managesTarget = target.roles.some(({ teamId }) => session.manages(teamId));
   const isOwn = session.speaksFor(userAccountId) && product.stripeProductTypeId !== ProductType.Fine;
   insist(isOwn || session.treasurer || managesTarget, 'You may not ask this member to pay');
-  const amount = (freeAmount.includes(product.stripeProductTypeId) && item.amount) || product.cost;
+  const amount = (freeAmount.includes(product.stripeProductTypeId) && item.amount) || price.cost;
   insist(amount > 0, 'Please enter an amount');
 
   const { stripeProductId, stripeProductTypeId, title } = product;

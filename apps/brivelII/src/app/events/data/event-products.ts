@@ -1,5 +1,6 @@
 import { inject, signal } from '@angular/core';
 import { ChatService, type ParamTarget } from '@app/chats/data/chat.service';
+import { GotoPageService } from '@app/home/data/goto-page.service';
 import { chooseProduct, donationFine } from '@app/payments/invoices/invoices.screens';
 import { QuickLinksService } from '@app/payments/invoices/data/quick-links.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
@@ -31,6 +32,7 @@ export abstract class EventProducts extends EventPickers {
   protected readonly cps = inject(ClubProductsService);
   protected readonly chats = inject(ChatService);
   private readonly money = inject(MoneyService);
+  private readonly pages = inject(GotoPageService);
   private readonly quickLinks = inject(QuickLinksService);
   private readonly administrators = inject(IsVoucherAdminService);
 
@@ -192,11 +194,14 @@ export abstract class EventProducts extends EventPickers {
     const isAsked = ({ userAccountId, invoiceProducts }: Invoice) =>
       userAccountId === memberId && invoiceProducts[0]?.stripeProductTypeId === ProductType.MatchFee;
     const invoices = summary ? [...summary.owingInvoices, ...summary.paidInvoices] : [];
-    await this.navToParam(
-      hasFees && (!memberId || invoices.some(isAsked))
-        ? { reviewFees: eventFixtureId, cLId: event?.contactLabelIds[0] }
-        : { matchFee: eventFixtureId, uaId: memberId, spId: event?.stripeProductIds?.[0] },
-    );
+    if (!hasFees || (memberId && !invoices.some(isAsked))) {
+      const spId = event?.stripeProductIds?.[0];
+      return this.navToParam({ matchFee: eventFixtureId, uaId: memberId, spId });
+    }
+    if (!this.pages.leads({ funcName: 'reviewFees' })) {
+      return this.toasts.presentToast('events.products.feesThere');
+    }
+    return this.navToParam({ reviewFees: eventFixtureId, cLId: event?.contactLabelIds[0] });
   }
 
   navToParam(target: ParamTarget): Promise<void> {

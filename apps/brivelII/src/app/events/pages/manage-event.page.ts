@@ -205,6 +205,16 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     return this.dates.fromMillis(matchTime).minus({ days: 1 }).toMillis() < Date.now();
   });
 
+  /** The team stands, and nobody has been asked to pay. */
+  protected readonly needsFees = computed(() => {
+    const { teamConfirmed = -1, feesConfirmed = -1 } = this.view.event() ?? {};
+    return this.isMatch() && teamConfirmed > 0 && feesConfirmed < 1 && this.showMatchFeePrompt();
+  });
+  protected readonly startMatchFees = new Task(async () => {
+    const event = this.view.event();
+    if (event) await this.utils.setUpMatchFees(event.eventFixtureId, undefined, event);
+  });
+
   protected readonly confirming = new Task(async () => {
     const event = this.view.event();
     if (event) await this.utils.confirmTeam(event.eventFixtureId);

@@ -10,7 +10,8 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import type { CreateInvoicesRequest, EventInvoiceSummary, Invoice } from '@common/wire/payments/invoices';
-import type { ClubSeason, Product, ProductTypeRecord } from '@common/wire/payments/products';
+import type { ClubSeason, Price, Product, ProductTypeRecord } from '@common/wire/payments/products';
+import type { Request } from '@common/wire/wire';
 
 /** Several screens that ask within this time share an answer. */
 const SHARED = 3000;
@@ -53,6 +54,24 @@ export class ClubProductsService {
   async createInvoices(request: CreateInvoicesRequest): Promise<Invoice[] | false> {
     const answer = await told(this.toasts, this.wss.request('createInvoices', request));
     return answer && answer.stripeInvoices;
+  }
+
+  /** What each person of an event should pay, by their id; false when the server couldn't tell. */
+  async getPredictedMatchFeeProducts(
+    request: Request<'getPredictedMatchFeeProducts'>,
+  ): Promise<Record<string, Price> | false> {
+    const answer = await told(this.toasts, this.wss.request('getPredictedMatchFeeProducts', request));
+    return answer && answer.predictedProducts;
+  }
+
+  /** Charges the people of a match. False when that was refused, or nobody can tell, which the person is told. */
+  async confirmMatchFees(request: Request<'confirmMatchFees'>): Promise<boolean> {
+    return !!(await told(this.toasts, this.wss.request('confirmMatchFees', request)));
+  }
+
+  /** The same for what is no match. */
+  async confirmTickets(request: Request<'confirmFees'>): Promise<boolean> {
+    return !!(await told(this.toasts, this.wss.request('confirmFees', request)));
   }
 
   /** The club's years, or false after a failure, which the person is told of. */

@@ -1,0 +1,269 @@
+import { Component, computed, effect, inject, input, signal, untracked } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { markup } from '@app/platform/data/markup';
+import { MoneyService } from '@app/platform/data/money.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { ClubService } from '@app/session/data/club.service';
+import { EventCardComponent } from '@app/shared/components/event-card.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { EventUser } from '@common/wire/events';
+import type { Price, Product } from '@common/wire/payments/products';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { closeCircleOutline } from 'ionicons/icons';
+import { switchMap } from 'rxjs';
+import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { EventFixtureService } from '../data/event-fixture.service';
+import { EventRightsService } from '../data/event-rights.service';
+import type { InviteeRow } from '../data/invitee-order';
+
+/** One person, and what they pay; nothing while that isn't known. */
+interface FeeRow extends InviteeRow {
+  matchFeeProduct?: Price;
+}
+
+/** Charges the players of a match their fee, or who came to something else for their tickets. */
+@Component({
+  selector: 'app-assign-match-fees',
+  imports: [
+    EventCardComponent,
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSkeletonText,
+    IonToolbar,
+    MoneyPipe,
+    TranslatePipe,
+    UserImageComponent,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './assign-match-fees.page.html',
+  styleUrl: './assign-match-fees.page.css',
+})
+export class AssignMatchFeesPage extends ModalScreen<void> {
+  private readonly events = inject(EventFixtureService);
+  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly alerts = inject(AlertsService);
+  private readonly language = inject(LanguageService);
+  private readonly money = inject(MoneyService);
+  private readonly toasts = inject(ToastService);
+  private readonly sheets = inject(ActionSheetController);
+  private readonly navigation = inject(NavController);
+  private readonly clubs = inject(ClubService);
+  protected readonly rights = inject(EventRightsService);
+
+  readonly eventFixtureId = input.required<number>();
+  readonly clubSeasonId = input.required<number>();
+  /** Most people pay the first. */
+  readonly possibleProducts = input.required<Product[]>();
+  /** Only these people; an empty list stands for all. */
+  readonly targetUserAccountIds = input<number[]>([]);
+
+  private readonly found = toSignal(
+    toObservable(this.eventFixtureId).pipe(switchMap((id) => this.events.getEvent(id))),
+  );
+  protected readonly event = computed(() => this.found() || undefined);
+  protected readonly isMatch = computed(() => this.event()?.eventType === 'Fixture');
+  protected readonly selectedTeam = signal<FeeRow[] | undefined>(undefined);
+  protected readonly total = computed(() =>
+    (this.selectedTeam() ?? []).reduce((sum, { matchFeeProduct }) => sum + (matchFeeProduct?.cost ?? 0), 0),
+  );
+  protected readonly currency = computed(() => this.possibleProducts()[0]?.currency ?? 'gbp');
+  /** People are there, but what they pay couldn't be found out. */
+  protected readonly lacksPrices = computed(() => {
+    const rows = this.selectedTeam();
+    return !!rows?.length && rows.every(({ matchFeeProduct }) => !matchFeeProduct);
+  });
+
+  protected readonly predict = new Task(async () => {
+    const baseStripeInvoiceProductId = this.possibleProducts()[0]?.currentStripeInvoiceProductId ?? 0;
+    const prices = await this.cps.getPredictedMatchFeeProducts({
+      eventFixtureId: this.eventFixtureId(),
+      clubSeasonId: this.clubSeasonId(),
+      baseStripeInvoiceProductId,
+    });
+    if (!prices) return;
+    this.selectedTeam.update((rows) =>
+      rows?.map((row) => ({ ...row, matchFeeProduct: prices[row.eventUser.userAccountId] })),
+    );
+  });
+
+  protected readonly assign = new Task(async () => {
+    const event = this.event();
+    const rows = this.selectedTeam();
+    if (!event || !rows || this.lacksPrices()) return;
+    const { eventType, eventFixtureId } = event;
+    if (!(await this.ask(`events.assignMatchFees.matchFeesCorrect.${eventType}`))) return;
+    const sendNotifications = await this.ask(
+      'events.assignMatchFees.sendNotification',
+      'events.assignMatchFees.sendNotificationExplain',
+    );
+    const confirmFeesJson = rows.flatMap(({ eventUser, matchFeeProduct }) =>
+      matchFeeProduct
+        ? [
+            {
+              userAccountId: eventUser.userAccountId,
+              stripeInvoiceProductId: matchFeeProduct.currentStripeInvoiceProductId,
+            },
+          ]
+        : [],
+    );
+    if (confirmFeesJson.length < rows.length) {
+      await this.tell('events.assignMatchFees.productError', 'events.assignMatchFees.productErrorMessage');
+    }
+    const request = { eventFixtureId, clubSeasonId: this.clubSeasonId(), sendNotifications, confirmFeesJson };
+    const isDone = this.isMatch()
+      ? await this.cps.confirmMatchFees(request)
+      : await this.cps.confirmTickets(request);
+    if (!isDone) return;
+    const key = this.isMatch() ? 'confirmed' : 'feesConfirmed';
+    void this.toasts.presentToast(`events.assignMatchFees.${key}`);
+    await this.events.mergeEvents([{ ...event, feesConfirmed: Date.now() }], { knownOnly: true });
+    await this.close();
+  });
+
+  constructor() {
+    super();
+    addIcons({ closeCircleOutline });
+    let asked = false;
+    const ready = effect(() => {
+      const event = this.event();
+      if (!event || !this.rights.members() || !this.rights.allLabels()) return;
+      if (!event.eventUsersData) {
+        if (!asked) void this.events.getInviteData(event.eventFixtureId);
+        asked = true;
+        return;
+      }
+      ready.destroy();
+      untracked(() => this.setUpView());
+    });
+  }
+
+  protected nameOf({ contact }: EventUser): string {
+    return `${contact?.firstName ?? ''} ${contact?.lastName ?? ''}`.trim();
+  }
+
+  protected titleOf(price: Price): string {
+    return 'concession' in price ? price.concession.concessionType : price.displayName || price.title;
+  }
+
+  /** Another price for one person. */
+  protected async editMatchFee(row: FeeRow): Promise<void> {
+    const products = this.possibleProducts();
+    const prices = products.flatMap((product): Price[] => [
+      product,
+      ...product.concessionaryProducts.filter(({ deletedTimestamp }) => deletedTimestamp === -1),
+    ]);
+    if (products.length === 1 && !products[0]?.concessionaryProducts.length) return this.noConcessions();
+    const sheet = await this.sheets.create({
+      header: this.language.text('events.assignMatchFees.setRate', { contact: this.nameOf(row.eventUser) }),
+      buttons: [
+        ...prices.map((data) => ({
+          text: `${this.titleOf(data)} ${this.money.format(data.cost, this.currency())}`,
+          data,
+        })),
+        { text: this.language.text('Cancel'), role: 'cancel' },
+      ],
+    });
+    await sheet.present();
+    const { data: matchFeeProduct } = await sheet.onDidDismiss<Price>();
+    if (!matchFeeProduct) return;
+    this.selectedTeam.update((rows) =>
+      rows?.map((other) =>
+        other.eventUser.userAccountId === row.eventUser.userAccountId ? { ...other, matchFeeProduct } : other,
+      ),
+    );
+  }
+
+  protected async remove(tap: Event, { eventUser }: FeeRow): Promise<void> {
+    tap.stopPropagation();
+    const explained = this.language.text('events.assignMatchFees.removeExplain');
+    const question = markup`<strong>${this.nameOf(eventUser)}</strong><br/>${explained}`;
+    if (
+      !(await this.alerts.confirm('events.assignMatchFees.noFees', question, 'events.assignMatchFees.remove'))
+    )
+      return;
+    this.selectedTeam.update((rows) =>
+      rows?.filter((row) => row.eventUser.userAccountId !== eventUser.userAccountId),
+    );
+  }
+
+  private setUpView(): void {
+    const event = this.event();
+    if (!event?.eventUsersData) return;
+    const { addressBookId } = this.clubs.getCurrentClub();
+    const isMatch = event.eventType === 'Fixture';
+    const summary = this.utils.checkInviteData(event, event.eventUsersData, addressBookId, {
+      withAges: !isMatch,
+    });
+    const people = isMatch && summary.teamSheetList.length ? summary.teamSheetList : summary.attendance;
+    const targets = this.targetUserAccountIds();
+    const charged = people.filter((user) =>
+      targets.length ? targets.includes(user.userAccountId) : !isMatch || user.player !== false,
+    );
+    const left = targets.length ? 0 : people.length - charged.length;
+    if (left) {
+      void this.toasts.presentToast(this.language.text('events.assignMatchFees.nonPlayers', { count: left }));
+    }
+    const rows = charged.map((eventUser) => ({ eventStatus: 'selected', eventUser }));
+    this.selectedTeam.set(rows.sort(this.utils.sortListData));
+    if (rows.length) void this.predict.run();
+  }
+
+  private async noConcessions(): Promise<void> {
+    const alert = await this.alerts.create({
+      header: `events.assignMatchFees.noConcessions.${this.event()?.eventType}`,
+      buttons: [
+        { text: 'clubProducts.cancel', role: 'cancel' },
+        { text: 'clubProducts.showMeAdmins', role: 'admins' },
+      ],
+    });
+    await alert.present();
+    if ((await alert.onDidDismiss()).role !== 'admins') return;
+    await this.close();
+    await this.navigation.navigateForward('/app/contacts/contactAdmins');
+  }
+
+  private async ask(header: string, message?: string): Promise<boolean> {
+    const alert = await this.alerts.create({
+      header,
+      message,
+      backdropDismiss: false,
+      buttons: [
+        { text: 'events.assignMatchFees.no', role: 'cancel' },
+        { text: 'events.assignMatchFees.yes', role: 'yes' },
+      ],
+    });
+    await alert.present();
+    return (await alert.onDidDismiss()).role === 'yes';
+  }
+
+  private async tell(header: string, message: string): Promise<void> {
+    const alert = await this.alerts.create({ header, message, buttons: ['events.assignMatchFees.ok'] });
+    await alert.present();
+    await alert.onDidDismiss();
+  }
+}

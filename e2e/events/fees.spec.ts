@@ -1,0 +1,38 @@
+import { eventsOf } from '../../apps/server/src/events/state';
+import { expect, test } from '../journey';
+
+test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
+test.slow();
+
+test('after a match its players are charged once, each what they should pay', async ({ page, server }) => {
+  const events = eventsOf(server.world)('saltmarsh');
+  const match = [...events.values()].findLast(
+    ({ eventType, startDate, teamConfirmed = -1 }) =>
+      eventType === 'Fixture' && startDate < Date.now() && teamConfirmed > 0,
+  );
+  if (!match) throw new Error('No match was played');
+  const fee = 2;
+  events.set(match.eventFixtureId, { ...match, stripeProductIds: [fee] });
+  await page.goto(`/app/events/details/${match.eventFixtureId}`);
+  await page.locator('ion-segment-button').filter({ hasText: 'Team sheet' }).click();
+  const open = page.getByRole('button', { name: 'Match fees', exact: true });
+  await open.click();
+  const fees = page.locator('app-assign-match-fees');
+  await expect(fees.getByText('Student', { exact: true }).first()).toBeVisible();
+
+  // Whoever is left out pays nothing.
+  const people = fees.getByRole('button', { name: /^Leave / });
+  const count = await people.count();
+  await people.first().click();
+  await page.getByRole('button', { name: 'Remove', exact: true }).click();
+  await expect(people).toHaveCount(count - 1);
+
+  await fees.getByRole('button', { name: /^Assign/ }).click();
+  await page.getByRole('button', { name: 'Yes', exact: true }).click();
+  await expect(page.getByText('Send a notification?')).toBeVisible();
+  await page.getByRole('button', { name: 'No', exact: true }).last().click();
+  await expect(fees).toBeHidden();
+  await expect(open).toBeHidden();
+  const [charged] = server.received('confirmMatchFees');
+  expect(charged?.fields['confirmFeesJson']).toHaveLength(count - 1);
+});
