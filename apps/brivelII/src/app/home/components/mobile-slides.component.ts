@@ -1,18 +1,43 @@
 import { NgComponentOutlet } from '@angular/common';
-import { afterNextRender, Component, DestroyRef, ElementRef, inject, input, viewChild } from '@angular/core';
+import {
+  afterNextRender,
+  Component,
+  computed,
+  DestroyRef,
+  ElementRef,
+  inject,
+  input,
+  viewChild,
+} from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AREA_SLOTS } from '@app/area-slots';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { MobileHeaderComponent } from '@app/shared/components/mobile-header.component';
 import { MobileHomeService } from '@app/shared/data/mobile-home.service';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EMPTY, from } from 'rxjs';
+import { MemberRightsService } from '../data/member-rights.service';
 import { DashboardComponent } from './dashboard.component';
+
+/** It has a tab of its own. */
+const CLUB = 2;
 
 /** A phone's home with the notifications a swipe beside the dashboard; with `clubPage` the club's page in their place. */
 @Component({
   selector: 'app-mobile-slides',
-  imports: [DashboardComponent, MobileHeaderComponent, NgComponentOutlet, TranslatePipe],
+  imports: [
+    DashboardComponent,
+    IonLabel,
+    IonSegment,
+    IonSegmentButton,
+    MobileHeaderComponent,
+    NgComponentOutlet,
+    TranslatePipe,
+  ],
   template: `
     <app-mobile-header
       [currentUser]="currentUser()"
@@ -25,17 +50,13 @@ import { DashboardComponent } from './dashboard.component';
         <div class="ion-page"><ng-container [ngComponentOutlet]="club() ?? null" /></div>
       </div>
     } @else {
-      <nav class="places" [attr.aria-label]="'tabs.main' | translate">
-        @for (name of ['tabs.home', 'tabs.notifications']; track name) {
-          <button
-            type="button"
-            [attr.aria-current]="shown() === $index ? 'true' : null"
-            (click)="slides.setMobileSlide($index)"
-          >
-            <span class="hidden">{{ name | translate }}</span>
-          </button>
+      <ion-segment [value]="shown()" (ionChange)="segmentChanged($event.detail.value)">
+        @for (tab of tabs(); track tab.index) {
+          <ion-segment-button [value]="tab.index">
+            <ion-label>{{ tab.key | translate }}</ion-label>
+          </ion-segment-button>
         }
-      </nav>
+      </ion-segment>
       <div #track class="homeSlides" (scrollend)="follow()">
         <app-dashboard [currentUser]="currentUser()" [currentClub]="currentClub()" />
         <div class="ion-page"><ng-container [ngComponentOutlet]="notifications() ?? null" /></div>
@@ -47,6 +68,7 @@ import { DashboardComponent } from './dashboard.component';
 })
 export class MobileSlidesComponent {
   private readonly account = inject(UserAccountService);
+  private readonly navigation = inject(NavController);
   private readonly slots = inject(AREA_SLOTS);
   protected readonly slides = inject(MobileHomeService);
 
@@ -55,6 +77,13 @@ export class MobileSlidesComponent {
   protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
   protected readonly shown = toSignal(this.slides.getMobileSlides(), { initialValue: 0 });
+  private readonly rights = toSignal(inject(MemberRightsService).rights, { requireSync: true });
+  /** A club of one team has no page to itself. */
+  protected readonly tabs = computed(() => [
+    { index: 0, key: 'tabs.home' },
+    { index: 1, key: 'tabs.notifications' },
+    ...(this.rights().showClub ? [{ index: CLUB, key: 'tabs.club' }] : []),
+  ]);
   protected readonly notifications = this.load('notifications');
   protected readonly club = this.load('club');
   private readonly track = viewChild<ElementRef<HTMLElement>>('track');
@@ -67,6 +96,11 @@ export class MobileSlidesComponent {
         .pipe(takeUntilDestroyed(destroyed))
         .subscribe((index) => this.slideTo(index));
     });
+  }
+
+  protected segmentChanged(index: unknown): void {
+    if (index === CLUB) void this.navigation.navigateRoot('/app/club');
+    else this.slides.setMobileSlide(Number(index));
   }
 
   /** The person swiped. */
