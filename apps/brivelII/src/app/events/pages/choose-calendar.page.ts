@@ -17,7 +17,9 @@ import type { CalendarButton } from '../events.screens';
     <ion-list>
       @for (button of calendars(); track $index) {
         <ion-item button [detail]="false" (click)="choose(button)">
-          <ion-label class="clip" [innerHTML]="button.text | safe: 'html'" (mouseenter)="nameIfCut($event)" />
+          <ion-label class="clip" (mouseenter)="nameIfCut($event)">
+            <span [innerHTML]="button.text | safe: 'html'"></span>
+          </ion-label>
         </ion-item>
       }
     </ion-list>

@@ -3,12 +3,13 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
 import { hasPage } from '@app/home/data/tabs';
 import { ResolutionService } from '@app/platform/data/resolution.service';
-import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { ModalService } from '@app/shared/modal.service';
 import type { RefresherCustomEvent, ViewDidEnter } from '@ionic/angular';
 import { IonButton } from '@ionic/angular/ion-button';
 import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
 import { IonIcon } from '@ionic/angular/ion-icon';
 import { IonRefresher } from '@ionic/angular/ion-refresher';
 import { IonRefresherContent } from '@ionic/angular/ion-refresher-content';
@@ -32,15 +33,16 @@ import { calendarOptions } from '../events.screens';
   imports: [
     IonButton,
     IonContent,
+    IonHeader,
     IonIcon,
     IonRefresher,
     IonRefresherContent,
     IonRouterOutlet,
     IonSegment,
     IonSegmentButton,
-    MobileHeaderSearchComponent,
     SectionDayComponent,
     SectionEventsListComponent,
+    StandardHeaderComponent,
     TranslatePipe,
   ],
   templateUrl: './section-calendar.page.html',
@@ -58,7 +60,6 @@ export class SectionCalendarPage implements ViewDidEnter {
   readonly contactLabelId = input.required<string>();
 
   protected readonly list = viewChild.required(SectionEventsListComponent);
-  private readonly header = viewChild.required(MobileHeaderSearchComponent);
   protected readonly id = computed(() => Number(this.contactLabelId()));
   private readonly isLarge = toSignal(this.resolution.isLarge, { requireSync: true });
   protected readonly isMobile = this.resolution.isMobileResolution;
@@ -94,7 +95,6 @@ export class SectionCalendarPage implements ViewDidEnter {
   }
 
   ionViewDidEnter(): void {
-    this.header().didEnter();
     this.list().checkDates();
   }
 
@@ -124,12 +124,6 @@ export class SectionCalendarPage implements ViewDidEnter {
     const choice = await this.modals.open(calendarOptions, offered, { at: tap });
     if (choice === 'selectionManager') await this.navigation.navigateForward('/app/manage/selectionManager');
     if (choice === 'changeCalendar') await this.changeCalendar(tap);
-  }
-
-  protected async back(): Promise<void> {
-    const before = this.router.url;
-    if (!this.openId()) await this.navigation.pop().catch(() => undefined);
-    if (this.router.url === before) await this.navigation.navigateBack('/app/events');
   }
 
   private async changeCalendar(anchor: Event): Promise<void> {
