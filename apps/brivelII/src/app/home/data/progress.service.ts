@@ -1,9 +1,9 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { AREA_SLOTS, type Job, type ProgressSlots } from '@app/area-slots';
+import { followJob } from '@app/shared/data/follow-job';
 import {
   combineLatest,
   distinctUntilChanged,
-  from,
   map,
   type Observable,
   of,
@@ -63,9 +63,7 @@ export class ProgressService {
   ): Observable<T> {
     const jobs = this.slots.flatMap((slots) => choose(slots) ?? []);
     if (!jobs.length) return of(none);
-    return combineLatest(
-      jobs.map((job) => from(job(this.injector)).pipe(switchMap((stream) => stream))),
-    ).pipe(
+    return combineLatest(jobs.map((job) => followJob(job, this.injector))).pipe(
       map(([first]) => first as T),
       startWith(none),
     );

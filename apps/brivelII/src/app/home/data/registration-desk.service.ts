@@ -1,6 +1,7 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { AREA_SLOTS, type RegistrationDesk } from '@app/area-slots';
-import { from, map, type Observable, of, startWith, switchMap } from 'rxjs';
+import { followJob } from '@app/shared/data/follow-job';
+import { map, type Observable, of, startWith } from 'rxjs';
 
 /** The way to the club's registration, once that area is there. */
 @Injectable({ providedIn: 'root' })
@@ -8,11 +9,12 @@ export class RegistrationDeskService {
   private readonly injector = inject(Injector);
   private readonly slot = inject(AREA_SLOTS).find(({ registration }) => registration)?.registration;
   private opened?: Promise<RegistrationDesk>;
+  private readonly forms = async () =>
+    ((await this.slot?.(this.injector)) as RegistrationDesk).regFormRequired;
 
   /** The person or a dependant still has a form to fill in. */
   readonly formDue: Observable<boolean> = this.slot
-    ? from(this.slot(this.injector)).pipe(
-        switchMap(({ regFormRequired }) => regFormRequired),
+    ? followJob(this.forms, this.injector).pipe(
         map((forms) => !!forms?.length),
         startWith(false),
       )

@@ -13,6 +13,7 @@ import { nextTask } from '@app/platform/data/next-task';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
+import { followJob } from '@app/shared/data/follow-job';
 import { Environment } from '@common/environment';
 import { isLive, labelsById } from '@common/members';
 import type { Conversation } from '@common/wire/chats';
@@ -135,9 +136,7 @@ export class OmniSearchService {
       ),
       labels: soon(this.labels.currentContactLabels).pipe(map((labels) => labels.filter(isLive))),
       conversations: this.chats.getViewConversations().pipe(map((chats) => chats?.filter(hasTalk) ?? [])),
-      help: (help ? from(help(this.injector)).pipe(switchMap((entries) => entries)) : of([])).pipe(
-        startWith([]),
-      ),
+      help: (help ? followJob(help, this.injector) : of([])).pipe(startWith([])),
       isManager: inject(MemberRightsService).rights.pipe(map(({ isManager }) => isManager)),
     });
     // What was found in one club is no business of the next.

@@ -1,6 +1,7 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { AREA_SLOTS } from '@app/area-slots';
-import { combineLatest, from, map, type Observable, of, startWith, switchMap } from 'rxjs';
+import { combineLatest, map, type Observable, of, startWith } from 'rxjs';
+import { followJob } from './follow-job';
 
 /** How many new things the areas count for a tab, or for the person under "profile". */
 @Injectable({ providedIn: 'root' })
@@ -11,12 +12,7 @@ export class BadgesService {
   count(name: string): Observable<number> {
     const counts = this.slots
       .flatMap(({ badges }) => badges?.[name] ?? [])
-      .map((count) =>
-        from(count(this.injector)).pipe(
-          switchMap((stream) => stream),
-          startWith(0),
-        ),
-      );
+      .map((count) => followJob(count, this.injector).pipe(startWith(0)));
     return counts.length
       ? combineLatest(counts).pipe(map((all) => all.reduce((sum, count) => sum + (count || 0), 0)))
       : of(0);

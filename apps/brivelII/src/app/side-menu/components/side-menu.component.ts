@@ -12,6 +12,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { followJob } from '@app/shared/data/follow-job';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService } from '@app/shared/modal.service';
 import { OnboardingSlidesService } from '@app/sign-up/data/onboarding-slides.service';
@@ -47,7 +48,7 @@ import {
   refreshOutline,
   shieldOutline,
 } from 'ionicons/icons';
-import { combineLatest, from, map, type Observable, of, startWith, switchMap } from 'rxjs';
+import { combineLatest, map, type Observable, of, startWith } from 'rxjs';
 import { OnboardingCardComponent } from './onboarding-card.component';
 import { AppVersionService } from '../data/app-version.service';
 import { PortraitService } from '@app/contacts/data/portrait.service';
@@ -188,8 +189,7 @@ export class SideMenuComponent {
     const [name, svg] = entry.icon;
     addIcons({ [name]: svg });
     if (!entry.shown) return of(entry);
-    return from(entry.shown(this.injector)).pipe(
-      switchMap((shown) => shown),
+    return followJob(entry.shown, this.injector).pipe(
       startWith(false),
       map((shown) => (shown ? entry : undefined)),
     );

@@ -1,0 +1,20 @@
+import type { Injector } from '@angular/core';
+import { of } from 'rxjs';
+import { expect, it, vi } from 'vitest';
+import { followJob } from './follow-job';
+
+it('asks again for files that did not come, and passes on other errors', async () => {
+  vi.useFakeTimers();
+  const missing = new TypeError('Failed to fetch dynamically imported module: /chunk.js');
+  const job = vi.fn(async () => of(3));
+  job.mockRejectedValueOnce(missing).mockRejectedValueOnce(missing);
+  const told = { next: vi.fn(), error: vi.fn() };
+  followJob(job, {} as Injector).subscribe(told);
+  await vi.advanceTimersByTimeAsync(11_000);
+  expect(told.next).toHaveBeenCalledExactlyOnceWith(3);
+
+  const broken = new Error('Broken');
+  followJob(() => Promise.reject(broken), {} as Injector).subscribe(told);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(told.error).toHaveBeenCalledExactlyOnceWith(broken);
+});
