@@ -72,6 +72,8 @@ const MAX_TRANSLATE = 130;
 const FAR_ENOUGH = 64;
 const PRESS_THRESHOLD = 700;
 const FAT_FINGER_THRESHOLD = 5;
+/** Longer texts show their beginning first. */
+const LONG_TEXT = 900;
 /** The server may still be busy with a file that was just sent. */
 const LOOK_AGAIN = 2000;
 
@@ -167,6 +169,8 @@ export class ChatMessageComponent {
   readonly branding = input<Branding | ''>('');
   /** Shown before the message is sent, each with a way to take it out again. */
   readonly attachments = input<readonly Attachment[]>();
+  /** The person wants to read all of a long text. */
+  readonly unfolded = input(false);
   readonly inPushPreview = input(false, { transform: booleanAttribute });
 
   readonly quoteMe = output<void>();
@@ -178,6 +182,7 @@ export class ChatMessageComponent {
   }>();
   readonly markDeleted = output<ConversationMessage>();
   readonly messageResolved = output<ConversationMessage>();
+  readonly unfoldedClicked = output<ConversationMessage>();
   /** The place of an attachment in its list. */
   readonly removeAttachment = output<number>();
   readonly clearQuoted = output<void>();
@@ -252,6 +257,9 @@ export class ChatMessageComponent {
   protected readonly plain = computed(() => (/[<&.@:]/.test(this.text()) ? undefined : this.text()));
   protected readonly markup = computed(() => linkText(this.text(), 'andFormat'));
   protected readonly hasText = computed(() => !!this.text());
+  protected readonly isFolded = computed(
+    () => this.text().length > LONG_TEXT && !this.unfolded() && !this.inViewer(),
+  );
   protected readonly shortEmojiMessage = computed(() => isShortEmoji(this.text()));
   protected readonly isPollLoading = computed(
     () => this.message().message === POLL_TIME_MESSAGE && !this.message().poll,
@@ -357,6 +365,11 @@ export class ChatMessageComponent {
     const path = inAppPath(link.getAttribute('data-href'));
     if (path?.startsWith('/app') && !path.includes('..')) void this.router.navigateByUrl(path);
     else void this.followLink(link.getAttribute('data-link') ?? '');
+  }
+
+  protected unfold(event: Event): void {
+    event.stopPropagation();
+    this.unfoldedClicked.emit(this.message());
   }
 
   protected async openPreview(event: Event, { sketchData }: Attachment): Promise<void> {

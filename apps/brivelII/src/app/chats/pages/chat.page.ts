@@ -336,6 +336,13 @@ export class ChatPage extends NoAlertBannerPage {
     if (conversation) await this.chats.viewedMessage(conversation, conversationMessageId);
   }
 
+  /** Long texts that the person reads to their end; they stay so while other messages come and go. */
+  protected readonly unfolded = signal<ReadonlySet<string>>(new Set());
+
+  protected unfold(message: ConversationMessage): void {
+    this.unfolded.update((others) => new Set([...others, keyOfMessage(message)]));
+  }
+
   protected joinTeam(asked: { message: ConversationMessage; link: string }): Promise<void> {
     return this.joining.joinTeamAlert(asked.message, asked.link, this.conversation());
   }
