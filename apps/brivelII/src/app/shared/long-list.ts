@@ -48,6 +48,8 @@ export class LongList<Row> {
   private offsets = [0];
   /** How far the rows stand below their offsets, until the scroll ends: to change its position stops a fling. */
   private shift = 0;
+  /** The row that can always reach the top. */
+  private reaching = -1;
   private width = 0;
   private still?: ReturnType<typeof setTimeout>;
   private readonly resizes = new ResizeObserver(() => this.measure());
@@ -180,6 +182,7 @@ export class LongList<Row> {
     const staying = this.list[stays];
     const place = this.topOf(stays);
     this.list = rows;
+    this.reaching = this.options.reaches ? rows.findIndex(this.options.reaches) : -1;
     this.offsets = this.sum();
     const now = staying && this.places.get(key(staying));
     this.shift = now === undefined ? 0 : place - (this.offsets[now] ?? 0);
@@ -222,9 +225,9 @@ export class LongList<Row> {
     const { key } = this.options;
     // What was seen before stays; a row that has just been drawn may be higher than expected.
     const top = this.indexAt(this.top);
-    const known = this.list.findIndex((row, index) => index >= top && this.heights.has(key(row)));
-    const isNear = known >= 0 && this.topOf(known) < this.top + element.clientHeight;
-    const first = isNear ? known : top;
+    const end = this.indexAt(this.top + element.clientHeight);
+    const seen = this.list.slice(top, end + 1).findIndex((row) => this.heights.has(key(row)));
+    const first = top + Math.max(0, seen);
     const place = this.topOf(first);
     let isChanged = false;
     [...body.children].slice(1, -1).forEach((child, index) => {
@@ -257,7 +260,7 @@ export class LongList<Row> {
     // There is nothing above the first row to take the place from.
     if (this.topOf(start) < 0) return this.settle();
     above.style.height = `${this.topOf(start)}px`;
-    const reaching = this.options.reaches ? this.list.findIndex(this.options.reaches) : -1;
+    const { reaching } = this;
     const missing =
       reaching < 0
         ? 0

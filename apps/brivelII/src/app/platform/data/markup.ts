@@ -114,14 +114,22 @@ export function markupNodes(text: string): DocumentFragment {
   return template.content;
 }
 
+/** A long list shows the same few icons again and again. Their markup was cleaned once. */
+const drawings = new Map<string, string>();
+const MOST_DRAWINGS = 500;
+
 /** What libraries write, such as the drawings of icons. */
 function ownMarkup(text: string): string {
+  const known = drawings.get(text);
+  if (known !== undefined) return known;
   // Components keep their styles in front of all else.
-  return DOMPurify.sanitize(text, {
+  const clean = DOMPurify.sanitize(text, {
     USE_PROFILES: { html: true, svg: true },
     ADD_ATTR: ['target'],
     FORCE_BODY: true,
   });
+  if (text.startsWith('<svg') && drawings.size < MOST_DRAWINGS) drawings.set(text, clean);
+  return clean;
 }
 
 /** Workers and scripts come from the app's own files, or from an outside service that is set up. */
