@@ -116,6 +116,7 @@ export class CustomiseClubComponent {
   }
 
   protected later(): void {
+    void this.creation.saveHandles();
     if (this.creation.freeFolderCode) void this.creation.finish();
     else void this.creation.next.run(7, false);
   }

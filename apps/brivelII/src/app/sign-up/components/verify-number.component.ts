@@ -122,7 +122,7 @@ export class VerifyNumberComponent implements OnInit {
   }
 
   private async getLocation(): Promise<void> {
-    if (!('geolocation' in navigator)) return;
+    if (!('geolocation' in navigator)) return this.focusOnPhone();
     this.doingSomeLoading.set(true);
     try {
       const { coords } = await this.location.getCurrentPosition();

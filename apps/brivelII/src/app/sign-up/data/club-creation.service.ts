@@ -434,23 +434,34 @@ export class ClubCreation {
   private async saveLook(): Promise<boolean> {
     const club = this.currentClub();
     if (!club) return false;
-    const { socialHandles, sportCodeId } = club;
+    const { sportCodeId } = club;
     const isStock = isStockImage(club.branding.logo);
     const logo = isStock ? logoFor(this.branding().bgColor ?? '', sportCodeId) : club.branding.logo;
     const saved = await this.session.updateClubWS(
       {
         branding: { ...club.branding, ...this.branding(), logo },
-        socialHandles: {
-          ...socialHandles,
-          twitter: this.twitter().trim(),
-          instagram: this.instagram().trim(),
-        },
+        socialHandles: this.handles(club),
         ...(this.websiteDomain() && { websiteDomain: this.websiteDomain() }),
       },
       club.club,
     );
     if (typeof saved !== 'string') this.currentClub.set(saved);
     return typeof saved !== 'string';
+  }
+
+  private handles({ socialHandles }: ClubRecord) {
+    return { ...socialHandles, twitter: this.twitter().trim(), instagram: this.instagram().trim() };
+  }
+
+  /** Who leaves the colours for later may have typed these all the same. */
+  async saveHandles(): Promise<void> {
+    const club = this.currentClub();
+    if (!club) return;
+    const socialHandles = this.handles(club);
+    const { twitter = '', instagram = '' } = club.socialHandles ?? {};
+    if (socialHandles.twitter === twitter && socialHandles.instagram === instagram) return;
+    const saved = await this.session.updateClubWS({ socialHandles }, club.club);
+    if (typeof saved !== 'string') this.currentClub.set(saved);
   }
 
   // ---- The end ----
