@@ -195,8 +195,12 @@ export class PushNotificationService {
   async permissionChecker(): Promise<void> {
     if (!this.platform.isNative) return;
     const { PushNotifications } = await import('@capacitor/push-notifications');
-    const { receive } = await PushNotifications.checkPermissions();
-    this.permission.next(receive !== 'denied');
+    try {
+      const { receive } = await PushNotifications.checkPermissions();
+      this.permission.next(receive !== 'denied');
+    } catch (error) {
+      console.warn('No push notifications', error);
+    }
   }
 
   async openNativeMenu(setting = 'notification_id'): Promise<void> {
