@@ -14,11 +14,13 @@ import { DependantInEventComponent } from '@app/shared/components/dependant-in-e
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { EventScoreComponent } from '@app/shared/components/event-score.component';
 import { StoreImageDirective } from '@app/shared/directives/store-image.directive';
+import { ModalService, panel } from '@app/shared/modal.service';
 import { isCancelled, isSelected, startOf } from '@common/events';
 import { hasScore } from '@common/scores';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
 import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
@@ -27,7 +29,7 @@ import { isDemoVenue } from '../data/demo-fixture';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventRightsService } from '../data/event-rights.service';
-import { openEvent } from '../events.screens';
+import { eventOver, openEvent } from '../events.screens';
 import { AvailabilityViewComponent } from './availability-view.component';
 import { LimitedBannerComponent } from './limited-banner.component';
 
@@ -42,6 +44,7 @@ import { LimitedBannerComponent } from './limited-banner.component';
     DependantInEventComponent,
     EventCardComponent,
     EventScoreComponent,
+    IonButton,
     IonIcon,
     LimitedBannerComponent,
     StoreImageDirective,
@@ -55,6 +58,7 @@ export class EventMapCardComponent {
   private readonly events = inject(EventFixtureService);
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly rights = inject(EventRightsService);
+  private readonly modals = inject(ModalService);
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
   readonly event = input.required<EventFixture>();
@@ -111,6 +115,12 @@ export class EventMapCardComponent {
         untracked(() => this.events.getEventUserStats(eventFixtureId));
       }
     });
+  }
+
+  /** Over the chat or list in which the card stands. */
+  protected async open(): Promise<void> {
+    const { eventFixtureId } = this.event();
+    await this.modals.open(eventOver, { eventFixtureId, justDayCal: false }, panel);
   }
 
   protected isMe({ userAccountId }: Contact | CurrentUser): boolean {

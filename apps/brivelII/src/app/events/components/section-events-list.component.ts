@@ -35,7 +35,7 @@ import { IonIcon } from '@ionic/angular/ion-icon';
 import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { downloadOutline, optionsOutline } from 'ionicons/icons';
+import { downloadOutline, optionsOutline, refreshOutline } from 'ionicons/icons';
 import { countFilters } from '../data/calendar-filter';
 import { startOfToday } from '../data/club-day';
 import { CompetitionsService } from '../data/competitions.service';
@@ -142,7 +142,7 @@ export class SectionEventsListComponent {
   });
 
   constructor() {
-    addIcons({ downloadOutline, optionsOutline });
+    addIcons({ downloadOutline, optionsOutline, refreshOutline });
     const host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     // Before the link in a card hears it.
     host.addEventListener('click', (tap) => this.openModal(tap), { capture: true });
