@@ -48,6 +48,7 @@ test.each([
 test('news to many make a chat only once somebody answers', () => {
   const news = said('Floodlights are on', { broadcastMessage: true });
   expect(isOwnBroadcast(chat(1, { messages: [news], ...own({}) }))).toBe(true);
+  expect(isOwnBroadcast(chat(1, { messages: [{ ...news, previousMessageId: 3 }], ...own({}) }))).toBe(false);
   expect(isOwnBroadcast(chat(1, { messages: [news, said('Thanks')], ...own({}) }))).toBe(false);
   expect(isOwnBroadcast(chat(1, { messages: [news], ...own({ conversationUserId: 8 }) }))).toBe(false);
   expect(isOwnBroadcast(chat(1))).toBe(false);

@@ -25,8 +25,11 @@ export function searchConversations(conversations: readonly Conversation[], text
 
 /** Whether nothing but the person's own news to many stands in it: answers come one to one. */
 export function isOwnBroadcast({ messages, userConversationData }: Conversation): boolean {
+  const [first] = messages;
   return (
-    messages.length > 0 &&
+    !!first &&
+    // What came before it may be still with the server.
+    !(first.previousMessageId > 0) &&
     messages.every(
       ({ broadcastMessage, broadcastConversationMessage, conversationUserId }) =>
         (broadcastMessage || broadcastConversationMessage) &&

@@ -58,7 +58,7 @@ import { SupportToolsComponent } from '../components/support-tools.component';
 import { ChatService } from '../data/chat.service';
 import { ChatUtilsService } from '../data/chat-utils.service';
 import { ChatTargetService } from '../data/chat-target.service';
-import { isUnknownPoll, listed, searchConversations } from '../data/chat-list';
+import { isOwnBroadcast, isUnknownPoll, listed, searchConversations } from '../data/chat-list';
 import { SupportQuestionService } from '../data/support-question.service';
 
 /** Pulled so much further than needed, everything is asked for again. */
@@ -161,7 +161,10 @@ export class ChatsListPage implements ViewDidEnter {
     const isNew = ({ newMessages, conversationId }: Conversation) =>
       !!newMessages || conversationId === this.openChatId();
     if (this.filterOn()) return all.filter(isNew);
-    return searchConversations(listed(all, this.isArchiveView()), this.searched());
+    const chats = listed(all, this.isArchiveView());
+    if (this.searched()) return searchConversations(chats, this.searched());
+    // A word to many stands in the list once, and with each of them only when they answer.
+    return chats.filter((chat) => chat.conversationId === this.openChatId() || !isOwnBroadcast(chat));
   });
 
   protected readonly hasTools = computed(() => {
