@@ -2,11 +2,9 @@ import type { Page } from '@playwright/test';
 
 /** From the calendar to the filled form of a training for the coach's team; it is not saved yet. */
 export async function fillTraining(page: Page, title: string): Promise<void> {
-  const onPhone = page.getByRole('button', { name: 'More', exact: true });
-  const add = page.getByRole('button', { name: 'Add event', exact: true });
-  await onPhone.or(add).first().waitFor();
-  if (!(await add.isVisible())) await onPhone.press('Enter');
-  await add.press('Enter');
+  const isPhone = (page.viewportSize()?.width ?? 0) < 568;
+  if (isPhone) await page.getByRole('button', { name: 'More', exact: true }).press('Enter');
+  await page.getByRole('button', { name: 'Add event', exact: true }).press('Enter');
   await page.locator('app-new-event').getByText('Training', { exact: true }).click();
   const form = page.locator('app-edit-event');
   await form.getByLabel('Title').fill(title);
