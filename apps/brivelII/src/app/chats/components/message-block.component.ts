@@ -31,8 +31,9 @@ const USUAL_HEIGHT = 60;
     }
   `,
   styles: `
+    /* The margins of its rows count, so that it keeps its height once they are put away. */
     :host {
-      display: block;
+      display: flow-root;
     }
   `,
   host: { '[style.block-size.px]': 'isNear() ? null : height()' },
