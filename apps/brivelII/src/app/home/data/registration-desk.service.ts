@@ -21,7 +21,13 @@ export class RegistrationDeskService {
     : of(false);
 
   desk(): Promise<RegistrationDesk> | undefined {
-    return (this.opened ??= this.slot?.(this.injector));
+    if (!this.opened) {
+      const opened = this.slot?.(this.injector);
+      this.opened = opened;
+      // Without a connection its files may not come: the next call asks for them again.
+      opened?.catch(() => (this.opened = undefined));
+    }
+    return this.opened;
   }
 
   async openRegistrationForm(): Promise<void> {
