@@ -60,8 +60,11 @@ export class IsVoucherAdminService {
 /** For pages that only administrators of the current club may open; all others land on home. */
 export const voucherAdminGuard: CanActivateFn = () => {
   const router = inject(Router);
-  return inject(IsVoucherAdminService).currentUserIsAdmin.pipe(
-    first(),
-    map((isAdmin) => isAdmin || router.parseUrl('/app/dashboard')),
+  const admins = inject(IsVoucherAdminService);
+  const { currentUser, clubService } = inject(UserAccountService);
+  return combineLatest([currentUser, clubService.currentClub]).pipe(
+    // Until its address book is there, the person's record is that of the club before.
+    first(([user, club]) => club.addressBookId > 0 && user.addressBookId === club.addressBookId),
+    map(([user]) => admins.isVoucherAdmin(user) || router.parseUrl('/app/dashboard')),
   );
 };
