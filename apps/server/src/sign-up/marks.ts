@@ -19,20 +19,20 @@ function doneBy({ dob, gender }: Account): Map<string, UserAction> {
   return new Map(names.map((name) => [name, { name, latestDate: at(-200) }]));
 }
 
-/** How far the administrators came on the tour of the app: in a new club only to its first station. */
+/**
+ * How far people came on the tour of the app: in a new club only to its first station. Also who isn't an administrator
+ * has seen it, since they may become one.
+ */
 function toursOf(world: World, { club, dravoVoucherId, createdDateTimestamp }: ClubRecord): UserAttribute[] {
-  return world
-    .members(club)
-    .filter(({ administrator }) => administrator)
-    .map(({ userAccountId }) => ({
-      attributeId: world.nextId('attribute'),
-      userAccountId,
-      dravoVoucherId,
-      created: createdDateTimestamp,
-      edited: createdDateTimestamp,
-      name: 'onBoardingSlidesProgress',
-      value: createdDateTimestamp > at(-7) ? 'members' : 'dismissed',
-    }));
+  return world.members(club).map(({ userAccountId }) => ({
+    attributeId: world.nextId('attribute'),
+    userAccountId,
+    dravoVoucherId,
+    created: createdDateTimestamp,
+    edited: createdDateTimestamp,
+    name: 'onBoardingSlidesProgress',
+    value: createdDateTimestamp > at(-7) ? 'members' : 'dismissed',
+  }));
 }
 
 /** Where support staff and their assistant were with a member. */

@@ -110,10 +110,21 @@ it.each<[string, Story, { greets: boolean; shown: unknown[] }]>([
   ],
   ['a new club, dismissed', { age: 1, seen: 'dismissed' }, { greets: false, shown: [] }],
   ['an old club, dismissed', { seen: 'dismissed' }, { greets: true, shown: [] }],
+  ['on home, by a link', { url: '/app/dashboard?from=mail' }, { greets: false, shown: [all[0]] }],
+  ['in a chat', { url: '/app/chats/7' }, { greets: false, shown: [] }],
   ['on the welcome pages', { url: '/welcome/create' }, { greets: false, shown: [] }],
 ])('greets, or opens the tour: %s', async (_, story, expected) => {
   const { tour, shown } = setUp(story);
   expect({ greets: await tour.checkNewClub(), shown: shown() }).toEqual(expected);
+});
+
+it('never opens over what a person types', async () => {
+  const { tour, open } = setUp();
+  const field = document.body.appendChild(document.createElement('input'));
+  field.focus();
+  await tour.checkNewClub();
+  field.remove();
+  expect(open).not.toHaveBeenCalled();
 });
 
 it('offers the free drills once instead', async () => {

@@ -89,8 +89,8 @@ export class OnboardingSlidesService {
     if (!row) {
       const hasBranding = await firstKnown(this.actions.hasAction('hasBranding'));
       await this.afterOthers();
-      // They may have chosen another club meanwhile.
-      if (this.session.clubService.getCurrentClub().club !== club.club) return false;
+      // They may have chosen another club meanwhile, or begun something. Then it waits for the next start.
+      if (this.session.clubService.getCurrentClub().club !== club.club || !this.isIdleAtHome()) return false;
       await this.open(hasBranding ? slides[0]?.label : '', true);
       return false;
     }
@@ -178,6 +178,14 @@ export class OnboardingSlidesService {
 
   private club(): Promise<ClubRecord> {
     return firstValueFrom(this.session.clubService.currentClub.pipe(filter(({ club }) => !!club)));
+  }
+
+  private isIdleAtHome(): boolean {
+    const [page] = this.router.url.split(/[?#]/);
+    const isTyping = document.activeElement?.matches('input, textarea, [contenteditable]');
+    const other =
+      'ion-popover:not(.overlay-hidden), ion-action-sheet:not(.overlay-hidden), ion-menu.show-menu';
+    return page === '/app/dashboard' && !isTyping && !document.querySelector(other);
   }
 
   /** The tour waits until what else was asked has its answer. */
