@@ -121,9 +121,19 @@ it('keeps what went to some people out of the club’s news, and mails a copy to
   const ids = ['Wren Ito', 'Sami Haddad'].map((name) => world.personNamed(name).userAccountId);
   const to = { ...said, message: 'For you two', conversationHash: 'broadcast', broadcast: true };
   const list = { userAccountIds: ids, listName: 'Helpers', copyViaEmail: true };
-  const { conversationId } = await ask('Gwenllian Prys-Abercrombie', 'sendMessageMkII', { ...to, ...list });
+  const [team, other] = world.teamsOf('saltmarsh').map(({ teamId }) => teamId);
+  const { conversationId } = await ask('Gwenllian Prys-Abercrombie', 'sendMessageMkII', {
+    ...{ ...to, ...list },
+    linkedTeamIds: [team, 987_654],
+  });
+  await ask('Gwenllian Prys-Abercrombie', 'sendMessageMkII', {
+    ...{ ...to, ...list },
+    ...{ copyViaEmail: false, linkedTeamIds: [other] },
+  });
   const { record, members } = chatsOf(world).all.get(conversationId) ?? { members: [] };
   expect([record?.title, members.length]).toEqual(['Helpers', 1]);
+  // Teams of this club only, and those of all that went there.
+  expect(record?.linkedTeams?.map(({ contactLabelId }) => contactLabelId)).toEqual([team, other]);
   const again = await ask('Gwenllian Prys-Abercrombie', 'sendMessageMkII', { ...to, userAccountIds: ids });
   expect(chatsOf(world).all.get(again.conversationId)?.members).toHaveLength(1);
   const mails = world.outbox.letters.filter(({ text }) => text.includes('For you two'));

@@ -64,14 +64,14 @@ export const messageHandlers: Handlers<ChatsMethods> = {
   sendMessage: allow('account', (message, session) => post(message, session)),
   sendMessageMkII: allow(
     'account',
-    ({ broadcast, userAccountIds, listName, copyViaEmail, ...message }, session) => {
+    ({ broadcast, userAccountIds, listName, copyViaEmail, linkedTeamIds, ...message }, session) => {
       if (message.conversationHash !== 'broadcast' && !broadcast) {
         const sent = post(message, session);
         if (message.bot?.sendToBot)
           answerAsBot(reading(message, session), session, message.message, message.bot);
         return sent;
       }
-      return postToEach(message, userAccountIds ?? [], session, { listName, copyViaEmail });
+      return postToEach(message, userAccountIds ?? [], session, { listName, copyViaEmail, linkedTeamIds });
     },
   ),
 
@@ -180,7 +180,7 @@ function postToEach(
   message: OutgoingMessage,
   userIds: number[],
   session: Session,
-  { listName, copyViaEmail }: BroadcastList = {},
+  { listName, copyViaEmail, linkedTeamIds = [] }: BroadcastList = {},
 ): SentMessage {
   const { world, club, userId, member, administrator } = session;
   const chats = chatsOf(world);
@@ -200,6 +200,13 @@ function postToEach(
   const written = content(message, session);
   const isList = people.length > 1 || !!listName;
   const access = { chats, chat: isList ? outbox(chats, session, people, listName) : undefined };
+  if (access.chat) {
+    const known = access.chat.record.linkedTeams?.map(({ contactLabelId }) => contactLabelId) ?? [];
+    const own = world.teamsOf(club).map(({ teamId }) => teamId);
+    access.chat.record.linkedTeams = own
+      .filter((id) => known.includes(id) || linkedTeamIds.includes(id))
+      .map((contactLabelId) => ({ contactLabelId }));
+  }
   const record = access.chat && chats.add(access.chat, written);
   const marks = record && {
     broadcastMessage: true,

@@ -10,7 +10,7 @@ import type { ConversationMessage, SentMessage } from '@common/wire/chats';
 import { firstValueFrom } from 'rxjs';
 import { ChatService } from './chat.service';
 import { ForwardService } from './forward.service';
-import { isChat, type Recipient } from './recipients';
+import { isChat, isLabel, type Recipient } from './recipients';
 
 const TEMPLATE = '/vel/templates/brivel/registration/broadcastEmail/broadcastEmail';
 
@@ -18,6 +18,8 @@ export interface Reached {
   /** Each once, without the sender. */
   userAccountIds: number[];
   chats: Recipient[];
+  /** The teams and groups through which it reaches them. */
+  linkedTeamIds: number[];
   /** Who gets it, those in the chats too. */
   total: number;
 }
@@ -44,26 +46,22 @@ export class BroadcastService {
       ...ids,
       ...chats.flatMap(({ sendTo }) => sendTo.map(({ userAccountId }) => userAccountId)),
     ]);
-    return { userAccountIds: [...ids], chats, total: all.size };
+    const linkedTeamIds = recipients.filter(isLabel).map(({ contactLabelId }) => contactLabelId);
+    return { userAccountIds: [...ids], chats, linkedTeamIds, total: all.size };
   }
 
   /** One to one to the people, and into each chat. Answers with where the sender finds it. */
   async sendBroadcast(
     message: ConversationMessage,
-    { userAccountIds, chats }: Reached,
+    { userAccountIds, chats, linkedTeamIds }: Reached,
     list: { listName?: string; copyViaEmail?: boolean },
   ): Promise<number | undefined> {
     let sent: SentMessage | undefined;
     if (userAccountIds.length) {
-      sent = await this.chats.sendMessageMkII(
-        message,
-        undefined,
-        true,
-        true,
-        userAccountIds,
-        undefined,
-        list,
-      );
+      sent = await this.chats.sendMessageMkII(message, undefined, true, true, userAccountIds, undefined, {
+        ...list,
+        linkedTeamIds,
+      });
     }
     for (const chat of chats.filter(isChat)) {
       const { conversationId, conversationHash } = chat;

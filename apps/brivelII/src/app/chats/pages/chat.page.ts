@@ -15,6 +15,7 @@ import {
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ActivatedRoute } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { StoredLabelsService } from '@app/contacts/data/stored-labels.service';
 import type { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { AppStateService } from '@app/platform/data/app-state.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
@@ -231,6 +232,13 @@ export class ChatPage extends NoAlertBannerPage {
   });
   protected readonly brandedChat = computed(() => this.currentClub().branding.brandedChat !== false);
   protected readonly showBroadcastExplanation = signal(false);
+  private readonly labels = toSignal(inject(StoredLabelsService).labels);
+  /** The names of those that the person's broadcasts went to. */
+  protected readonly linkedTeams = computed(() => {
+    const ids = this.conversation()?.linkedTeams?.map(({ contactLabelId }) => contactLabelId) ?? [];
+    const teams = this.labels()?.filter(({ contactLabelId }) => ids.includes(contactLabelId)) ?? [];
+    return teams.map(({ name }) => name).join(', ');
+  });
 
   protected readonly activity = signal('');
   protected readonly info = computed(() => {

@@ -219,7 +219,7 @@ export class ChatsListPage implements ViewDidEnter {
     });
     effect(() => {
       const isAbove = this.archiveMessagesCount() > 0 || this.hasTools();
-      if (this.viewport() && isAbove && !this.loading()) untracked(() => this.checkScrollPosition());
+      if (this.viewport() && isAbove) untracked(() => this.checkScrollPosition());
     });
     effect(() => {
       const polls = (this.conversations() ?? []).filter(isUnknownPoll);
