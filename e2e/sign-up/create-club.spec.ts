@@ -38,6 +38,8 @@ test('a lost answer and a reload leave the person on the same step with what was
   server,
   announced,
 }) => {
+  // It starts the app three times.
+  test.slow();
   announced.push(/Failed to load resource/);
   await signUp(page, server.world);
   await fillDetails(page, '+44 7700 900778');

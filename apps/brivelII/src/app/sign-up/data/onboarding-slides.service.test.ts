@@ -15,6 +15,7 @@ import { DateTime } from 'luxon';
 import { expect, it, vi } from 'vitest';
 import { clubDocuments, tutSlides } from './onboarding-slides';
 import { OnboardingSlidesService } from './onboarding-slides.service';
+import { UserCheckService } from './user-check.service';
 
 const day = 86_400_000;
 const labels = (slides: { label: string }[]) => slides.map(({ label }) => label);
@@ -25,17 +26,20 @@ interface Story {
   seen?: string;
   actions?: string[];
   pack?: string;
+  /** Where the setting-up of the club was left. */
+  setup?: string;
   url?: string;
   club?: Partial<ClubRecord>;
 }
 
-function setUp({ age = 400, seen, actions = [], pack, url = '/app/dashboard', club }: Story = {}) {
+function setUp({ age = 400, seen, actions = [], pack, setup, url = '/app/dashboard', club }: Story = {}) {
   const row = (name: string, value: string, attributeId: number): UserAttribute => ({
     ...{ attributeId, userAccountId: 1, dravoVoucherId: 7, created: 1, edited: 1, name, value },
   });
   const attributes = [
     ...(seen === undefined ? [] : [row('onBoardingSlidesProgress', seen, 1)]),
     ...(pack ? [row('freeFolderAccess', pack, 2)] : []),
+    ...(setup ? [row('newClubSetup', setup, 3)] : []),
   ];
   const saved: UserAttribute[] = [];
   const request = async (method: string, fields: { attribute: UserAttribute }) => {
@@ -61,6 +65,7 @@ function setUp({ age = 400, seen, actions = [], pack, url = '/app/dashboard', cl
       { provide: ModalController, useValue: none },
       { provide: ModalService, useValue: { open } },
       { provide: Router, useValue: { url } },
+      { provide: UserCheckService, useValue: {} },
       {
         provide: UserAccountService,
         useFactory: () => ({
@@ -111,6 +116,8 @@ it.each<[string, Story, { greets: boolean; shown: unknown[] }]>([
   ['a new club, dismissed', { age: 1, seen: 'dismissed' }, { greets: false, shown: [] }],
   ['an old club, dismissed', { seen: 'dismissed' }, { greets: true, shown: [] }],
   ['on home, by a link', { url: '/app/dashboard?from=mail' }, { greets: false, shown: [all[0]] }],
+  ['a new club, not set up yet', { age: 0, setup: '2' }, { greets: false, shown: [] }],
+  ['a new club, just set up', { age: 0, setup: '4' }, { greets: false, shown: [all[0]] }],
   ['in a chat', { url: '/app/chats/7' }, { greets: false, shown: [] }],
   ['on the welcome pages', { url: '/welcome/create' }, { greets: false, shown: [] }],
 ])('greets, or opens the tour: %s', async (_, story, expected) => {

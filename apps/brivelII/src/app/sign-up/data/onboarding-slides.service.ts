@@ -14,6 +14,7 @@ import type { UserAttribute } from '@common/wire/sign-up';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { BehaviorSubject, filter, firstValueFrom } from 'rxjs';
 import { onboardingSlides } from '../sign-up.screens';
+import { NewClubSetupService } from './new-club-setup.service';
 import { branding, clubDocuments, type OnboardingSlide, tutSlides } from './onboarding-slides';
 
 const progress = 'onBoardingSlidesProgress';
@@ -32,6 +33,7 @@ export class OnboardingSlidesService {
   private readonly overlays = inject(ModalController);
   private readonly router = inject(Router);
   private readonly session = inject(UserAccountService);
+  private readonly setup = inject(NewClubSetupService);
 
   readonly tutSlides = tutSlides;
   /** The label of the last slide that the person saw in the current club, or "dismissed"; "" when there is none. */
@@ -87,6 +89,8 @@ export class OnboardingSlidesService {
     this.lastRun = time;
     const slides = this.thisGetSlides(club);
     if (!row) {
+      // First they are asked to finish the club, which leads away from home.
+      if ((await this.setup.pendingStep()) !== undefined) return false;
       const hasBranding = await firstKnown(this.actions.hasAction('hasBranding'));
       await this.afterOthers();
       // They may have chosen another club meanwhile, or begun something. Then it waits for the next start.
