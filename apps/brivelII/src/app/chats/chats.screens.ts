@@ -98,9 +98,11 @@ export const explainDelete: Modal<object, 'delete'> = () =>
 export const pollDetails: Modal<{ poll: PollQuestion; usersMap: ReadonlyMap<number, Person> }, void> = () =>
   import('./pages/poll-details.page').then((m) => m.PollDetailsComponent);
 
-/** Who takes part in a conversation, its name and picture, and how much the person wants to hear of it. */
-export const conversationDetails: Modal<{ conversationId: number; currentUser: CurrentUser }, void> = () =>
-  import('./pages/conversation-details.page').then((m) => m.ConversationDetailsComponent);
+/** Who takes part in a conversation, its name and picture, and how much the person wants to hear of it. Blocking ends it. */
+export const conversationDetails: Modal<
+  { conversationId: number; currentUser: CurrentUser },
+  'blocked'
+> = () => import('./pages/conversation-details.page').then((m) => m.ConversationDetailsComponent);
 
 /** Tells the administrators what is wrong in a chat. */
 export const reportChat: Modal<{ conversationId: number }, void> = () =>

@@ -377,7 +377,9 @@ export class ChatPage extends NoAlertBannerPage {
     const conversation = this.conversation();
     if (!conversation) return;
     const inputs = { conversationId: conversation.conversationId, currentUser: this.currentUser() };
-    await this.modals.open(conversationDetails, inputs, panel);
+    if ((await this.modals.open(conversationDetails, inputs, panel)) !== 'blocked') return;
+    // Their chat is gone from the list.
+    await (this.isModal ? this.close() : this.back());
   }
 
   protected async back(): Promise<void> {

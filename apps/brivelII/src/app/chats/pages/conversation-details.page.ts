@@ -81,7 +81,7 @@ const FAR_ENOUGH = 100;
   templateUrl: './conversation-details.page.html',
   styleUrl: './conversation-details.page.css',
 })
-export class ConversationDetailsComponent extends ModalScreen<void> {
+export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
   private readonly chats = inject(ChatService);
@@ -301,7 +301,11 @@ export class ConversationDetailsComponent extends ModalScreen<void> {
     const me = this.currentUser().userAccountId;
     const others = this.users().filter(({ userAccountId }) => userAccountId !== me);
     const [only] = others;
-    if (only && others.length === 1) return void (await this.book.blockUser(only.userAccountId));
+    if (only && others.length === 1) {
+      if (!(await this.book.blockUser(only.userAccountId))) return;
+      void this.toasts.presentToast(this.language.text('chatInfo.blocked', { name: only.firstName }));
+      return this.close('blocked');
+    }
     const alert = await this.alerts.create({
       header: only ? 'chatInfo.blockGroup' : 'chatInfo.blockUser',
       message: only ? 'chatInfo.blockGroupExplained' : 'chatInfo.noUsers',
