@@ -3,6 +3,7 @@ import {
   Component,
   computed,
   inject,
+  Injector,
   input,
   linkedSignal,
   model,
@@ -149,6 +150,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   private readonly loader = inject(LoaderService);
   private readonly members = inject(MembersService);
   private readonly popovers = inject(PopoverController);
+  private readonly injector = inject(Injector);
   private readonly stack = inject(IonNav, { optional: true });
   private readonly teams = inject(ChooseTeamService);
   private readonly utils = inject(ContactUtilsService);
@@ -160,7 +162,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   readonly showSearchTerm = model('');
   /** The kind of product that members get: a fine goes to one at a time. */
   readonly productTypeId = input<number>();
-  /** What follows for the members who get it. */
+  /** What follows for the members who get it. Who is to be fined is asked for what at once. */
   readonly callBack = input<(members: Contact[]) => unknown>();
 
   private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
@@ -406,9 +408,11 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     return this.close({ recipients: this.recipients(), showSearchTerm: this.showSearchTerm() });
   }
 
-  protected assign(members: Contact[]): void {
-    if (this.isFine()) this.recipients.set(members.map((member) => personRecipient(member)));
-    this.callBack()?.(members);
+  protected async assign(members: Contact[]): Promise<void> {
+    if (!this.isFine()) return void this.callBack()?.(members);
+    this.recipients.set(members.map((member) => personRecipient(member)));
+    const { EventFixtureUtilsService } = await import('@app/events/data/event-fixture-utils.service');
+    await this.injector.get(EventFixtureUtilsService).assignFine(members[0]);
   }
 
   protected async back(): Promise<void> {
