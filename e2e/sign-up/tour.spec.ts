@@ -15,6 +15,6 @@ test('an administrator who never saw the tour gets it, and is led on from it', a
   await page.getByRole('button', { name: 'Add members' }).click();
 
   await expect(page.getByRole('heading', { name: 'What your club can do' })).toBeHidden();
-  await expect(page.getByRole('heading', { name: 'Add members' })).toBeVisible();
+  await expect(page.getByRole('heading', { name: 'Add a new member' })).toBeVisible();
   expect([...attributes.values()].map(({ value }) => value)).toEqual(['members,calendar']);
 });
