@@ -9,7 +9,7 @@ import {
   signal,
   untracked,
 } from '@angular/core';
-import { ActivatedRoute, Router } from '@angular/router';
+import { Router } from '@angular/router';
 import { ChatService } from '@app/chats/data/chat.service';
 import { KestroCheckInsService } from '@app/check-in/data/kestro-check-ins.service';
 import { hasPage } from '@app/home/data/tabs';
@@ -75,7 +75,7 @@ import { EventSelectionService, isDraft } from '../data/event-selection.service'
 import { EventViewService } from '../data/event-view.service';
 import type { InviteeRow, SortChoice } from '../data/invitee-order';
 import { OpenEventActionsService } from '../data/open-event-actions.service';
-import { assignHelper, attendanceRegister, openEvent } from '../events.screens';
+import { assignHelper, attendanceRegister } from '../events.screens';
 
 type Section = 'squad' | 'teamsheet';
 type MemberMessage = 'messageNotSelected' | 'reminder' | 'quickChat';
@@ -136,7 +136,6 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   private readonly statusBar = inject(StatusBarService);
   private readonly toasts = inject(ToastService);
   private readonly router = inject(Router);
-  private readonly route = inject(ActivatedRoute);
   protected readonly stack = inject(IonNav, { optional: true });
   protected readonly inOverlay = !!inject(IonModalToken, { optional: true });
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
@@ -521,10 +520,9 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
       return;
     }
     if (this.inOverlay) return this.close();
-    const { contactLabelId } = this.route.snapshot.params as Record<string, string | undefined>;
-    const way = contactLabelId ? `/app/events/section/${contactLabelId}/open` : openEvent;
     const before = this.router.url;
-    await this.navigation.navigateBack(`${way}${this.isMobile ? '' : '-md'}/${this.view.eventFixtureId()}`);
+    // The event lies in the same calendar.
+    await this.navigation.navigateBack(before.replace(/\/details(?=(-md)?\/)/, '/open'));
     if (this.router.url === before) await this.navigation.navigateBack('/app/events');
   }
 }

@@ -58,7 +58,7 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
             <p>{{ 'events.editEvent.date' | translate }}</p>
             <h3>
               @if (dates()[0]; as first) {
-                {{ first | dateTime: 'toFormat' : 'cccc LLL d' }}
+                {{ first | dateTime: 'toFormat' : 'cccc d LLL' }}
                 @if (dates().length > 1) {
                   {{ 'events.newEvent.multipleFixtures.andMore' | translate: { count: dates().length - 1 } }}
                 }

@@ -404,7 +404,11 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
       await this.modals.open(manageEventPage, { eventFixtureId }, { ...panel, backdropDismiss: false });
       return;
     }
-    await this.navigation.navigateForward(`${manageEvent}${this.isMobile ? '' : '-md'}/${eventFixtureId}`);
+    const { url } = this.router;
+    // Of a section or a member, it stays in their calendar.
+    const beside = url.startsWith('/app/events/') && url.replace(/\/open(?=(-md)?\/)/, '/details');
+    const way = `${manageEvent}${this.isMobile ? '' : '-md'}/${eventFixtureId}`;
+    await this.navigation.navigateForward(beside || way);
   }
 
   protected async markAttendance({ eventFixtureId, eventType }: EventFixture): Promise<void> {

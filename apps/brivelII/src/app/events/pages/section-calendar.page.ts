@@ -88,7 +88,9 @@ export class SectionCalendarPage implements ViewDidEnter {
     { requireSync: true },
   );
   /** The event beside the list. */
-  protected readonly openId = computed(() => Number(/\/open-md\/(\d+)/.exec(this.url())?.[1] ?? 0));
+  protected readonly openId = computed(() =>
+    Number(/\/(?:open|details)-md\/(\d+)/.exec(this.url())?.[1] ?? 0),
+  );
 
   constructor() {
     addIcons({ albumsOutline, calendarOutline, ellipsisHorizontal, listOutline });

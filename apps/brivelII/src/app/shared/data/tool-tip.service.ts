@@ -33,9 +33,11 @@ export class ToolTipService {
     const seen = await firstValueFrom(
       this.actions.hasAction(action).pipe(filter((known) => known !== undefined)),
     );
-    if (seen || this.shownToday.has(name)) return;
-    this.shownToday.add(name);
+    if (seen) return;
     const { ToolTipPopComponent } = await import('../components/tool-tip-pop.component');
+    // It would lie over a menu that was opened meanwhile.
+    if ((await this.popovers.getTop()) || this.shownToday.has(name)) return;
+    this.shownToday.add(name);
     const popover = await this.popovers.create({
       component: ToolTipPopComponent,
       componentProps: { name },
