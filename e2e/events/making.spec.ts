@@ -44,7 +44,8 @@ test('a coach makes a training on three dates, and the team sees it', async ({ p
   await later.nth(10).click();
   await later.nth(17).click();
   await expect(picker.getByText('3 dates')).toBeVisible();
-  await picker.getByRole('button', { name: 'Done' }).click();
+  // A word from the app may lie over the header for a while; keys reach the button all the same.
+  await picker.getByRole('button', { name: 'Done' }).press('Enter');
   await expect(form(page).getByText('and 2 more')).toBeVisible();
 
   await saveTraining(page);

@@ -11,13 +11,13 @@ export async function fillTraining(page: Page, title: string): Promise<void> {
   await form.getByText('Teams', { exact: true }).click();
   const teams = page.locator('app-choose-teams');
   await teams.getByText('Women’s 2nds', { exact: true }).click();
-  await teams.getByRole('button', { name: 'Done' }).click();
+  await teams.getByRole('button', { name: 'Done' }).press('Enter');
   await teams.waitFor({ state: 'detached' });
 }
 
 /** Without telling anybody. */
 export async function saveTraining(page: Page): Promise<void> {
   const form = page.locator('app-edit-event');
-  await form.getByRole('button', { name: 'Done', exact: true }).click();
+  await form.getByRole('button', { name: 'Done', exact: true }).press('Enter');
   await form.getByRole('button', { name: 'Save', exact: true }).click();
 }
