@@ -6,10 +6,12 @@ test.slow();
 
 test('after a match its players are charged once, each what they should pay', async ({ page, server }) => {
   const events = eventsOf(server.world)('saltmarsh');
-  const match = [...events.values()].findLast(
-    ({ eventType, startDate, teamConfirmed = -1 }) =>
-      eventType === 'Fixture' && startDate < Date.now() && teamConfirmed > 0,
-  );
+  const match = [...events.values()]
+    .filter(
+      ({ eventType, startDate, teamConfirmed = -1 }) =>
+        eventType === 'Fixture' && startDate < Date.now() && teamConfirmed > 0,
+    )
+    .pop();
   if (!match) throw new Error('No match was played');
   const fee = 2;
   events.set(match.eventFixtureId, { ...match, stripeProductIds: [fee] });

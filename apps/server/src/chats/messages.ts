@@ -218,7 +218,7 @@ function postToEach(
     return deliver({ chats, chat }, session, { ...written, ...marks });
   });
   if (copyViaEmail) {
-    const text = written.message.replace(/<[^>]*>/g, '');
+    const text = (written.message ?? '').replace(/<[^>]*>/g, '');
     for (const id of people) {
       // A child's mail goes to who answers for the child.
       const { guardianIds = [] } = world.membership(club, id) ?? {};
