@@ -14,7 +14,7 @@ test('what a colleague writes comes to the top of the list, and is read beside i
 }, { project }) => {
   await Promise.all([page.goto('/app/chats'), colleague.goto('/app/chats')]);
   await row(page, 'Women’s 2nds').click(synced);
-  await expect(page.getByText('I’ll cycle and regret it').last()).toBeVisible();
+  await expect(page.locator('app-chat-message', { hasText: 'I’ll cycle and regret it' })).toBeVisible(synced);
   if (project.name === 'phone') await page.getByRole('button', { name: 'Back' }).click();
   else await page.getByRole('link', { name: 'Chats' }).click();
   await expect(row(page, 'Women’s 2nds').locator('ion-badge')).toBeHidden();

@@ -397,7 +397,7 @@ export class ChatPage extends NoAlertBannerPage {
     } finally {
       this.isFetchingPrevious = false;
     }
-    afterNextRender(() => this.scrolled(), { injector: this.injector });
+    this.onceDrawn(() => this.scrolled());
   }
 
   private async eventService(): Promise<EventFixtureService> {
@@ -423,6 +423,8 @@ export class ChatPage extends NoAlertBannerPage {
     const patience = setTimeout(() => this.show(stored), PATIENCE);
     await this.chats.catchUp(id);
     clearTimeout(patience);
+    // Who left before anything was there hasn't read it.
+    if (this.destroyed.destroyed) return;
     const conversation = (await this.chats.getConversation(id)).chat ?? stored;
     this.show(conversation);
     await this.changeClub(conversation);
@@ -433,11 +435,15 @@ export class ChatPage extends NoAlertBannerPage {
     if (this.route?.snapshot.queryParamMap.has('detail')) void this.openDetails();
   }
 
+  private onceDrawn(work: () => void): void {
+    if (!this.destroyed.destroyed) afterNextRender(work, { injector: this.injector });
+  }
+
   private show(conversation: Conversation): void {
     if (this.messagesReady()) return;
     this.unreadHeading.set(firstUnread(conversation));
     this.messagesReady.set(true);
-    afterNextRender(() => void this.place(), { injector: this.injector });
+    this.onceDrawn(() => void this.place());
   }
 
   /** At the message that was named, or the first new one when it isn't in sight, else at the newest. */
@@ -449,7 +455,7 @@ export class ChatPage extends NoAlertBannerPage {
     if (!id) return void this.scrolled();
     for (let tries = 0; !this.rowOf(id) && tries < 20; tries++) {
       if (!(await this.chats.wsPreviousMessages(this.id()))) break;
-      await new Promise((drawn) => afterNextRender(() => drawn(undefined), { injector: this.injector }));
+      await new Promise<void>((drawn) => this.onceDrawn(drawn));
     }
     const element = this.scroller()?.nativeElement;
     const row = this.rowOf(id);
@@ -485,14 +491,11 @@ export class ChatPage extends NoAlertBannerPage {
       (other) => other.getBoundingClientRect().bottom > top,
     );
     const before = row?.getBoundingClientRect().top ?? 0;
-    afterNextRender(
-      () => {
-        if (!row?.isConnected) return;
-        const moved = row.getBoundingClientRect().top - before;
-        if (Math.abs(moved) > 1) element.scrollTop += moved;
-      },
-      { injector: this.injector },
-    );
+    this.onceDrawn(() => {
+      if (!row?.isConnected) return;
+      const moved = row.getBoundingClientRect().top - before;
+      if (Math.abs(moved) > 1) element.scrollTop += moved;
+    });
   }
 
   private async reportViewed(): Promise<void> {
