@@ -8,8 +8,8 @@ test('a member changes to another club, which wears its own colours', async ({ p
   await expect.poll(first).toBe('#7b1e3e');
 
   await page
-    .getByRole('link', { name: 'Home' })
-    .or(page.getByRole('tab', { name: 'Home' }))
+    .getByRole('link', { name: 'Home', exact: true })
+    .or(page.getByRole('tab', { name: 'Home', exact: true }))
     .click();
   await page.getByRole('button', { name: 'Change club' }).first().click();
   const clubs = page.locator('ion-modal.show-modal');
