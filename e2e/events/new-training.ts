@@ -1,10 +1,17 @@
-import type { Page } from '@playwright/test';
+import { expect, type Page } from '@playwright/test';
 
 /** From the calendar to the filled form of a training for the coach's team; it is not saved yet. */
 export async function fillTraining(page: Page, title: string): Promise<void> {
   const isPhone = (page.viewportSize()?.width ?? 0) < 568;
-  if (isPhone) await page.getByRole('button', { name: 'More', exact: true }).press('Enter');
-  await page.getByRole('button', { name: 'Add event', exact: true }).press('Enter');
+  const add = page.getByRole('button', { name: 'Add event', exact: true });
+  // The menu offers it once the app knows that the person coaches.
+  await expect(async () => {
+    if (isPhone && !(await add.isVisible())) {
+      await page.keyboard.press('Escape');
+      await page.getByRole('button', { name: 'More', exact: true }).press('Enter', { timeout: 3000 });
+    }
+    await add.press('Enter', { timeout: 3000 });
+  }).toPass();
   await page.locator('app-new-event').getByText('Training', { exact: true }).click();
   const form = page.locator('app-edit-event');
   await form.getByLabel('Title').fill(title);
