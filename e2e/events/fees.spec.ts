@@ -17,7 +17,7 @@ test('after a match its players are charged once, each what they should pay', as
   events.set(match.eventFixtureId, { ...match, stripeProductIds: [fee] });
   await page.goto(`/app/events/details/${match.eventFixtureId}`);
   await page.locator('ion-segment-button').filter({ hasText: 'Team sheet' }).click();
-  const open = page.getByRole('button', { name: 'Match fees', exact: true });
+  const open = page.locator('ion-button', { hasText: 'Match fees' });
   await open.click();
   const fees = page.locator('app-assign-match-fees');
   await expect(fees.getByText('Student', { exact: true }).first()).toBeVisible();

@@ -15,7 +15,9 @@ test('who is picked finds herself in the team', async ({ page, pageOf }) => {
   await page.getByRole('button', { name: 'Manage', exact: true }).click();
   await page.getByRole('button', { name: 'Select Noor', exact: true }).click();
   // Others hear of a series of changes 5 seconds after the last one.
-  await expect(player.getByRole('button', { name: 'In the team' })).toBeVisible({ timeout: 30_000 });
+  await expect(player.locator('app-open-event').getByRole('button', { name: 'In the team' })).toBeVisible({
+    timeout: 30_000,
+  });
 });
 
 test('who is refused stays where they were', async ({ page, server }) => {

@@ -14,5 +14,5 @@ test('a member reads the app in Spanish, and gets all of it fresh', async ({ pag
   await expect(page.locator('ion-modal.show-modal')).toHaveCount(0);
 
   await page.reload();
-  await expect(page.getByText('Calendario')).toBeVisible();
+  await expect(page.getByText('Calendario', { exact: true })).toBeVisible();
 });
