@@ -19,7 +19,13 @@ test('shows pictures at once on a second visit, without a network too, until the
   await expect(portrait).toHaveAttribute('src', /^http/);
   const own = (await portrait.getAttribute('src')) ?? '';
   // Copies are made when the page has come to rest.
-  await expect.poll(() => copies(page), { timeout: 15_000 }).toBeGreaterThan(1);
+  let before = 0;
+  const isComplete = async () => {
+    const last = before;
+    before = await copies(page);
+    return before > 1 && before === last;
+  };
+  await expect.poll(isComplete, { timeout: 30_000, intervals: [2000] }).toBe(true);
 
   await page.route('**/media/{portraits,crests}/**', (route) => route.abort());
   fetched.length = 0;
