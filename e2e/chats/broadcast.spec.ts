@@ -12,7 +12,7 @@ test('an administrator writes to a whole team at once', async ({ page, server })
   await composer.getByRole('button', { name: 'Choose' }).click(late);
   const chooser = page.locator('app-forward-message-page');
   await chooser.locator('ion-segment-button', { hasText: 'Teams' }).click(late);
-  await chooser.getByRole('checkbox', { name: 'Women’s 2nds' }).click(late);
+  await chooser.getByRole('checkbox', { name: /^Women’s 2nds/ }).click(late);
   await chooser.getByRole('button', { name: 'Done', exact: true }).click();
 
   await composer.getByRole('textbox', { name: 'Message' }).fill('Kit is here!');

@@ -30,7 +30,9 @@ test('a coach finds members, puts them on the team, changes a role and takes one
   await picker.getByPlaceholder('Search members').fill('sami');
   await expect(picker.getByText('Already added')).toBeVisible();
   await picker.getByPlaceholder('Search members').fill('wren');
-  await row(page, 'Wren Ito').getByRole('checkbox').check();
+  const wren = row(page, 'Wren Ito').getByRole('checkbox');
+  await wren.click();
+  await expect(wren).toBeChecked();
   await picker.getByRole('button', { name: 'Done' }).click();
   await expect(picker).toBeHidden();
   await page.getByPlaceholder(/^Search \d+ members/).fill('wren');

@@ -18,7 +18,10 @@ export async function fillTraining(page: Page, title: string): Promise<void> {
   await form.getByText('Teams', { exact: true }).click();
   const teams = page.locator('app-choose-teams');
   await teams.getByText('Women’s 2nds', { exact: true }).click();
-  await teams.getByRole('button', { name: 'Done' }).press('Enter');
+  const done = teams.getByRole('button', { name: 'Done' });
+  // Until it can take the focus, the key would reach the team again.
+  await expect(done).toBeEnabled();
+  await done.press('Enter');
   await teams.waitFor({ state: 'detached' });
 }
 

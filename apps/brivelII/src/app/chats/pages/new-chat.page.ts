@@ -1,4 +1,6 @@
-import { Component, computed, input } from '@angular/core';
+import { Component, computed, inject, input } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ModalScreen } from '@app/shared/modal.service';
 import { ChatType } from '@common/wire/chats';
@@ -35,11 +37,13 @@ import { headset, megaphone, people, person, shield } from 'ionicons/icons';
 export class NewChatComponent extends ModalScreen<ChatType> {
   readonly showBroadcast = input(false);
 
+  /** On a fresh device this becomes known only while the sheet is open. */
+  private readonly isAdmin = toSignal(inject(IsVoucherAdminService).currentUserIsAdmin);
   protected readonly kinds = computed(() => [
     { type: ChatType.INDIVIDUAL, icon: 'person' },
     { type: ChatType.GROUP, icon: 'people' },
     { type: ChatType.TEAM, icon: 'shield' },
-    ...(this.showBroadcast() ? [{ type: ChatType.BROADCAST, icon: 'megaphone' }] : []),
+    ...(this.showBroadcast() || this.isAdmin() ? [{ type: ChatType.BROADCAST, icon: 'megaphone' }] : []),
     { type: ChatType.SUPPORT, icon: 'headset' },
   ]);
 

@@ -79,12 +79,18 @@ export class ClubMediaUploaderService {
     }
     if (!upload.filePath && upload.file) {
       const path = `uploads/${upload.clubMediaId}`;
+      // Noted before it is there: nobody would find a file that no row names.
+      upload.filePath = path;
+      await this.note(upload);
       try {
         await this.files.write('data', path, upload.file);
-        upload.filePath = path;
+        // A small one can arrive before the device has it.
+        if (!this.uploads.value.includes(upload)) await this.files.remove('data', path);
+        return;
       } catch (error) {
         // A full device: the upload goes on, but not over a restart.
         console.warn('Failed write file', upload.clubMediaId, error);
+        upload.filePath = '';
       }
     }
     await this.note(upload);
