@@ -31,7 +31,8 @@ it.each([
   expect(style.getPropertyValue('--club-cover')).toBe('url("/media/ground\\".jpg")');
 
   service.setBrandingDirectly({}, '');
-  expect(style.cssText).toBe('');
+  // Ionic keeps sizes of its own there.
+  expect(Array.from(style).filter((name) => !name.startsWith('--ion-'))).toEqual([]);
 });
 
 it('reads a branding with the defaults of its absent fields', () => {
