@@ -18,6 +18,8 @@ interface KeptUpload {
   clubMedia: ClubMedia;
   uploadUri: string;
   filePath: string;
+  /** Of the whole file: a phone may have stopped in the middle of writing it. */
+  size?: number;
   originalWidth: number;
   originalSize: number;
   originalClubMediaId?: number;
@@ -104,6 +106,7 @@ export class ClubMediaUploaderService {
     const row: KeptUpload = {
       ...{ clubMediaId, club, uploadUri, filePath, originalWidth, originalSize },
       ...{ originalClubMediaId, batchUuid, clubMedia: upload.getClubMedia() },
+      size: upload.file?.size,
       hasArrived: upload.hasArrived,
     };
     await this.store.updateStore({ collectionName: CLUB_MEDIA_UPLOADS, row: { ...row } });
@@ -144,9 +147,11 @@ export class ClubMediaUploaderService {
     for (const row of rows) {
       if (known.has(row.clubMediaId) || !(await isFree(row.clubMediaId))) continue;
       const { clubMedia, uploadUri, filePath, batchUuid } = row;
-      const kept = filePath ? await this.files.read('data', filePath).catch(() => undefined) : undefined;
+      const found = filePath ? await this.files.read('data', filePath).catch(() => undefined) : undefined;
+      const kept = found?.size === (row.size ?? found?.size) ? found : undefined;
       if (!kept && !row.hasArrived) {
         await this.store.removeRows(CLUB_MEDIA_UPLOADS, [row.clubMediaId]);
+        if (found) await this.files.remove('data', filePath);
         continue;
       }
       const file = kept?.slice(0, kept.size, clubMedia.mimeType);

@@ -1,0 +1,32 @@
+import { TestBed } from '@angular/core/testing';
+import { BackgroundUploader } from '@app/platform/data/background-uploader.service';
+import { DeviceFilesService } from '@app/platform/data/device-files.service';
+import { NetworkService } from '@app/platform/data/network.service';
+import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { NEVER, of } from 'rxjs';
+import { expect, it, vi } from 'vitest';
+import { ClubMediaUploaderService } from './club-media-uploader.service';
+
+it('goes on after a restart with whole files only', async () => {
+  const row = (clubMediaId: number, size?: number) => ({
+    ...{ clubMediaId, club: 'tern', uploadUri: '', filePath: `uploads/${clubMediaId}`, size },
+    clubMedia: { clubMediaId, mimeType: 'video/mp4' },
+  });
+  const removeRows = vi.fn(async () => undefined);
+  const remove = vi.fn(async () => undefined);
+  const getCollectionData = async () => [row(1, 4), row(2, 9), row(3)];
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: BackgroundUploader, useValue: {} },
+      { provide: DeviceFilesService, useValue: { read: async () => new Blob(['film']), remove } },
+      { provide: NetworkService, useValue: { connected: NEVER } },
+      { provide: UserAccountService, useValue: { currentUser: NEVER } },
+      { provide: StoreWorkerAdapterService, useValue: { isLoaded: of(true), getCollectionData, removeRows } },
+    ],
+  });
+  const uploads = TestBed.inject(ClubMediaUploaderService);
+  await vi.waitFor(() => expect(uploads.pending.map(({ clubMediaId }) => clubMediaId)).toEqual([1, 3]));
+  expect(removeRows.mock.calls).toEqual([['clubMediaUploads', [2]]]);
+  expect(remove.mock.calls).toEqual([['data', 'uploads/2']]);
+});
