@@ -176,6 +176,21 @@ export const Environment = {
   /** Ids of people who never see the button for administrators. */
   withoutAdminButton: [] as number[],
 
+  /**
+   * Takes payments by card, Stripe in production; the local server plays it. The keys are the public ones of both
+   * modes, the client ids name the product where clubs connect their accounts.
+   */
+  cardPayments: {
+    host: `${origin}/outside/cards`,
+    connectHost: `${origin}/outside/cards/connect`,
+    live: { publishableKey: 'local-live', clientId: 'local-live-client' },
+    test: { publishableKey: 'local-test', clientId: 'local-test-client' },
+    /** Also a developer's build moves real money. Only off where the app is worked on. */
+    forceLive: typeof ngDevMode !== 'undefined' && !ngDevMode,
+    /** A page on this host is a developer's. */
+    debugHost: 'localhost:9999',
+  },
+
   /** Where people prove who they are with another account. The local server plays each of them. */
   signIn: {
     google: { clientId: '', address: `${origin}/outside/sign-in`, scope: 'openid email profile' },

@@ -45,6 +45,13 @@ const services = (): [setting: unknown, hosts: Hosts][] => [
     !Environment.vimeoPlayer.startsWith(Environment.webHost),
     { frames: [new URL(Environment.vimeoPlayer).origin] },
   ],
+  [
+    !Environment.cardPayments.host.startsWith(Environment.webHost),
+    {
+      requests: [new URL(Environment.cardPayments.host).origin],
+      frames: [new URL(Environment.cardPayments.host).origin],
+    },
+  ],
   [Environment.youtubePlayer, { frames: ['https://www.youtube-nocookie.com'] }],
   [Environment.signIn.apple.clientId, { scripts: ['https://appleid.cdn-apple.com'] }],
   [
