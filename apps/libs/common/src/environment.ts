@@ -190,6 +190,8 @@ export const Environment = {
     /** A page on this host is a developer's. */
     debugHost: 'localhost:9999',
   },
+  /** Codes of the clubs that only show how direct debits work: no real money leaves their members' bank accounts. */
+  sandboxClubs: [] as string[],
 
   /** Where people prove who they are with another account. The local server plays each of them. */
   signIn: {

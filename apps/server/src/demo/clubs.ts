@@ -13,6 +13,13 @@ export function seedClubs(world: World): void {
   const brannocs = addClub(world, 'brannocs', 'St Brannoc’s School', ['#2d4a7c', '#ffffff']);
 
   saltmarsh.registrationSettings = { waitingRoom: true };
+  // Their ids are those of the clubs.
+  for (const club of [saltmarsh, tern]) {
+    Object.assign(club, {
+      stripeConnectedAccountId: club.dravoVoucherId,
+      goCardlessAccountId: club.dravoVoucherId,
+    });
+  }
   saltmarsh.partnerData = {
     brivelKindred: { live: true, fundraisingDate: at(-120), target: 500, boostStartDate: at(-14) },
   };

@@ -1,0 +1,193 @@
+import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { Environment } from '@common/environment';
+import type { GoCardlessAccount, GoCardlessMandate } from '@common/wire/payments/accounts';
+import type { UserTeams } from '@common/wire/payments/checkout';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { ClubRecord } from '@common/wire/session';
+import type { Reply } from '@common/wire/wire';
+import { MakePaymentsService, type PaymentOutcome } from '../../checkout/data/make-payments.service';
+import { StripeAccountService } from './stripe-account.service';
+
+/** Direct debits: the mandates of members, the clubs' accounts for them, and paying with them. */
+@Injectable({ providedIn: 'root' })
+export class GoCardlessService {
+  private readonly wss = inject(WebsocketService);
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly generalUtils = inject(GeneralUtilsService);
+  private readonly language = inject(LanguageService);
+  private readonly payments = inject(MakePaymentsService);
+  private readonly session = inject(UserAccountService);
+  private readonly stripeAccountService = inject(StripeAccountService);
+  private readonly toasts = inject(ToastService);
+
+  /**
+   * A member's mandates, without an id one's own; `updateStatus` has the server ask how they stand now.
+   * False after a failure, which the person was told. So with all that follow.
+   */
+  async getMandateDetails(
+    targetUserAccountId = this.session.getCurrentUser().userAccountId,
+    updateStatus = false,
+  ): Promise<GoCardlessMandate[] | false> {
+    const sandbox = Environment.sandboxClubs.includes(this.currentClub.club);
+    const request = this.wss.request('usersMandates', { targetUserAccountId, sandbox, updateStatus });
+    const answer = await this.told(request);
+    return answer && answer.goCardlessMandates;
+  }
+
+  /** Leads the person to the provider's form. The mandate is completed there, so nothing is won here yet. */
+  async addMandate(goCardlessAccountId = this.currentClub.goCardlessAccountId ?? 0): Promise<false> {
+    const title = await this.askName();
+    if (title === undefined) return false;
+    const { title: clubName } = this.currentClub;
+    const description = this.language.text('payments.goCardlessService.paymentsTo', { clubName });
+    try {
+      const request = { title, goCardlessAccountId, description, address: this.address() };
+      const { mandateUrl } = await this.wss.request('mandateUrl', request);
+      await this.say('payments.goCardlessService.leaveAppToSetup', undefined, () =>
+        this.generalUtils.openTab(mandateUrl),
+      );
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      await this.say(error.message, 'payments.goCardlessService.error');
+    }
+    return false;
+  }
+
+  async deleteGoCardlessMandate(goCardlessMandateId: number): Promise<GoCardlessMandate | false> {
+    const answer = await this.told(this.wss.request('deleteGoCardlessMandate', { goCardlessMandateId }));
+    return answer && answer.goCardlessMandate;
+  }
+
+  async getClubConnectedAccounts(): Promise<GoCardlessAccount[] | false> {
+    const answer = await this.told(this.wss.request('goCardlessAccounts', {}));
+    return answer && answer.goCardlessAccounts;
+  }
+
+  getVerificationStatus(goCardlessAccountId: number): Promise<Reply<'verificationStatus'> | false> {
+    return this.told(this.wss.request('verificationStatus', { goCardlessAccountId }));
+  }
+
+  /** What was paid there goes to the replacement from now on. */
+  async deleteGoCardlessAccount(
+    goCardlessAccountId: number,
+    replacementId: number,
+  ): Promise<GoCardlessAccount | false> {
+    const request = this.wss.request('deleteGoCardlessAccount', { goCardlessAccountId, replacementId });
+    const answer = await this.told(request);
+    return answer && answer.goCardlessAccount;
+  }
+
+  /** The club's record after the change. */
+  async defaultGoCardlessAccount(goCardlessAccountId: number): Promise<ClubRecord | false> {
+    const { club } = this.currentClub;
+    const answer = await this.told(this.wss.request('defaultGoCardlessAccount', { goCardlessAccountId }));
+    if (!answer) return false;
+    this.session.updateClub(answer.dravoVoucher, club);
+    return answer.dravoVoucher;
+  }
+
+  /** Where a club connects its account. */
+  async getOAuthUrl(): Promise<string | false> {
+    const answer = await this.told(this.wss.request('oauthUrl', { sandbox: !Environment.production }));
+    return answer && answer.oauthUrl;
+  }
+
+  /**
+   * Pays from the person's bank account. False when nothing was paid: who has no mandate is led to the form for one,
+   * and pays once that is done. `needsReload` says that the payments have to be read anew in any case.
+   */
+  async checkMandateAndPay(
+    invoices: Invoice[],
+    payer: number,
+    userTeams?: UserTeams,
+    needsReload = false,
+  ): Promise<PaymentOutcome | false> {
+    const known = await this.getMandateDetails(payer, true);
+    if (!known) return false;
+    const active = known.filter(({ status, cancelled }) => status === 'ACTIVE' && cancelled === -1);
+    if (!active.length) return this.addMandate();
+    const goCardlessMandateId = await this.chooseMandate(active);
+    if (!goCardlessMandateId) return false;
+    const outcome = await this.payments.pay(invoices, { userTeams, goCardlessMandateId });
+    return this.stripeAccountService.celebrated(outcome, needsReload);
+  }
+
+  private get currentClub(): ClubRecord {
+    return this.session.clubService.getCurrentClub();
+  }
+
+  private address() {
+    const user = this.session.getCurrentUser();
+    const address = user.address ?? this.book.getContactSync(user.userAccountId)?.address;
+    const { address1: addressLine1 = '', city = '', postCode = '' } = address ?? {};
+    return { addressLine1, city, postCode };
+  }
+
+  private async askName(): Promise<string | undefined> {
+    const alert = await this.alerts.create({
+      header: 'payments.goCardlessService.mandateName',
+      message: 'payments.goCardlessService.explainMandateName',
+      backdropDismiss: false,
+      cssClass: 'confirmation-popup grow brivel',
+      inputs: [
+        {
+          name: 'title',
+          type: 'text',
+          placeholder: this.language.text('payments.goCardlessService.mandateNameTitlePlaceholder'),
+        },
+      ],
+      buttons: [
+        { text: 'payments.goCardlessService.cancel', role: 'cancel' },
+        { text: 'payments.goCardlessService.continue', role: 'continue' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: { title?: string } }>();
+    return role === 'continue' ? (data?.values?.title ?? '') : undefined;
+  }
+
+  /** Undefined when the person turned back. */
+  private async chooseMandate(mandates: GoCardlessMandate[]): Promise<number | undefined> {
+    const [first, second] = mandates;
+    if (!second) return first?.goCardlessMandateId;
+    const alert = await this.alerts.create({
+      header: 'payments.goCardlessService.chooseMandate',
+      inputs: mandates.map(({ goCardlessMandateId, title, mandate }, index) => ({
+        ...{ type: 'radio', label: title || mandate, value: goCardlessMandateId, checked: index === 0 },
+      })),
+      buttons: [
+        { text: 'payments.goCardlessService.cancel', role: 'cancel' },
+        { text: 'payments.goCardlessService.continue', role: 'continue' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: number }>();
+    return role === 'continue' ? data?.values : undefined;
+  }
+
+  private async told<T>(answer: Promise<T>): Promise<T | false> {
+    try {
+      return await answer;
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      if (error.reason !== 'signedOut') void this.toasts.presentToastWithOptions(error.message);
+      return false;
+    }
+  }
+
+  private async say(message: string, header?: string, handler?: () => void): Promise<void> {
+    const alert = await this.alerts.create({
+      ...{ header, message, backdropDismiss: !handler, cssClass: 'confirmation-popup grow' },
+      buttons: [{ text: 'payments.goCardlessService.ok', handler }],
+    });
+    await alert.present();
+  }
+}

@@ -1,0 +1,201 @@
+import { HttpClient } from '@angular/common/http';
+import { TestBed } from '@angular/core/testing';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { ModalService } from '@app/shared/modal.service';
+import type { CardDetails, IntentRequest } from '@common/card-provider';
+import type { Invoice } from '@common/wire/payments/invoices';
+import { defer } from 'rxjs';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { paths as accountPaths } from '../../../../../../server/src/payments/accounts/handlers';
+import { paths as checkoutPaths } from '../../../../../../server/src/payments/checkout/handlers';
+import { madeInvoices } from '../../../../../../server/src/payments/invoices/made';
+import { signIn } from '../../../../../../server/src/testing/device';
+import { bankCheck, cardEntry } from '../../checkout/checkout.screens';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import { deferredPayments } from '../accounts.screens';
+import { GoCardlessService } from './go-cardless.service';
+import { StripeAccountService } from './stripe-account.service';
+
+const ticket = 10_001;
+const usual = '4242424242424242';
+const bankAsks = '4000000000003220';
+
+beforeEach(() => vi.useFakeTimers());
+afterEach(() => vi.useRealTimers());
+
+/** A person with a card of that number at hand, who answers the bank, and what alerts ask, as told. */
+async function person(name: string, world?: Awaited<ReturnType<typeof signIn>>['world']) {
+  const device = await signIn(name, { world });
+  const ways = { card: usual, isOwner: true, alerts: [] as object[], opened: [] as unknown[] };
+  const paths = { ...checkoutPaths(device.world), ...accountPaths(device.world) };
+  const visit = async (method: 'GET' | 'POST', address: string, fields: unknown = {}) => {
+    const { pathname } = new URL(address, 'http://local');
+    const [found, answer] = Object.entries(paths).find(([path]) => `${method} ${pathname}`.startsWith(path))!;
+    const rest = `${method} ${pathname}`.slice(found.length);
+    return answer({ fields, rest, origin: 'http://local' } as never);
+  };
+  vi.spyOn(TestBed.inject(HttpClient), 'post').mockImplementation((address: string, body: unknown) =>
+    defer(() => visit('POST', address, body)),
+  );
+  vi.spyOn(TestBed.inject(LoaderService), 'withLoader').mockImplementation((work) => work());
+  const create = vi.spyOn(TestBed.inject(AlertsService), 'create').mockImplementation((async ({
+    buttons,
+  }: {
+    buttons: { handler?: () => void }[];
+  }) => {
+    buttons.at(-1)?.handler?.();
+    const answer = ways.alerts.shift() ?? { role: 'cancel' };
+    return { present: async () => undefined, onDidDismiss: async () => answer };
+  }) as never);
+  const open = async (screen: unknown, inputs: never) => {
+    ways.opened.push(screen);
+    if (screen === cardEntry) {
+      const { save, billing } = inputs as { save: (...card: unknown[]) => Promise<string>; billing: object };
+      const card: CardDetails = { number: ways.card, expMonth: 3, expYear: 2099, cvc: '123' };
+      return (await save(card, billing)) ? undefined : true;
+    }
+    if (screen === bankCheck) {
+      const { address } = inputs as { address: string; intent: IntentRequest };
+      await visit('GET', address);
+      await visit('POST', address, { answer: ways.isOwner ? 'yes' : 'no' });
+    }
+    return undefined;
+  };
+  vi.mocked(TestBed.inject(ModalService).open).mockImplementation(open as never);
+  device.enter('saltmarsh');
+
+  const { userAccountId } = device;
+  const cps = TestBed.inject(ClubProductsService);
+  return {
+    ...device,
+    ways,
+    visit,
+    create,
+    accounts: TestBed.inject(StripeAccountService),
+    order: async (stripeInvoiceProductId = ticket): Promise<Invoice[]> => {
+      const item = { stripeInvoiceProductId, userAccountId, notes: '' };
+      const wish = { targetUserAccountId: userAccountId, eventFixtureId: -1, description: 'Ball' };
+      return (await cps.createInvoices({ ...wish, paymentDueDate: -1, invoiceItems: [item] })) || [];
+    },
+    /** As the server keeps it. */
+    kept: ([invoice]: Invoice[]) =>
+      madeInvoices(device.world)('saltmarsh').find(
+        ({ stripeInvoiceId }) => stripeInvoiceId === invoice?.stripeInvoiceId,
+      )!,
+    pay: async (invoices: Invoice[]) => {
+      const paying = TestBed.inject(StripeAccountService).checkCardsAndPay(invoices, userAccountId);
+      await vi.advanceTimersByTimeAsync(60_000);
+      return paying;
+    },
+  };
+}
+
+/** The server does it, and nobody hears of it. */
+function lose(method: string) {
+  const socket = TestBed.inject(WebsocketService);
+  const request = socket.request.bind(socket);
+  return vi.spyOn(socket, 'request').mockImplementation(async (asked, ...others) => {
+    const answer = await request(asked, ...others);
+    if (asked === method) throw new RequestError('The answer got lost', 'lost');
+    return answer;
+  });
+}
+
+it('asks for a card once, and pays with it', async () => {
+  const { ways, order, pay, kept, asked } = await person('Wren Ito');
+  const first = await order();
+  expect(await pay(first)).toMatchObject({ paymentsMade: [{ paymentType: 'STRIPE' }], needsReload: false });
+  await pay(await order());
+
+  expect(kept(first).paidTimestamp).toBeGreaterThan(0);
+  expect(ways.opened).toEqual([cardEntry]);
+  // No request to the club's server holds the number.
+  expect(JSON.stringify(asked())).not.toContain(usual);
+});
+
+it('pays nothing when the card is refused or the person turns back', async () => {
+  const { ways, order, pay, kept, asked } = await person('Wren Ito');
+  const invoices = await order();
+  ways.card = '4000000000000002';
+  expect(await pay(invoices)).toBe(false);
+  expect(asked('makePayments')).toEqual([]);
+  expect(kept(invoices).paidTimestamp).toBe(-1);
+});
+
+it('looks up a payment whose answer got lost, and never pays twice', async () => {
+  const { order, pay, asked } = await person('Noor Haddad');
+  const invoices = await order();
+  const trouble = lose('makePayments');
+  expect(await pay(invoices)).toMatchObject({ paymentsMade: invoices, needsReload: true });
+  expect(asked('makePayments')).toHaveLength(1);
+
+  // Another try meets a server that knows.
+  trouble.mockRestore();
+  expect(await pay(invoices)).toBe(false);
+});
+
+it('lets the bank ask, and counts its yes whatever becomes of the answer', async () => {
+  const { ways, order, pay, kept, accounts } = await person('Wren Ito');
+  ways.card = bankAsks;
+  await accounts.addNewStripeAccount();
+  const invoices = await order();
+  ways.isOwner = false;
+  expect(await pay(invoices)).toBe(false);
+  expect(kept(invoices).paidTimestamp).toBe(-1);
+
+  const before = kept(invoices).stripeTransactionId;
+  ways.isOwner = true;
+  lose('confirmPaidViaClient');
+  expect(await pay(invoices)).toMatchObject({ paymentsMade: [{ amount: 25 }] });
+  expect(kept(invoices)).toMatchObject({
+    stripeTransactionId: before,
+    paidById: kept(invoices).userAccountId,
+  });
+});
+
+it('takes no payment for somebody else, and marks none as paid on their word', async () => {
+  const noor = await person('Noor Haddad');
+  const invoices = await noor.order();
+  const [{ stripeInvoiceId }] = invoices as [Invoice];
+  const wren = await person('Wren Ito', noor.world);
+  expect(await wren.pay(invoices)).toBe(false);
+  const word = { intentId: 'mine', stripeInvoiceIds: [stripeInvoiceId], stripeCustomerId: '', paidById: 1 };
+  const claim = TestBed.inject(WebsocketService).request('confirmPaidViaClient', {
+    ...{ ...word, stripeConnectedAccountId: 1, livemode: true, objectData: { sentTime: 1 } },
+  });
+  await expect(claim).rejects.toThrow('There is no such payment');
+  expect(noor.kept(invoices).paidTimestamp).toBe(-1);
+});
+
+it('puts off what the club lets wait, until that reaches the limit', async () => {
+  const { world, ways, order, pay, kept, enter } = await person('Noor Haddad');
+  Object.assign(world.clubs.get('saltmarsh')!, { deferredPaymentLimit: 50, deferredPaymentDays: 30 });
+  enter('saltmarsh');
+  const first = await order();
+  expect(await pay(first)).toMatchObject({ paymentsMade: [], deferredBalances: [{ balance: 25 }] });
+  expect(kept(first)).toMatchObject({ goCardlessStatus: 'DEFERRED', paidTimestamp: -1 });
+  expect(ways.opened).toEqual([deferredPayments]);
+
+  expect(await pay(await order())).toMatchObject({ paymentsMade: [{ amount: 25 }, { amount: 25 }] });
+  expect(kept(first).paidTimestamp).toBeGreaterThan(0);
+});
+
+it('sets up a direct debit outside the app, and collects with it afterwards', async () => {
+  const { ways, order, kept, userAccountId, visit } = await person('Noor Haddad');
+  const debits = TestBed.inject(GoCardlessService);
+  const openTab = vi.spyOn(TestBed.inject(GeneralUtilsService), 'openTab').mockReturnValue();
+  const invoices = await order();
+  expect(await debits.checkMandateAndPay(invoices, userAccountId)).toBe(false);
+  expect(openTab).not.toHaveBeenCalled();
+
+  ways.alerts.push({ role: 'continue', data: { values: { title: 'Joint account' } } });
+  expect(await debits.checkMandateAndPay(invoices, userAccountId)).toBe(false);
+  await visit('POST', openTab.mock.calls[0]![0]);
+  const paying = debits.checkMandateAndPay(invoices, userAccountId);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(await paying).toMatchObject({ paymentsMade: [{ goCardlessStatus: 'PENDING' }] });
+  expect(kept(invoices)).toMatchObject({ paymentType: 'GOCARDLESS', paidTimestamp: -1 });
+});

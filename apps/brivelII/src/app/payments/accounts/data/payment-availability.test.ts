@@ -1,0 +1,27 @@
+import { countries } from '@common/countries';
+import { expect, it } from 'vitest';
+import { cardCountries, countrySpecs } from './country-specs';
+import { availabilityIn } from './payment-availability';
+
+it.each([
+  ['gb', 'GBP', true, true, '1.5%', '20p'],
+  ['ie', 'EUR', true, true, '1.5%', '€0.25'],
+  ['us', 'USD', true, false, '2.9%', '30¢'],
+  ['je', undefined, false, false, '2.9%', '30¢'],
+  ['zz', undefined, false, false, '2.9%', '30¢'],
+])(
+  'tells a club in %s what it can collect, and for how much',
+  (code, currency, cards, debits, share, fee) => {
+    expect(availabilityIn(code, cardCountries, countrySpecs)).toMatchObject({
+      ...{ countryChecked: code, currency, stripeAvailable: cards, goCardlessAvailable: debits },
+      ...{ stripePercentage: share, fixedRate: fee },
+    });
+  },
+);
+
+it('knows the money of every country in which people live', () => {
+  const known = countrySpecs.map(({ cca2 }) => cca2);
+  expect(new Set(known).size).toBe(known.length);
+  const missing = countries.filter(({ code }) => !known.includes(code)).map(({ code }) => code);
+  expect(missing).toEqual([]);
+});

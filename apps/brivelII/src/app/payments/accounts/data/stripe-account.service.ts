@@ -1,0 +1,402 @@
+import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { told } from '@app/contacts/data/told';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { EndpointHostsService } from '@app/platform/data/endpoint-hosts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import { ModalService } from '@app/shared/modal.service';
+import type { CardBillingDetails } from '@common/card-provider';
+import { Environment } from '@common/environment';
+import type { StripeConnectedAccount } from '@common/wire/payments/accounts';
+import type { DeferredBalance, StripeCard, StripeCustomer, UserTeams } from '@common/wire/payments/checkout';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { Reply, Request } from '@common/wire/wire';
+import { BehaviorSubject, type Observable } from 'rxjs';
+import { CardProviderService } from '../../checkout/data/card-provider.service';
+import { MakePaymentsService, type PaymentOutcome } from '../../checkout/data/make-payments.service';
+import { StripeMkIIService } from '../../checkout/data/stripe-mk-ii.service';
+import { StripeService } from '../../checkout/data/stripe.service';
+import { deferredPayments } from '../accounts.screens';
+import { CurrencyUtilsService } from './currency-utils.service';
+import { availabilityIn, type PaymentAvailability } from './payment-availability';
+
+/** The countries of Great Britain have a code together. */
+const british = ['England', 'Wales', 'Scotland'];
+
+const emailPattern =
+  /^([^<>()[\]\\.,;:\s@"]+(\.[^<>()[\]\\.,;:\s@"]+)*|"[^"]+")@(\[\d{1,3}(\.\d{1,3}){3}\]|([a-z\d-]+\.)+[a-z]{2,})$/;
+
+/** Cards of members, the clubs' accounts for them, and paying with them. */
+@Injectable({ providedIn: 'root' })
+export class StripeAccountService {
+  private readonly wss = inject(WebsocketService);
+  private readonly actions = inject(UserActionService);
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly cards = inject(StripeMkIIService);
+  private readonly currencyUtils = inject(CurrencyUtilsService);
+  private readonly hosts = inject(EndpointHostsService);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
+  private readonly modals = inject(ModalService);
+  private readonly payments = inject(MakePaymentsService);
+  private readonly provider = inject(CardProviderService);
+  private readonly session = inject(UserAccountService);
+  private readonly stripeKeys = inject(StripeService);
+  private readonly toasts = inject(ToastService);
+
+  private STRIPE_MK_II = true;
+  private readonly stripeAddedSuccess = new BehaviorSubject(false);
+  /** By club and country. */
+  private readonly stripeGoCardlessAnswers = new Map<string, PaymentAvailability>();
+
+  /** Lets the person add a card that pays from then on. Nothing when they turned back, or it was not taken. */
+  addNewStripeAccount(): Promise<StripeCustomer | undefined> {
+    return this.STRIPE_MK_II ? this.openScaModal() : this.openCheckoutModal();
+  }
+
+  /** The receipts need an address. */
+  async openScaModal(): Promise<StripeCustomer | undefined> {
+    return this.user.email || (await this.askEmail()) ? this.getCardMkii() : undefined;
+  }
+
+  async getCardMkii(): Promise<StripeCustomer | undefined> {
+    const intent = await told(this.toasts, this.cards.createSetupIntent());
+    if (!intent) return undefined;
+    const saved = await this.cards.createPaymentFlow(intent.clientSecret, this.billing());
+    if (saved === 'canceled') return undefined;
+    if (!saved) {
+      await this.say('payments.stripeService.tryCardAgain', 'payments.stripeService.cardEntryFailed');
+      return undefined;
+    }
+    const { currency } = this.session.clubService.getCurrentClub();
+    return this.cards.registerCustomerDetails(intent.setupIntentId, currency, this.user.email);
+  }
+
+  /** The older way, by a token. */
+  async openCheckoutModal(): Promise<StripeCustomer | undefined> {
+    const { publishableKey, livemode } = this.stripeKeys.getKeys();
+    const token = await this.provider.createToken(publishableKey, this.billing());
+    if (!token) return undefined;
+    const { card } = token;
+    const request = this.wss.request('registerCustomerDetails', {
+      ...{ stripeToken: token.id, stripeEmail: this.user.email, description: 'brivel customer', livemode },
+      currency: this.session.clubService.getCurrentClub().currency,
+      stripeCard: {
+        ...{ cardType: card.brand, lastFourDigits: card.last4, description: card.funding },
+        ...{ expiry: expiryOf(card), defaultCard: true, stripeId: card.id },
+      },
+    });
+    this.actions.record('addedPaymentCard');
+    try {
+      return (await request).stripeCustomer;
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      void this.toasts.presentToastWithOptions(
+        cardError(error.message),
+        'payments.stripeService.stripeError',
+      );
+      return undefined;
+    }
+  }
+
+  /** Whether the address is the person's own now. Otherwise they were told why not. */
+  async updateEmailFull(email: string, password?: string): Promise<boolean> {
+    const { firstName, lastName, gender, dob, occupation, address } = this.user;
+    const profile = {
+      ...{ firstName, lastName, gender, occupation, email: email || this.user.email, dob: dob || null },
+      ...(address && { address: { ...address, contactAccount: false } }),
+      ...(password && { password }),
+      sendConfirmationEmail: false,
+    };
+    const saving = this.loader.withLoader(() => this.book.updateProfile(profile), undefined, {
+      spinner: 'bubbles',
+    });
+    const result = await saving.catch((error: unknown) => {
+      if (!(error instanceof TimeOutError)) throw error;
+      void this.toasts.presentToast(error.message);
+      return 'unknownError' as const;
+    });
+    if (result === 'continue') {
+      this.session.updateContactIsMe({ ...this.user, email: email || this.user.email }, false, true);
+      return true;
+    }
+    if (typeof result === 'object') void this.toasts.presentToast('passwordRequired.passwordRequired');
+    return false;
+  }
+
+  validateEmail(text: string): boolean {
+    return emailPattern.test(text.toLowerCase());
+  }
+
+  /** The saved cards of a member, or false after a failure, which the person was told. So with all that follow. */
+  async getAccountDetails(targetUserAccountId: number): Promise<StripeCard[] | false> {
+    const request = this.wss.request('getUsersCards', { targetUserAccountId, livemode: this.livemode });
+    const answer = await told(this.toasts, request);
+    return answer && answer.stripeCards;
+  }
+
+  makeDefaultStripeCard(stripeCardId: number): Promise<Reply<'makeCardDefault'> | false> {
+    return this.insistent(this.wss.request('makeCardDefault', { stripeCardId, livemode: this.livemode }));
+  }
+
+  deleteStripeCard(stripeCardId: number): Promise<Reply<'deleteUsersCard'> | false> {
+    return this.insistent(this.wss.request('deleteUsersCard', { stripeCardId, livemode: this.livemode }));
+  }
+
+  /** The club's accounts, without those that were given up. */
+  async getClubConnectedAccounts(): Promise<StripeConnectedAccount[] | false> {
+    const request = this.wss.request('getClubConnectedAccounts', { livemode: this.livemode });
+    const answer = await this.insistent(request);
+    const isLive = ({ deletedTimestamp }: { deletedTimestamp: number }) => deletedTimestamp === -1;
+    return (
+      answer &&
+      answer.stripeConnectedAccounts.filter(isLive).map((account) => ({
+        ...account,
+        clubConnectedAccounts: account.clubConnectedAccounts.filter(isLive),
+      }))
+    );
+  }
+
+  /** What was paid there goes to the replacement from now on. */
+  async deleteAccount(
+    stripeConnectedAccountId: number,
+    replacementStripeConnectedAccountId: number,
+  ): Promise<boolean> {
+    const accounts = { stripeConnectedAccountId, replacementStripeConnectedAccountId };
+    const request = this.wss.request('deleteStripeConnectedAccount', { ...accounts, deauthorise: true });
+    if (!(await told(this.toasts, request))) return false;
+    await this.say('payments.stripeService.accountDeleted');
+    return true;
+  }
+
+  /** Sends a club the link by which it connects its account. */
+  async sendConnectEmail(
+    fields: Pick<Request<'sendConnectEmail'>, 'stripeEmail' | 'currency'>,
+    club: string,
+  ): Promise<Reply<'sendConnectEmail'> | false> {
+    try {
+      const request = { ...fields, livemode: this.livemode, voucherDefault: true } as const;
+      const answer = await this.wss.request('sendConnectEmail', request);
+      void this.session.getLatestDravoVoucher(club);
+      return answer;
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      await this.say(error.message, 'payments.stripeService.pleaseTryAgain');
+      return false;
+    }
+  }
+
+  /** What can be collected in a country, without one in that of the club. */
+  async getStripeGoCardlessAvailable(country?: string): Promise<PaymentAvailability> {
+    const { club, countryCode } = this.session.clubService.getCurrentClub();
+    const checked = country ?? countryCode;
+    const key = `${club} ${checked}`;
+    const known = this.stripeGoCardlessAnswers.get(key);
+    if (known) return known;
+    const supported = await this.currencyUtils.getStripeCountrySpecs();
+    const answer = availabilityIn(checked, supported, await this.currencyUtils.getOtherCountrySpecs());
+    this.stripeGoCardlessAnswers.set(key, answer);
+    return answer;
+  }
+
+  /** Turns true when a club's account is connected from now on. */
+  getStripeAddedSuccess(): Observable<boolean> {
+    this.stripeAddedSuccess.next(false);
+    return this.stripeAddedSuccess;
+  }
+
+  setStripeAddedSuccess(isAdded: boolean): void {
+    this.stripeAddedSuccess.next(isAdded);
+  }
+
+  toggleMkII(): boolean {
+    return (this.STRIPE_MK_II = !this.STRIPE_MK_II);
+  }
+
+  getMkII(): boolean {
+    return this.STRIPE_MK_II;
+  }
+
+  paymentDone(): Promise<void> {
+    return this.cards.paymentDone();
+  }
+
+  /** Shows what was put off, and when it is taken. */
+  async payDeferredModal(
+    balances: DeferredBalance[],
+    deferredInvoices: Invoice[],
+    paymentsMade: Invoice[],
+  ): Promise<void> {
+    const { deferredPaymentLimit, deferredPaymentDays, currency } = this.session.clubService.getCurrentClub();
+    const limits = { clubsPaymentLimit: deferredPaymentLimit ?? 0, clubDueDate: deferredPaymentDays ?? 0 };
+    await this.modals.open(
+      deferredPayments,
+      { paymentsMade, deferredBalances: balances, deferredInvoices, ...limits, currency },
+      { cssClass: 'setDeferLimitsModal' },
+    );
+  }
+
+  /**
+   * Pays by card, and asks for one where there is none. False when nothing was paid. `needsReload` says that the
+   * payments have to be read anew whatever the answer tells.
+   */
+  async checkCardsAndPay(
+    invoices: Invoice[],
+    payer: number,
+    userTeams?: UserTeams,
+    needsReload = false,
+  ): Promise<PaymentOutcome | false> {
+    const known = await this.getAccountDetails(payer);
+    if (!known || (!known.length && !(await this.addNewStripeAccount()))) return false;
+    return this.celebrated(await this.payments.pay(invoices, { userTeams }), needsReload);
+  }
+
+  /** Says how a payment went, and what was put off. */
+  async celebrated(outcome: PaymentOutcome | false, needsReload: boolean): Promise<PaymentOutcome | false> {
+    if (!outcome) return false;
+    const { paymentsMade, deferredInvoices, deferredBalances, isCelebrated } = outcome;
+    if (deferredInvoices.length)
+      await this.payDeferredModal(deferredBalances, deferredInvoices, paymentsMade);
+    else if (paymentsMade.length && !isCelebrated) await this.paymentDone();
+    return { ...outcome, needsReload: needsReload || outcome.needsReload };
+  }
+
+  /** Whether an administrator who tries the app out only wants to act as if it was paid. */
+  async askAdminSimulate(): Promise<boolean> {
+    const isTestInstance = this.hosts.isTestInstanceApp() || this.hosts.isTestInstance();
+    const { devApp, cardPayments } = Environment;
+    if (!devApp && location.host !== cardPayments.debugHost && !isTestInstance) return false;
+    const alert = await this.alerts.create({
+      header: 'payments.simulate.adminOnly',
+      message: 'payments.simulate.question',
+      cssClass: 'confirmation-popup grow brivel',
+      buttons: [
+        { text: 'payments.simulate.no', role: 'cancel' },
+        { text: 'payments.simulate.yes', role: 'yes' },
+      ],
+    });
+    await alert.present();
+    return (await alert.onDidDismiss()).role === 'yes';
+  }
+
+  /** The invoices that count as paid now. The server asks for a code that only administrators get. */
+  async simulateStripePayment(stripeInvoiceIds: number[]): Promise<Invoice[]> {
+    const alert = await this.alerts.create({
+      header: 'payments.simulate.enterCode',
+      message: 'payments.simulate.enterTheCode',
+      cssClass: 'confirmation-popup grow brivel',
+      inputs: [
+        { name: 'authCode', type: 'text', placeholder: this.language.text('payments.simulate.codeHint') },
+      ],
+      buttons: [
+        { text: 'checkout.cancel', role: 'cancel' },
+        { text: 'payments.simulate.submit', role: 'submit' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: { authCode?: string } }>();
+    const authCode = role === 'submit' && data?.values?.authCode?.trim();
+    if (!authCode) return [];
+    let problem: string | undefined;
+    try {
+      const answer = await this.wss.request('simulateStripePayment', { stripeInvoiceIds, authCode });
+      if (answer.stripeInvoices) {
+        void this.paymentDone();
+        return answer.stripeInvoices;
+      }
+      problem = answer.message;
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      problem = error.message;
+    }
+    console.warn('The payment was not simulated', problem);
+    await this.say(problem ?? '', 'payments.stripeService.pleaseTryAgain');
+    return [];
+  }
+
+  private get user() {
+    return this.session.getCurrentUser();
+  }
+
+  private get livemode(): boolean {
+    return this.stripeKeys.checkLiveMode();
+  }
+
+  private billing(): CardBillingDetails {
+    const { firstName, lastName, address } = this.user;
+    const country = address?.country ?? '';
+    return {
+      userName: `${firstName} ${lastName}`,
+      lineOne: address?.address1 ?? '',
+      lineTwo: address?.address2 ?? '',
+      city: address?.city ?? '',
+      postCode: address?.postCode ?? '',
+      state: address?.state ?? '',
+      countryCode: british.includes(country) ? 'GB' : country,
+    };
+  }
+
+  /** Stays until there is an address, or the person turns back. */
+  private async askEmail(): Promise<boolean> {
+    const save = async (text: string) => {
+      const email = text.trim().toLowerCase();
+      if (!this.validateEmail(email)) void this.toasts.presentToast('payments.stripeService.invalidEmail');
+      else if (await this.updateEmailFull(email)) await alert.dismiss(undefined, 'saved');
+    };
+    const alert = await this.alerts.create({
+      header: 'payments.stripeService.emailRequired',
+      message: 'payments.stripeService.addEmail',
+      backdropDismiss: false,
+      inputs: [{ name: 'email', type: 'email', placeholder: 'name@example.com' }],
+      buttons: [
+        { text: 'checkout.cancel', role: 'cancel' },
+        {
+          text: 'payments.stripeService.update',
+          handler: ({ email = '' }: { email?: string }) => {
+            void save(email);
+            return false;
+          },
+        },
+      ],
+    });
+    await alert.present();
+    return (await alert.onDidDismiss()).role === 'saved';
+  }
+
+  /** Like `told`, but the message stays until it was read. */
+  private async insistent<T>(answer: Promise<T>): Promise<T | false> {
+    try {
+      return await answer;
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      if (error.reason !== 'signedOut') void this.toasts.presentToastWithOptions(error.message);
+      return false;
+    }
+  }
+
+  private async say(message: string, header?: string): Promise<void> {
+    const alert = await this.alerts.create({
+      ...{ header, message, backdropDismiss: false },
+      buttons: ['payments.goCardlessService.ok'],
+    });
+    await alert.present();
+  }
+}
+
+/** "03/2030" */
+export function expiryOf({ expMonth, expYear }: { expMonth: number; expYear: number }): string {
+  return `${String(expMonth).padStart(2, '0')}/${expYear}`;
+}
+
+function cardError(message: string): string {
+  if (message.includes('card') && message.includes('declined')) {
+    return 'payments.stripeService.payError.cardDeclined';
+  }
+  return message.includes('request-id:') ? 'payments.stripeService.payError.getSupport' : message;
+}

@@ -1,0 +1,61 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { LanguageService } from '@app/platform/data/language.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { DeferredBalance } from '@common/wire/payments/checkout';
+import type { Invoice } from '@common/wire/payments/invoices';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { checkmarkCircle, hourglassOutline, informationCircleOutline } from 'ionicons/icons';
+
+/** After a payment: what was paid, what is put off, and when that is taken. */
+@Component({
+  selector: 'app-deferred-payments',
+  imports: [DateTimePipe, IonButton, IonContent, IonIcon, MoneyPipe, TranslatePipe, VimblyHeaderComponent],
+  templateUrl: './deferred-payments.page.html',
+  styleUrl: './deferred-payments.page.css',
+})
+export class DeferredPaymentsModalComponent extends ModalScreen<void> {
+  private readonly explanations = inject(MoreInfoService);
+  private readonly language = inject(LanguageService);
+
+  readonly paymentsMade = input.required<Invoice[]>();
+  readonly deferredBalances = input.required<DeferredBalance[]>();
+  readonly deferredInvoices = input.required<Invoice[]>();
+  readonly clubsPaymentLimit = input.required<number>();
+  readonly clubDueDate = input.required<number>();
+  readonly currency = input.required<string>();
+
+  protected readonly totalPaid = computed(() => sum(this.paymentsMade().map(({ amount }) => amount)));
+  /** The balances hold what was put off earlier, too. */
+  protected readonly totalOutstanding = computed(() =>
+    this.deferredBalances().length
+      ? sum(this.deferredBalances().map(({ balance }) => balance))
+      : sum(this.deferredInvoices().map(({ amount }) => amount)),
+  );
+  /** Without a balance there is still the club's limit to be told. */
+  protected readonly balances = computed<Partial<DeferredBalance>[]>(() =>
+    this.deferredBalances().length ? this.deferredBalances() : [{ balance: this.totalOutstanding() }],
+  );
+
+  constructor() {
+    super();
+    addIcons({ checkmarkCircle, hourglassOutline, informationCircleOutline });
+  }
+
+  protected async explain(event: Event): Promise<void> {
+    const heading = this.language.text('deferredPayments.explain.title');
+    await this.explanations.moreInfo(event, {
+      heading,
+      message: this.language.text('deferredPayments.explain.text', { days: this.clubDueDate() }),
+    });
+  }
+}
+
+const sum = (amounts: number[]) => amounts.reduce((total, amount) => total + amount, 0);

@@ -1,0 +1,21 @@
+import type { Modal } from '@app/shared/modal.service';
+import type { CardBillingDetails, CardDetails, IntentRequest } from '@common/card-provider';
+import type { CardOutcome } from './data/card-provider.service';
+
+// What other areas may open here.
+
+/**
+ * Takes a card's details. `save` brings them to the provider and answers with why it doesn't take the card, or with
+ * nothing. Closes with true once it is saved, with false when nobody can tell.
+ */
+export const cardEntry: Modal<
+  {
+    billing: CardBillingDetails;
+    save: (card: CardDetails, billing: CardBillingDetails) => Promise<string | undefined>;
+  },
+  boolean
+> = () => import('./pages/card-entry.page').then((m) => m.CardEntryPage);
+
+/** The page of a bank that asks whether it is really the card's owner. Closes by itself once that is answered. */
+export const bankCheck: Modal<{ intent: IntentRequest; address: string }, CardOutcome> = () =>
+  import('./pages/bank-check.page').then((m) => m.BankCheckPage);

@@ -1,0 +1,32 @@
+import { expect, it } from 'vitest';
+import { cardFaults, groupDigits, groupExpiry, readExpiry } from './card-details';
+
+it.each([
+  ['4242424242424242', '4242 4242 4242 4242'],
+  ['4242-4', '4242 4'],
+  ['3782 822463 10005', '3782 8224 6310 005'],
+])('writes a number %s in groups', (typed, shown) => expect(groupDigits(typed)).toBe(shown));
+
+it.each([
+  [['0', '04', '04/2', '04/29'], '04/29'],
+  [['4', '04/2', '04/29'], '04/29'],
+  [['1', '1/', '01/3', '01/30'], '01/30'],
+  [['1', '12', '12/3', '12/30'], '12/30'],
+  [['04/2029'], '04/29'],
+  [['04', '04/', '04', '0'], '0'],
+])('follows who types a date: %j', (steps, shown) => {
+  let text = '';
+  for (const step of steps) text = groupExpiry(step, text);
+  expect(text).toBe(shown);
+});
+
+it.each([
+  ['4242424242424242', '12/26', '123', []],
+  ['4242424242424241', '12/26', '123', ['number']],
+  ['4242', '11/26', '12', ['cvc', 'number', 'expiry']],
+  ['4242424242424242', '13/28', '1234', ['expiry']],
+  ['4242424242424242', '', '1234', ['expiry']],
+])('finds the faults of %s, %s, %s', (number, expiry, cvc, faults) => {
+  const card = { number, ...readExpiry(expiry), cvc };
+  expect(cardFaults(card, new Date(2026, 11, 23))).toEqual(faults);
+});

@@ -1,0 +1,139 @@
+import { inject, Injectable } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { type DeferredBalance, REQUIRES_ACTION, type UserTeams } from '@common/wire/payments/checkout';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { Reply } from '@common/wire/wire';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import { PassProductUpdateService } from '../../products/data/pass-product-update.service';
+import { StripeMkIIService } from './stripe-mk-ii.service';
+import { StripeService } from './stripe.service';
+
+export interface PaymentWay {
+  /** The teams that members join with it. */
+  userTeams?: UserTeams;
+  /** From a bank account, else from the card. */
+  goCardlessMandateId?: number;
+}
+
+/** What was paid or put off. */
+export interface PaymentOutcome {
+  paymentsMade: Invoice[];
+  deferredInvoices: Invoice[];
+  deferredBalances: DeferredBalance[];
+  /** Only the server knows how the payments stand now. */
+  needsReload: boolean;
+  /** The person saw already that it went well. */
+  isCelebrated?: boolean;
+}
+
+/** Answers about what is due are shared for less than this, and the server may still be at it. */
+const settling = 3500;
+
+/** Pays invoices, once. */
+@Injectable({ providedIn: 'root' })
+export class MakePaymentsService {
+  private readonly wss = inject(WebsocketService);
+  private readonly alerts = inject(AlertsService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly passes = inject(PassProductUpdateService);
+  private readonly payments = inject(StripeMkIIService);
+  private readonly session = inject(UserAccountService);
+  private readonly stripeKeys = inject(StripeService);
+  private readonly toasts = inject(ToastService);
+
+  /** False when nothing was paid, which the person was told. */
+  async pay(invoices: Invoice[], way: PaymentWay = {}): Promise<PaymentOutcome | false> {
+    const { club } = this.session.clubService.getCurrentClub();
+    const stripeInvoiceIds = invoices.map(({ stripeInvoiceId }) => stripeInvoiceId);
+    const request = { stripeInvoiceIds, livemode: this.stripeKeys.checkLiveMode(), ...way };
+    let outcome: PaymentOutcome | false;
+    try {
+      // Who changes to another club meanwhile has paid all the same.
+      const answer = await this.wss.request('makePayments', request, { club });
+      outcome = await this.finish(invoices, answer);
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      if (error.reason !== 'lost') return this.refused(error);
+      outcome = await this.lookUp(invoices);
+    }
+    if (outcome) this.passes.bumpPPPBSifPass(outcome.paymentsMade);
+    return outcome;
+  }
+
+  private async finish(invoices: Invoice[], answer: Reply<'makePayments'>): Promise<PaymentOutcome | false> {
+    const { paymentsMade, responseMessage, deferredInvoices = [], deferredBalances = [] } = answer;
+    const deferred = { deferredInvoices, deferredBalances };
+    if (!responseMessage?.includes(REQUIRES_ACTION)) {
+      return { paymentsMade, ...deferred, needsReload: false };
+    }
+    const waiting = paymentsMade.at(-1);
+    const done = paymentsMade.slice(0, -1);
+    const settled = new Set([...done, ...deferredInvoices].map(({ stripeInvoiceId }) => stripeInvoiceId));
+    const open = invoices.filter(({ stripeInvoiceId }) => !settled.has(stripeInvoiceId));
+    const confirmed = waiting && (await this.confirm(open, waiting));
+    if (!confirmed && !done.length && !deferredInvoices.length) return false;
+    return {
+      paymentsMade: [...done, ...(confirmed || [])],
+      ...deferred,
+      needsReload: !confirmed,
+      isCelebrated: !!confirmed,
+    };
+  }
+
+  private async confirm(
+    invoices: Invoice[],
+    waiting: Invoice & { stripeCustomerId?: string },
+  ): Promise<Invoice[] | undefined> {
+    const { stripeConnectedAccountId = 0, stripeCustomerId = '', stripeTransactionId } = waiting;
+    try {
+      return await this.payments.confirmPaymentIntent(
+        invoices,
+        stripeConnectedAccountId,
+        stripeCustomerId,
+        stripeTransactionId,
+      );
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      this.refused(error);
+      return undefined;
+    }
+  }
+
+  /** Nobody heard what became of it. What isn't due any more was paid. */
+  private async lookUp(invoices: Invoice[]): Promise<PaymentOutcome | false> {
+    await new Promise((later) => setTimeout(later, settling));
+    const payers = new Set(invoices.map(({ userAccountId }) => userAccountId));
+    const lists = await Promise.all([...payers].map((payer) => this.cps.getPaymentsDue(payer)));
+    const isKnown = lists.every((list) => list !== false);
+    const due = new Map(
+      lists.flatMap((list) => list || []).map((invoice) => [invoice.stripeInvoiceId, invoice]),
+    );
+    const paymentsMade = isKnown
+      ? invoices.filter((invoice) => isTaken(invoice, due.get(invoice.stripeInvoiceId)))
+      : [];
+    if (!isKnown) await this.tell('checkout.unsure');
+    else if (!paymentsMade.length) await this.tell('checkout.notPaid');
+    if (isKnown && !paymentsMade.length) return false;
+    return { paymentsMade, deferredInvoices: [], deferredBalances: [], needsReload: true };
+  }
+
+  private refused({ message, reason }: RequestError): false {
+    if (reason !== 'signedOut') void this.toasts.presentToastWithOptions(message, 'checkout.error');
+    return false;
+  }
+
+  private async tell(message: string): Promise<void> {
+    const alert = await this.alerts.create({ message, buttons: ['validate.okButton'] });
+    await alert.present();
+  }
+}
+
+/** Gone from what is due, on its way, or put off. */
+function isTaken(before: Invoice, now?: Invoice): boolean {
+  if (!now || now.inProgress) return true;
+  const status = now.goCardlessStatus ?? '';
+  return /PAID|PENDING/.test(status) || (status === 'DEFERRED' && before.goCardlessStatus !== 'DEFERRED');
+}

@@ -1,0 +1,53 @@
+import { Component, DestroyRef, inject, input } from '@angular/core';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import type { IntentRequest } from '@common/card-provider';
+import { IonContent } from '@ionic/angular/ion-content';
+import { TranslatePipe } from '@ngx-translate/core';
+import { type CardOutcome, CardProviderService } from '../data/card-provider.service';
+
+const betweenLooks = 1000;
+
+/** The bank asks on a page of its own, which tells nobody what was answered. So the provider is asked. */
+@Component({
+  selector: 'app-bank-check',
+  imports: [IonContent, SafePipe, TranslatePipe, VimblyHeaderComponent],
+  template: `
+    <app-vimbly-header [otherTitle]="'cardEntry.bank' | translate" [swipeClose]="false" />
+    <ion-content [scrollY]="false">
+      <iframe [src]="address() | safe: 'resourceUrl'" [title]="'cardEntry.bank' | translate"></iframe>
+    </ion-content>
+  `,
+  styles: `
+    ion-content {
+      --padding-start: 0;
+      --padding-end: 0;
+      --padding-top: 0;
+      --padding-bottom: 0;
+    }
+    iframe {
+      display: block;
+      inline-size: 100%;
+      block-size: 100%;
+      border: 0;
+    }
+  `,
+})
+export class BankCheckPage extends ModalScreen<CardOutcome> {
+  private readonly provider = inject(CardProviderService);
+
+  readonly intent = input.required<IntentRequest>();
+  readonly address = input.required<string>();
+
+  constructor() {
+    super();
+    let timer = setTimeout(() => void look(), betweenLooks);
+    const look = async () => {
+      const outcome = await this.provider.retrieve(this.intent());
+      if (outcome.status === 'completed' || outcome.error) await this.close(outcome);
+      else timer = setTimeout(() => void look(), betweenLooks);
+    };
+    inject(DestroyRef).onDestroy(() => clearTimeout(timer));
+  }
+}

@@ -1,0 +1,66 @@
+import { Component, computed, input, linkedSignal, signal } from '@angular/core';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { CardBillingDetails, CardDetails } from '@common/card-provider';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { cardFaults, groupDigits, groupExpiry, readExpiry } from '../data/card-details';
+
+/** Takes the details of a card. They go to the provider and are kept nowhere here. */
+@Component({
+  selector: 'app-card-entry',
+  imports: [IonButton, IonContent, IonFooter, IonInput, IonToolbar, TranslatePipe, VimblyHeaderComponent],
+  templateUrl: './card-entry.page.html',
+  styleUrl: './card-entry.page.css',
+})
+export class CardEntryPage extends ModalScreen<boolean> {
+  readonly billing = input.required<CardBillingDetails>();
+  readonly save =
+    input.required<(card: CardDetails, billing: CardBillingDetails) => Promise<string | undefined>>();
+
+  protected readonly number = signal('');
+  protected readonly expiry = signal('');
+  protected readonly cvc = signal('');
+  protected readonly name = linkedSignal(() => this.billing().userName);
+
+  private readonly card = computed<CardDetails>(() => ({
+    number: this.number().replace(/ /g, ''),
+    ...readExpiry(this.expiry()),
+    cvc: this.cvc().trim(),
+  }));
+  /** Faults show once somebody tried to save. */
+  protected readonly isTried = signal(false);
+  protected readonly faults = computed(() => (this.isTried() ? cardFaults(this.card()) : []));
+  /** Why the provider didn't take it; a change of the card makes it pointless. */
+  protected readonly refusal = linkedSignal({ source: this.card, computation: () => '' });
+
+  protected readonly done = new Task(async () => {
+    this.isTried.set(true);
+    if (this.faults().length) return;
+    try {
+      const refusal = await this.save()(this.card(), {
+        ...this.billing(),
+        userName: this.name().trim(),
+      });
+      if (refusal) this.refusal.set(refusal);
+      else await this.close(true);
+    } catch (error) {
+      console.warn('The card entry ended without an answer', error);
+      await this.close(false);
+    }
+  });
+
+  /** Ionic's field shows what was typed until it is told otherwise. */
+  protected typed(field: 'number' | 'expiry', event: Event): void {
+    const entry = event.target as HTMLIonInputElement;
+    const text = String(entry.value ?? '');
+    const grouped = field === 'number' ? groupDigits(text) : groupExpiry(text, this.expiry());
+    this[field].set(grouped);
+    if (grouped !== text) entry.value = grouped;
+  }
+}

@@ -1,0 +1,93 @@
+import { randomUUID } from 'node:crypto';
+import type { GoCardlessAccount, StripeConnectedAccount } from '@common/wire/payments/accounts';
+import { at } from '../../demo/tools';
+import { insist } from '../../handlers';
+import { areaState, type World } from '../../world';
+
+/** Where one club gets its money. */
+interface ClubAccounts {
+  cards: StripeConnectedAccount[];
+  debits: GoCardlessAccount[];
+}
+
+/** An invitation to connect an account, by its name in the link. */
+interface Invitation {
+  club: string;
+  kind: 'cards' | 'debits';
+  email: string;
+}
+
+export const clubAccountsOf = areaState((world) => {
+  const clubs = new Map<string, ClubAccounts>();
+  const invitations = new Map<string, Invitation>();
+  const of = (club: string): ClubAccounts => {
+    const known = clubs.get(club) ?? demoAccounts(world, club);
+    clubs.set(club, known);
+    return known;
+  };
+  return {
+    of,
+    invite(invitation: Invitation): string {
+      const name = randomUUID();
+      invitations.set(name, invitation);
+      return name;
+    },
+    invited(name: string): Invitation {
+      const invitation = invitations.get(name);
+      insist(invitation, 'This link was used already');
+      return invitation;
+    },
+    /** The first one of a club becomes its default. */
+    accept(name: string): void {
+      const { club, kind, email } = this.invited(name);
+      invitations.delete(name);
+      const record = world.clubs.get(club);
+      insist(record, 'There is no such club');
+      if (kind === 'cards') {
+        const account = cardAccount(
+          world.nextId('cardAccount') + seeded,
+          record.title,
+          email,
+          club,
+          Date.now(),
+        );
+        of(club).cards.push(account);
+        record.stripeConnectedAccountId ||= account.stripeConnectedAccountId;
+      } else {
+        const account = debitAccount(world.nextId('debitAccount') + seeded, email, Date.now());
+        of(club).debits.push(account);
+        record.goCardlessAccountId ||= account.goCardlessAccountId;
+      }
+      record.lastEditedTimestamp = Date.now();
+    },
+  };
+});
+
+/** Above the ids of the clubs, which are those of their first accounts. */
+const seeded = 1000;
+
+function demoAccounts(world: World, club: string): ClubAccounts {
+  const { stripeConnectedAccountId, goCardlessAccountId, title = '' } = world.clubs.get(club) ?? {};
+  const email = `treasurer@${club}.example`;
+  return {
+    cards: stripeConnectedAccountId
+      ? [cardAccount(stripeConnectedAccountId, title, email, club, at(-400))]
+      : [],
+    debits: goCardlessAccountId ? [debitAccount(goCardlessAccountId, email, at(-300))] : [],
+  };
+}
+
+function cardAccount(id: number, name: string, email: string, club: string, created: number) {
+  return {
+    ...{ stripeConnectedAccountId: id, stripeDisplayName: name, stripeEmail: email },
+    ...{ createdTimestamp: created, deletedTimestamp: -1, deauthorisedTimestamp: -1 },
+    ...{ detailsSubmittedTimestamp: created, transfersEnabledTimestamp: created },
+    clubConnectedAccounts: [{ club, deletedTimestamp: -1 }],
+  };
+}
+
+function debitAccount(goCardlessAccountId: number, email: string, created: number): GoCardlessAccount {
+  const verification = { verificationStatus: 'SUCCESSFUL', verificationRecorded: created };
+  const state = { active: true, deleted: -1, sandbox: false };
+  return { goCardlessAccountId, email, created, ...verification, ...state, lastChecked: created };
+}

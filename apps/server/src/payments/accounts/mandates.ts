@@ -1,0 +1,50 @@
+import { randomUUID } from 'node:crypto';
+import type { GoCardlessMandate } from '@common/wire/payments/accounts';
+import { insist } from '../../handlers';
+import { areaState } from '../../world';
+
+interface Kept {
+  userAccountId: number;
+  mandate: GoCardlessMandate;
+  /** Names the form in which its owner has yet to agree. */
+  form: string;
+}
+
+/** From which bank accounts money may be taken, and whose they are. */
+export const mandatesOf = areaState((world) => {
+  const all: Kept[] = [];
+  const kept = (fits: (one: Kept) => boolean) => {
+    const found = all.find(fits);
+    insist(found, 'There is no such mandate');
+    return found;
+  };
+  return {
+    of: (userAccountId: number) =>
+      all.filter((one) => one.userAccountId === userAccountId).map(({ mandate }) => mandate),
+    find: (userAccountId: number, id: number) =>
+      all.find((one) => one.userAccountId === userAccountId && one.mandate.goCardlessMandateId === id)
+        ?.mandate,
+    /** Answers with the name of its form. */
+    begin(userAccountId: number, title: string): string {
+      const goCardlessMandateId = world.nextId('mandate');
+      const times = { completed: -1, cancelled: -1 };
+      const mandate = { goCardlessMandateId, title, mandate: '', status: 'PENDING', ...times };
+      const form = randomUUID();
+      all.push({ userAccountId, mandate, form });
+      return form;
+    },
+    asked: (form: string): GoCardlessMandate => kept((one) => one.form === form).mandate,
+    complete(form: string): void {
+      const { mandate } = kept((one) => one.form === form);
+      insist(mandate.status === 'PENDING', 'This form was filled in already');
+      const reference = `MD${String(mandate.goCardlessMandateId).padStart(6, '0')}`;
+      Object.assign(mandate, { mandate: reference, status: 'ACTIVE', completed: Date.now() });
+    },
+    cancel(userAccountId: number, id: number): GoCardlessMandate {
+      const { mandate } = kept(
+        (one) => one.userAccountId === userAccountId && one.mandate.goCardlessMandateId === id,
+      );
+      return Object.assign(mandate, { status: 'CANCELLED', cancelled: Date.now() });
+    },
+  };
+});

@@ -1,0 +1,49 @@
+import { expect, it } from 'vitest';
+import { Answering } from '../../answering';
+import { World } from '../../world';
+import { clubAccountsOf } from './club-accounts';
+import { paths } from './handlers';
+
+const world = new World();
+const answering = new Answering(world);
+
+async function ask(name: string, method: string, fields: object = {}) {
+  const { userAccountId } = world.personNamed(name);
+  const request = { method, club: 'saltmarsh', metadata: { uuid: crypto.randomUUID() }, ...fields };
+  const answer = JSON.parse((await answering.answer(request, { userId: userAccountId })) ?? '');
+  return answer.responseType === 'success' ? answer.responseData : answer.responseMessage;
+}
+
+it.each([
+  ['getClubConnectedAccounts', {}],
+  ['sendConnectEmail', { stripeEmail: 'noor@club.example' }],
+  ['deleteStripeConnectedAccount', { stripeConnectedAccountId: 1, replacementStripeConnectedAccountId: 0 }],
+  ['goCardlessAccounts', {}],
+  ['defaultGoCardlessAccount', { goCardlessAccountId: 1 }],
+  ['deleteGoCardlessAccount', { goCardlessAccountId: 1, replacementId: 0 }],
+  ['oauthUrl', { sandbox: false }],
+])('lets no ordinary member use %s', async (method, fields) => {
+  expect(await ask('Noor Haddad', method, fields)).toBe('Only treasurers may do this');
+});
+
+it('sends the club’s money to another account when one is given up', async () => {
+  const club = world.clubs.get('saltmarsh')!;
+  const first = club.stripeConnectedAccountId!;
+  const { url } = await ask('Bo Li', 'sendConnectEmail', { stripeEmail: 'bo@club.example' });
+  const connect = paths(world)['POST /outside/accounts/']!;
+  connect({ rest: url.split('/').at(-1) } as never);
+  expect(() => connect({ rest: url.split('/').at(-1) } as never)).toThrow('used already');
+
+  const second = clubAccountsOf(world).of('saltmarsh').cards.at(-1)!.stripeConnectedAccountId;
+  const give = (id: number, next: number) =>
+    ask('Bo Li', 'deleteStripeConnectedAccount', {
+      stripeConnectedAccountId: id,
+      replacementStripeConnectedAccountId: next,
+    });
+  expect(club.stripeConnectedAccountId).toBe(first);
+  expect(await give(first, 0)).toBe('Another account has to take its place');
+  await give(first, second);
+  expect(club.stripeConnectedAccountId).toBe(second);
+  await give(second, 0);
+  expect(club.stripeConnectedAccountId).toBe(0);
+});

@@ -1,0 +1,198 @@
+import { randomUUID } from 'node:crypto';
+import type { CardDetails, CardToken, IntentRequest, IntentState } from '@common/card-provider';
+import { Environment } from '@common/environment';
+import { File, insist, type Paths } from '../../handlers';
+import { areaState, type World } from '../../world';
+import { outsidePage } from './outside-page';
+
+/** A card as the provider keeps it. */
+interface ProviderCard {
+  id: string;
+  brand: string;
+  last4: string;
+  funding: string;
+  expMonth: number;
+  expYear: number;
+}
+
+interface Intent {
+  id: string;
+  clientSecret: string;
+  livemode: boolean;
+  /** Who saves a card or pays. */
+  userAccountId: number;
+  status: IntentState['status'];
+  error?: string;
+  card?: ProviderCard;
+  payment?: { amount: number; currency: string; account: string };
+  /** Names the question of the bank. */
+  challenge?: string;
+}
+
+/** Cards with these last digits have their own ways; all others pay. */
+const declined = '0002';
+const withoutMoney = '9995';
+const bankAsks = '3220';
+
+/** The provider of card payments, as far as the app and the server need one. */
+class CardProvider {
+  private readonly intents = new Map<string, Intent>();
+  private readonly cards = new Map<string, ProviderCard>();
+  private readonly tokens = new Map<string, ProviderCard>();
+
+  // For the server, which proved itself.
+
+  setup(userAccountId: number, livemode: boolean): Intent {
+    return this.add({ userAccountId, livemode, status: 'requires_payment_method' });
+  }
+
+  /** Takes money, or leaves the payment open until the card's owner has answered the bank. */
+  charge(by: Pick<Intent, 'userAccountId' | 'livemode'>, cardId: string, payment: Intent['payment']): Intent {
+    const card = this.cards.get(cardId);
+    insist(card, 'The provider does not know this card');
+    const intent = this.add({ ...by, card, payment, status: 'requires_confirmation' });
+    if (card.last4 === withoutMoney) {
+      return Object.assign(intent, { status: 'requires_payment_method', error: 'Your card has no funds.' });
+    }
+    return Object.assign(intent, { status: card.last4 === bankAsks ? 'requires_action' : 'succeeded' });
+  }
+
+  intent(id: string): Intent | undefined {
+    return this.intents.get(id);
+  }
+
+  save(details: CardDetails): ProviderCard {
+    const number = details.number.replace(/\D/g, '');
+    const card = {
+      id: `card_${randomUUID()}`,
+      brand: /^4/.test(number)
+        ? 'Visa'
+        : /^5/.test(number)
+          ? 'Mastercard'
+          : /^3/.test(number)
+            ? 'Amex'
+            : 'Card',
+      last4: number.slice(-4),
+      funding: 'debit',
+      ...{ expMonth: details.expMonth, expYear: details.expYear },
+    };
+    this.cards.set(card.id, card);
+    return card;
+  }
+
+  takeToken(id: string): ProviderCard | undefined {
+    const card = this.tokens.get(id);
+    this.tokens.delete(id);
+    return card;
+  }
+
+  // For the app, which has the public key and the secret of one intent.
+
+  confirm({ card, paymentMethodId, account, ...request }: IntentRequest): IntentState {
+    const intent = this.find(request);
+    if (intent.status === 'succeeded') return this.state(intent);
+    if (intent.payment) {
+      const fits = intent.card?.id === paymentMethodId && intent.payment.account === account;
+      insist(fits, 'This payment is another one');
+      if (intent.status === 'requires_action' && !intent.challenge) {
+        Object.assign(intent, { challenge: randomUUID(), error: undefined });
+      }
+      return this.state(intent);
+    }
+    insist(card, 'There is no card');
+    intent.error = this.fault(card);
+    if (!intent.error) Object.assign(intent, { card: this.save(card), status: 'succeeded' });
+    return this.state(intent);
+  }
+
+  retrieve(request: IntentRequest): IntentState {
+    return this.state(this.find(request));
+  }
+
+  token({ key, card }: IntentRequest): CardToken | { error: string } {
+    modeOf(key);
+    insist(card, 'There is no card');
+    const error = this.fault(card);
+    if (error) return { error };
+    const saved = this.save(card);
+    const id = `token_${randomUUID()}`;
+    this.tokens.set(id, saved);
+    return { id, card: saved };
+  }
+
+  /** What the card's owner tells the bank. */
+  answerBank(challenge: string, isOwner: boolean): void {
+    const intent = this.asked(challenge);
+    intent.challenge = undefined;
+    if (isOwner) intent.status = 'succeeded';
+    else intent.error = 'Your bank did not confirm the payment.';
+  }
+
+  asked(challenge: string): Intent {
+    const intent = [...this.intents.values()].find((one) => one.challenge === challenge);
+    insist(challenge && intent, 'The bank does not ask this any more');
+    return intent;
+  }
+
+  private add(fields: Omit<Intent, 'id' | 'clientSecret'>): Intent {
+    const id = `intent_${randomUUID()}`;
+    const intent = { id, clientSecret: `${id}_secret_${randomUUID()}`, ...fields };
+    this.intents.set(id, intent);
+    return intent;
+  }
+
+  private find({ key, clientSecret }: Pick<IntentRequest, 'key' | 'clientSecret'>): Intent {
+    const livemode = modeOf(key);
+    const intent = [...this.intents.values()].find((one) => one.clientSecret === clientSecret);
+    insist(intent?.livemode === livemode, 'There is no such intent');
+    return intent;
+  }
+
+  private fault({ number, expMonth, expYear }: CardDetails): string | undefined {
+    if (number.endsWith(declined)) return 'Your card was declined.';
+    return new Date(expYear, expMonth) < new Date() ? 'Your card has expired.' : undefined;
+  }
+
+  private state({ id, status, error, challenge }: Intent): IntentState {
+    return { id, status, error, challenge };
+  }
+}
+
+export const providerOf = areaState(() => new CardProvider());
+
+/** Whether the key is for real money. */
+function modeOf(key: string): boolean {
+  const { live, test } = Environment.cardPayments;
+  insist([live.publishableKey, test.publishableKey].includes(key), 'The provider does not know this key');
+  return key === live.publishableKey;
+}
+
+export function providerPaths(world: World): Paths {
+  const provider = providerOf(world);
+  const asked = (fields: unknown) => fields as IntentRequest;
+  return {
+    'POST /outside/cards/confirm': ({ fields, origin }) => here(provider.confirm(asked(fields)), origin),
+    'POST /outside/cards/retrieve': ({ fields, origin }) => here(provider.retrieve(asked(fields)), origin),
+    'POST /outside/cards/tokens': ({ fields }) => provider.token(asked(fields)),
+    'GET /outside/cards/bank/': ({ rest }) => {
+      const { payment } = provider.asked(rest);
+      const amount = `${payment?.amount.toFixed(2)} ${payment?.currency.toUpperCase()}`;
+      return new File(
+        'text/html',
+        outsidePage('Your bank', `The local server stands in for your bank. Do you want to pay ${amount}?`, {
+          yes: 'Yes, pay',
+          no: 'No',
+        }),
+      );
+    },
+    'POST /outside/cards/bank/': ({ rest, fields }) => {
+      provider.answerBank(rest, fields['answer'] === 'yes');
+      return new File('text/html', outsidePage('Your bank', 'Thank you. You can go back to the app.'));
+    },
+  };
+}
+
+/** The bank's page is where the app found the provider. */
+function here(state: IntentState, origin: string): IntentState {
+  return { ...state, challenge: state.challenge && `${origin}/outside/cards/bank/${state.challenge}` };
+}

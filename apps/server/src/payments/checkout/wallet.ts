@@ -1,0 +1,76 @@
+import type { StripeCard, StripeCustomer } from '@common/wire/payments/checkout';
+import { insist } from '../../handlers';
+import { areaState, type World } from '../../world';
+import { providerOf } from './provider';
+
+/** The cards of one person. */
+export class Wallet {
+  cards: StripeCard[] = [];
+  readonly customer: StripeCustomer;
+
+  constructor(
+    private readonly world: World,
+    readonly userAccountId: number,
+  ) {
+    this.customer = { stripeCustomerId: `customer_${userAccountId}` };
+  }
+
+  get paying(): StripeCard | undefined {
+    return this.cards.find(({ defaultCard }) => defaultCard);
+  }
+
+  /** Payments are taken from it from now on. A second time it changes nothing. */
+  add(card: {
+    id: string;
+    brand: string;
+    last4: string;
+    funding: string;
+    expMonth: number;
+    expYear: number;
+  }) {
+    const known = this.cards.find(({ stripeId }) => stripeId === card.id);
+    const stripeCardId = known?.stripeCardId ?? this.world.nextId('stripeCard');
+    if (!known) {
+      this.cards.push({
+        ...{ stripeCardId, cardType: card.brand, lastFourDigits: card.last4, description: card.funding },
+        expiry: `${String(card.expMonth).padStart(2, '0')}/${card.expYear}`,
+        ...{ defaultCard: false, stripeId: card.id, createdTimestamp: Date.now() },
+      });
+    }
+    this.makeDefault(stripeCardId);
+  }
+
+  makeDefault(stripeCardId: number): void {
+    insist(this.has(stripeCardId), 'There is no such card');
+    this.cards = this.cards.map((card) => ({ ...card, defaultCard: card.stripeCardId === stripeCardId }));
+  }
+
+  /** The newest of the others takes its place. */
+  remove(stripeCardId: number): void {
+    insist(this.has(stripeCardId), 'There is no such card');
+    this.cards = this.cards.filter((card) => card.stripeCardId !== stripeCardId);
+    const newest = this.cards.at(-1);
+    if (newest && !this.paying) this.makeDefault(newest.stripeCardId);
+  }
+
+  private has(id: number): boolean {
+    return this.cards.some(({ stripeCardId }) => stripeCardId === id);
+  }
+}
+
+/** Cards for real money and for trying out are kept apart. In the demo Noor has one. */
+export const walletOf = areaState((world) => {
+  const wallets = new Map<string, Wallet>();
+  const noor = world.personNamed('Noor Haddad').userAccountId;
+  return (userAccountId: number, livemode: boolean) => {
+    const key = `${userAccountId} ${livemode}`;
+    const known = wallets.get(key);
+    if (known) return known;
+    const wallet = new Wallet(world, userAccountId);
+    wallets.set(key, wallet);
+    const expYear = new Date().getFullYear() + 3;
+    const card = { number: '4242424242424242', expMonth: 4, expYear, cvc: '' };
+    if (userAccountId === noor) wallet.add(providerOf(world).save(card));
+    return wallet;
+  };
+});
