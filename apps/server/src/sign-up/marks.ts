@@ -44,14 +44,17 @@ export const marks: Handlers<SignUpMethods> = {
     actions.set(userId, new Map(actions.get(userId)).set(name, { name, latestDate: Date.now() }));
     return {};
   },
-  getUserActions: ({ targetUserAccountId }, { world, userId, user }) => {
+  getUserActions: ({ targetUserAccountId }, { world, club, userId, user }) => {
     const { actions, attributes } = marksOf(world);
     const id = targetUserAccountId ?? userId;
     insist(id === userId || user.isSupportUser, 'Only support staff may ask for this');
     return {
       actions: [...(actions.get(id)?.values() ?? [])],
       attributes: [...attributes.values()].filter(
-        (row) => row.userAccountId === id || (user.isSupportUser && row.name === assistantThread),
+        (row) =>
+          row.userAccountId === id ||
+          (row.userAccountId === 0 && row.dravoVoucherId === world.clubs.get(club)?.dravoVoucherId) ||
+          (user.isSupportUser && row.name === assistantThread),
       ),
     };
   },

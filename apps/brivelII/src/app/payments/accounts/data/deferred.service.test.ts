@@ -1,0 +1,89 @@
+import { TestBed } from '@angular/core/testing';
+import { autoPayAccount, autoPayLimit, isAutoPayable } from '@common/auto-pay';
+import { ProductType } from '@common/product-type';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { ClubRecord } from '@common/wire/session';
+import { expect, it, vi } from 'vitest';
+import { AutoPayService } from './auto-pay.service';
+import { DeferredService } from './deferred.service';
+
+const daysAgo = (days: number) => Date.now() - days * 86_400_000;
+const line = { stripeProductTypeId: ProductType.Ticket, autoPay: false };
+const passed = 'Deferred payment date has passed : ';
+
+it.each([
+  ['one that was put off', {}, 60, true, undefined],
+  ['one that never was', { goCardlessStatus: 'PENDING' }, 60, false, undefined],
+  ['one that was scanned too often', { overdueScanned: 3, stripeChargeError: 'no' }, 60, false, undefined],
+  [
+    'a refused card after the last day',
+    { stripeChargeError: 'no', deferred: daysAgo(61) },
+    60,
+    true,
+    undefined,
+  ],
+  ['one whose last day has passed', { deferred: daysAgo(61) }, 60, false, passed],
+  [
+    'the same with a reason',
+    { deferred: daysAgo(61), handlerChargeError: 'late' },
+    60,
+    false,
+    `${passed}late`,
+  ],
+  ['a failed collection in time', { handlerChargeError: 'late' }, 60, false, 'late'],
+  ['the same in a club without a last day', { handlerChargeError: 'late' }, 0, true, undefined],
+  [
+    'what only the monthly payment takes',
+    { invoiceProducts: [{ ...line, autoPay: true }] },
+    60,
+    false,
+    undefined,
+  ],
+])('knows whether %s still waits', (_, fields, deferredPaymentDays, isWaiting, failNotes) => {
+  const autoPay = { isInvoiceAutoPayAble: vi.fn(() => false) };
+  TestBed.configureTestingModule({ providers: [{ provide: AutoPayService, useValue: autoPay }] });
+  const usual = { goCardlessStatus: 'DEFERRED', overdueScanned: 0, deferred: daysAgo(59) };
+  const invoice = { ...usual, invoiceProducts: [line], ...fields } as unknown as Invoice & {
+    failNotes?: string;
+  };
+  const club = { deferredPaymentDays } as ClubRecord;
+  expect(TestBed.inject(DeferredService).isDeferred(invoice, club)).toBe(isWaiting);
+  expect(invoice.failNotes).toBe(failNotes);
+});
+
+const product = { stripeProductTypeId: ProductType.MatchFee, autoPay: true, stripeConnectedAccountId: 7 };
+const credit = { stripeProductTypeId: ProductType.Credit };
+const event = { eventFixtureId: 3, invoiceEvent: { spacesAvailable: 2 } };
+
+it.each([
+  [{}, 50, true],
+  [{}, 30, false],
+  [{}, 0, false],
+  [{ paidTimestamp: 5 }, 50, false],
+  [{ goCardlessStatus: 'PENDING' }, 50, false],
+  [{ invoiceProducts: [{ ...product, stripeConnectedAccountId: undefined }] }, 50, true],
+  [{ invoiceProducts: [{ ...product, stripeConnectedAccountId: 8 }] }, 50, false],
+  [{ invoiceProducts: [{ ...product, autoPay: false }] }, 50, false],
+  [event, 50, false],
+  [{ ...event, deferredById: 4 }, 50, true],
+  [{ invoiceProducts: [credit], paidTimestamp: 5 }, 0, true],
+])('knows what the monthly payment takes: %j with a limit of %i', (fields, limit, isTaken) => {
+  const invoice = {
+    amount: 40,
+    paidTimestamp: -1,
+    invoiceProducts: [product],
+    ...fields,
+  } as unknown as Invoice;
+  expect(isAutoPayable(invoice, autoPayAccount(' STRIPE : 7 '), limit)).toBe(isTaken);
+});
+
+it('takes nothing for whom nobody pays, and no more than the member’s own limit', () => {
+  const club = { autoPayLimit: 30 };
+  const member = (limit: number, paymentMethod?: string) =>
+    ({ address: { autoPayLimit: limit, clubData: { autoPay: { paymentMethod } } } }) as never;
+  expect(autoPayLimit(club, member(50), undefined)).toBe(0);
+  expect(autoPayLimit(club, member(50), member(9))).toBe(0);
+  expect(autoPayLimit(club, member(50), member(9, 'card'))).toBe(50);
+  expect(autoPayLimit(club, member(0), member(9, 'card'))).toBe(30);
+  expect(autoPayAccount('STRIPE')).toBeUndefined();
+});

@@ -1,0 +1,23 @@
+import { inject, Injectable } from '@angular/core';
+import { deferral } from '@common/auto-pay';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { ClubRecord } from '@common/wire/session';
+import { AutoPayService } from './auto-pay.service';
+
+/** Payments that members put off, as long as their club allows it. */
+@Injectable({ providedIn: 'root' })
+export class DeferredService {
+  private readonly autoPay = inject(AutoPayService);
+
+  /** Whether an invoice still waits. Where it doesn't any more, its `failNotes` say why. */
+  isDeferred(invoice: (Invoice & { failNotes?: string }) | undefined, club: ClubRecord): boolean {
+    if (!invoice) return false;
+    const { isDeferred, failNotes } = deferral(
+      invoice,
+      club,
+      this.autoPay.isInvoiceAutoPayAble(club, invoice),
+    );
+    if (failNotes) invoice.failNotes = failNotes;
+    return isDeferred;
+  }
+}

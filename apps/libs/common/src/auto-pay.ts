@@ -1,0 +1,72 @@
+import { ProductType } from './product-type';
+import type { Contact } from './wire/contacts';
+import type { Invoice } from './wire/payments/invoices';
+import type { ClubRecord } from './wire/session';
+
+/** Where the monthly payments of a club's members go. */
+export interface AutoPayAccount {
+  handler: string;
+  accountId: number;
+}
+
+/** From the club's mark, "STRIPE:5"; nothing while the club collects nothing by itself. */
+export function autoPayAccount(mark: string | undefined): AutoPayAccount | undefined {
+  const [handler = '', id = ''] = (mark ?? '').split(':').map((part) => part.trim());
+  return handler && id ? { handler, accountId: Number(id) } : undefined;
+}
+
+type Payer = Pick<Contact, 'address'>;
+
+/** How much may be taken for a member each month: theirs, else the club's, and nothing without a way to pay. */
+export function autoPayLimit(
+  { autoPayLimit: usual = 0 }: Pick<ClubRecord, 'autoPayLimit'>,
+  member: Payer | undefined,
+  payer: Payer | undefined,
+): number {
+  if (!payer?.address.clubData?.autoPay?.paymentMethod) return 0;
+  return member?.address.autoPayLimit || usual;
+}
+
+/** Whether the monthly payment takes an invoice, so that nobody has to. */
+export function isAutoPayable(invoice: Invoice, account: AutoPayAccount | undefined, limit: number): boolean {
+  if (!account) return false;
+  const { invoiceProducts, amount, eventFixtureId, invoiceEvent, deferredById = 0 } = invoice;
+  const isCredit = ({ stripeProductTypeId }: { stripeProductTypeId: number }) =>
+    stripeProductTypeId === ProductType.Credit;
+  if (!invoiceProducts.some(isCredit)) {
+    if (!limit || amount > limit) return false;
+    // A place that others could still take is only kept once it is paid.
+    if (eventFixtureId > 0 && (invoiceEvent?.spacesAvailable ?? 0) > 0 && !deferredById) return false;
+    if (invoice.paidTimestamp > 0 || ['PENDING', 'PAID'].includes(invoice.goCardlessStatus ?? ''))
+      return false;
+  }
+  const { handler, accountId } = account;
+  return invoiceProducts
+    .filter((line) => !isCredit(line))
+    .every((line) => {
+      const named = handler === 'STRIPE' ? line.stripeConnectedAccountId : line.goCardlessAccountId;
+      return line.autoPay && (!named || named === accountId);
+    });
+}
+
+const day = 86_400_000;
+
+/** Whether an invoice that was put off still waits, and if the club's time for that is over, why not. */
+export function deferral(
+  invoice: Invoice,
+  { deferredPaymentDays = 0 }: Pick<ClubRecord, 'deferredPaymentDays'>,
+  isTakenMonthly: boolean,
+): { isDeferred: boolean; failNotes?: string } {
+  const { overdueScanned, handlerChargeError = '', deferred = 0, invoiceProducts } = invoice;
+  if (invoice.goCardlessStatus !== 'DEFERRED' || (overdueScanned ?? 0) >= 3) return { isDeferred: false };
+  if (invoice.stripeChargeError || overdueScanned === undefined || isTakenMonthly)
+    return { isDeferred: true };
+  if (invoiceProducts.every(({ autoPay }) => autoPay)) return { isDeferred: false };
+  if (deferredPaymentDays > 0) {
+    if (deferred < Date.now() - deferredPaymentDays * day) {
+      return { isDeferred: false, failNotes: `Deferred payment date has passed : ${handlerChargeError}` };
+    }
+    if (handlerChargeError) return { isDeferred: false, failNotes: handlerChargeError };
+  }
+  return { isDeferred: true };
+}
