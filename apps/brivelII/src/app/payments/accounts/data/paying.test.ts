@@ -7,7 +7,7 @@ import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { ModalService } from '@app/shared/modal.service';
 import type { CardDetails, IntentRequest } from '@common/card-provider';
 import type { Invoice } from '@common/wire/payments/invoices';
-import { defer } from 'rxjs';
+import { type BehaviorSubject, defer } from 'rxjs';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { paths as accountPaths } from '../../../../../../server/src/payments/accounts/handlers';
 import { paths as checkoutPaths } from '../../../../../../server/src/payments/checkout/handlers';
@@ -123,6 +123,41 @@ it('pays nothing when the card is refused or the person turns back', async () =>
   expect(await pay(invoices)).toBe(false);
   expect(asked('makePayments')).toEqual([]);
   expect(kept(invoices).paidTimestamp).toBe(-1);
+});
+
+it('sends one payment for two taps, and none while the device has yet to tell that the bank paid', async () => {
+  const { order, pay, asked } = await person('Noor Haddad');
+  const invoices = await order();
+  const outcomes = await Promise.all([pay(invoices), pay(invoices)]);
+  expect(outcomes.filter(Boolean)).toHaveLength(1);
+  expect(asked('makePayments')).toHaveLength(1);
+
+  const next = await order();
+  const stripeInvoiceIds = next.map(({ stripeInvoiceId }) => stripeInvoiceId);
+  const { persistedQueue } = TestBed.inject(WebsocketService);
+  const kept = { wsSendData: { method: 'confirmPaidViaClient', stripeInvoiceIds } };
+  (persistedQueue as unknown as BehaviorSubject<object[]>).next([kept]);
+  expect(await pay(next)).toMatchObject({ paymentsMade: [], needsReload: true });
+  expect(asked('makePayments')).toHaveLength(1);
+});
+
+it('asks who has no e-mail address for one before the card, until it is right', async () => {
+  const { accounts, create, toasts, user, ways } = await person('Sami Haddad');
+  let end: (by: { role: string }) => void = () => undefined;
+  const dismissed = new Promise<{ role: string }>((resolve) => (end = resolve));
+  const dismiss = async (_: undefined, role: string) => end({ role });
+  create.mockResolvedValueOnce({ present: vi.fn(), dismiss, onDidDismiss: () => dismissed } as never);
+  const adding = accounts.addNewStripeAccount();
+  await vi.advanceTimersByTimeAsync(10);
+  const update = (create.mock.calls[0]![0].buttons![1] as { handler: (values: object) => unknown }).handler;
+  expect(update({ email: 'sami@club' })).toBe(false);
+  expect(toasts).toHaveBeenCalledWith('payments.stripeService.invalidEmail');
+  expect(ways.opened).toEqual([]);
+
+  update({ email: 'Sami@club.example' });
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(await adding).toBeTruthy();
+  expect(user.value.email).toBe('sami@club.example');
 });
 
 it('looks up a payment whose answer got lost, and never pays twice', async () => {

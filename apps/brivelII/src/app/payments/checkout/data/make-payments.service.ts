@@ -6,6 +6,7 @@ import { RequestError, WebsocketService } from '@app/session/data/websocket.serv
 import { type DeferredBalance, REQUIRES_ACTION, type UserTeams } from '@common/wire/payments/checkout';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Reply } from '@common/wire/wire';
+import { firstValueFrom } from 'rxjs';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { PassProductUpdateService } from '../../products/data/pass-product-update.service';
 import { StripeMkIIService } from './stripe-mk-ii.service';
@@ -29,6 +30,13 @@ export interface PaymentOutcome {
   isCelebrated?: boolean;
 }
 
+const nothingNew: PaymentOutcome = {
+  paymentsMade: [],
+  deferredInvoices: [],
+  deferredBalances: [],
+  needsReload: true,
+};
+
 /** Answers about what is due are shared for less than this, and the server may still be at it. */
 const settling = 3500;
 
@@ -44,8 +52,22 @@ export class MakePaymentsService {
   private readonly stripeKeys = inject(StripeService);
   private readonly toasts = inject(ToastService);
 
+  private readonly underWay = new Set<number>();
+
   /** False when nothing was paid, which the person was told. */
   async pay(invoices: Invoice[], way: PaymentWay = {}): Promise<PaymentOutcome | false> {
+    const ids = invoices.map(({ stripeInvoiceId }) => stripeInvoiceId);
+    // Two screens may offer the same payment.
+    if (ids.some((id) => this.underWay.has(id))) return false;
+    for (const id of ids) this.underWay.add(id);
+    try {
+      return (await this.isAgreed(ids)) ? nothingNew : await this.payOnce(invoices, way);
+    } finally {
+      for (const id of ids) this.underWay.delete(id);
+    }
+  }
+
+  private async payOnce(invoices: Invoice[], way: PaymentWay): Promise<PaymentOutcome | false> {
     const { club } = this.session.clubService.getCurrentClub();
     const stripeInvoiceIds = invoices.map(({ stripeInvoiceId }) => stripeInvoiceId);
     const request = { stripeInvoiceIds, livemode: this.stripeKeys.checkLiveMode(), ...way };
@@ -61,6 +83,17 @@ export class MakePaymentsService {
     }
     if (outcome) this.passes.bumpPPPBSifPass(outcome.paymentsMade);
     return outcome;
+  }
+
+  /** The bank has paid one of these already, and the device is still about to tell the server. */
+  private async isAgreed(ids: number[]): Promise<boolean> {
+    const kept = await firstValueFrom(this.wss.persistedQueue);
+    const isAgreed = kept.some(
+      ({ wsSendData: { method, stripeInvoiceIds } }) =>
+        method === 'confirmPaidViaClient' && ids.some((id) => (stripeInvoiceIds as number[]).includes(id)),
+    );
+    if (isAgreed) await this.tell('checkout.paidButUnknown');
+    return isAgreed;
   }
 
   private async finish(invoices: Invoice[], answer: Reply<'makePayments'>): Promise<PaymentOutcome | false> {
@@ -117,7 +150,7 @@ export class MakePaymentsService {
     if (!isKnown) await this.tell('checkout.unsure');
     else if (!paymentsMade.length) await this.tell('checkout.notPaid');
     if (isKnown && !paymentsMade.length) return false;
-    return { paymentsMade, deferredInvoices: [], deferredBalances: [], needsReload: true };
+    return { ...nothingNew, paymentsMade };
   }
 
   private refused({ message, reason }: RequestError): false {
