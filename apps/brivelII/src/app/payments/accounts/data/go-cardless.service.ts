@@ -3,6 +3,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
@@ -23,6 +24,7 @@ export class GoCardlessService {
   private readonly book = inject(AddressBookService);
   private readonly generalUtils = inject(GeneralUtilsService);
   private readonly language = inject(LanguageService);
+  private readonly offline = inject(OfflineCheckService);
   private readonly payments = inject(MakePaymentsService);
   private readonly session = inject(UserAccountService);
   private readonly stripeAccountService = inject(StripeAccountService);
@@ -110,6 +112,8 @@ export class GoCardlessService {
     userTeams?: UserTeams,
     needsReload = false,
   ): Promise<PaymentOutcome | false> {
+    // A payment may not wait for a connection and leave when nobody thinks of it any more.
+    if ((await this.offline.checkNow()).offline) return false;
     const known = await this.getMandateDetails(payer, true);
     if (!known) return false;
     const active = known.filter(({ status, cancelled }) => status === 'ACTIVE' && cancelled === -1);

@@ -2,6 +2,7 @@ import { HttpClient } from '@angular/common/http';
 import { TestBed } from '@angular/core/testing';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { ModalService } from '@app/shared/modal.service';
@@ -29,7 +30,14 @@ afterEach(() => vi.useRealTimers());
 /** A person with a card of that number at hand, who answers the bank, and what alerts ask, as told. */
 async function person(name: string, world?: Awaited<ReturnType<typeof signIn>>['world']) {
   const device = await signIn(name, { world });
-  const ways = { card: usual, isOwner: true, alerts: [] as object[], opened: [] as unknown[] };
+  const ways = {
+    card: usual,
+    isOwner: true,
+    isCutOff: false,
+    isCutOffAfterwards: false,
+    alerts: [] as object[],
+    opened: [] as unknown[],
+  };
   const paths = { ...checkoutPaths(device.world), ...accountPaths(device.world) };
   const visit = async (method: 'GET' | 'POST', address: string, fields: unknown = {}) => {
     const { pathname } = new URL(address, 'http://local');
@@ -38,7 +46,7 @@ async function person(name: string, world?: Awaited<ReturnType<typeof signIn>>['
     return answer({ fields, rest, origin: 'http://local' } as never);
   };
   vi.spyOn(TestBed.inject(HttpClient), 'post').mockImplementation((address: string, body: unknown) =>
-    defer(() => visit('POST', address, body)),
+    defer(() => (ways.isCutOff ? Promise.reject(new Error('No connection')) : visit('POST', address, body))),
   );
   vi.spyOn(TestBed.inject(LoaderService), 'withLoader').mockImplementation((work) => work());
   const create = vi.spyOn(TestBed.inject(AlertsService), 'create').mockImplementation((async ({
@@ -61,10 +69,13 @@ async function person(name: string, world?: Awaited<ReturnType<typeof signIn>>['
       const { address } = inputs as { address: string; intent: IntentRequest };
       await visit('GET', address);
       await visit('POST', address, { answer: ways.isOwner ? 'yes' : 'no' });
+      ways.isCutOff = ways.isCutOffAfterwards;
     }
     return undefined;
   };
   vi.mocked(TestBed.inject(ModalService).open).mockImplementation(open as never);
+  const offline = vi.spyOn(TestBed.inject(OfflineCheckService), 'checkNow');
+  offline.mockResolvedValue({ offline: false });
   device.enter('saltmarsh');
 
   const { userAccountId } = device;
@@ -74,6 +85,7 @@ async function person(name: string, world?: Awaited<ReturnType<typeof signIn>>['
     ways,
     visit,
     create,
+    offline,
     accounts: TestBed.inject(StripeAccountService),
     order: async (stripeInvoiceProductId = ticket): Promise<Invoice[]> => {
       const item = { stripeInvoiceProductId, userAccountId, notes: '' };
@@ -172,6 +184,21 @@ it('looks up a payment whose answer got lost, and never pays twice', async () =>
   expect(await pay(invoices)).toBe(false);
 });
 
+it('keeps no payment for later, and says so when nobody can tell', async () => {
+  const { order, pay, asked, offline, create } = await person('Noor Haddad');
+  const invoices = await order();
+  offline.mockResolvedValueOnce({ offline: true });
+  expect(await pay(invoices)).toBe(false);
+  expect(asked('makePayments')).toEqual([]);
+
+  lose('makePayments');
+  vi.spyOn(TestBed.inject(ClubProductsService), 'getPaymentsDue').mockReturnValue(
+    new Promise(() => undefined),
+  );
+  expect(await pay(invoices)).toMatchObject({ paymentsMade: [], needsReload: true });
+  expect(create).toHaveBeenCalledWith(expect.objectContaining({ message: 'checkout.unsure' }));
+});
+
 it('lets the bank ask, and counts its yes whatever becomes of the answer', async () => {
   const { ways, order, pay, kept, accounts } = await person('Wren Ito');
   ways.card = bankAsks;
@@ -189,6 +216,16 @@ it('lets the bank ask, and counts its yes whatever becomes of the answer', async
     stripeTransactionId: before,
     paidById: kept(invoices).userAccountId,
   });
+});
+
+it.each([true, false])('has the server find out when the bank’s answer got lost: %s', async (isOwner) => {
+  const { ways, order, pay, kept, accounts } = await person('Wren Ito');
+  ways.card = bankAsks;
+  await accounts.addNewStripeAccount();
+  const invoices = await order();
+  Object.assign(ways, { isOwner, isCutOffAfterwards: true });
+  expect(!!(await pay(invoices))).toBe(isOwner);
+  expect(kept(invoices).paidTimestamp > 0).toBe(isOwner);
 });
 
 it('takes no payment for somebody else, and marks none as paid on their word', async () => {

@@ -6,6 +6,7 @@ import { EndpointHostsService } from '@app/platform/data/endpoint-hosts.service'
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
@@ -44,6 +45,7 @@ export class StripeAccountService {
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
+  private readonly offline = inject(OfflineCheckService);
   private readonly payments = inject(MakePaymentsService);
   private readonly provider = inject(CardProviderService);
   private readonly session = inject(UserAccountService);
@@ -252,6 +254,8 @@ export class StripeAccountService {
     userTeams?: UserTeams,
     needsReload = false,
   ): Promise<PaymentOutcome | false> {
+    // A payment may not wait for a connection and leave when nobody thinks of it any more.
+    if ((await this.offline.checkNow()).offline) return false;
     const known = await this.getAccountDetails(payer);
     if (!known || (!known.length && !(await this.addNewStripeAccount()))) return false;
     return this.celebrated(await this.payments.pay(invoices, { userTeams }), needsReload);

@@ -39,6 +39,8 @@ const nothingNew: PaymentOutcome = {
 
 /** Answers about what is due are shared for less than this, and the server may still be at it. */
 const settling = 3500;
+/** Without a connection nobody can tell, and the person shouldn't wait for it. */
+const patience = 30_000;
 
 /** Pays invoices, once. */
 @Injectable({ providedIn: 'root' })
@@ -111,7 +113,7 @@ export class MakePaymentsService {
     return {
       paymentsMade: [...done, ...(confirmed || [])],
       ...deferred,
-      needsReload: !confirmed,
+      needsReload: !confirmed?.length || confirmed.some(({ paidTimestamp }) => paidTimestamp <= 0),
       isCelebrated: !!confirmed,
     };
   }
@@ -139,7 +141,11 @@ export class MakePaymentsService {
   private async lookUp(invoices: Invoice[]): Promise<PaymentOutcome | false> {
     await new Promise((later) => setTimeout(later, settling));
     const payers = new Set(invoices.map(({ userAccountId }) => userAccountId));
-    const lists = await Promise.all([...payers].map((payer) => this.cps.getPaymentsDue(payer)));
+    const asked = Promise.all([...payers].map((payer) => this.cps.getPaymentsDue(payer)));
+    const late = new Promise<(Invoice[] | false)[]>((tooLate) =>
+      setTimeout(() => tooLate([false]), patience),
+    );
+    const lists = await Promise.race([asked, late]);
     const isKnown = lists.every((list) => list !== false);
     const due = new Map(
       lists.flatMap((list) => list || []).map((invoice) => [invoice.stripeInvoiceId, invoice]),

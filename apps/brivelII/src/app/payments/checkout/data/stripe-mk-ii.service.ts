@@ -142,14 +142,17 @@ export class StripeMkIIService {
       throw new Error('Attempting confirmPaymentIntent with no stripeTransactionId');
     }
     const intent = await this.getPaymentIntent(stripeTransactionId, stripeConnectedAccountId);
-    const intentId = await this.stripeCsPay(intent);
-    if (!intentId) return undefined;
+    const { status } = await this.askBank(intent);
+    if (status !== 'completed' && status !== 'unknown') return undefined;
+    // Where the bank's answer got lost, the server can ask the provider for it.
     const paid = await this.confirmPaidViaClient(
-      intentId,
+      intent.paymentIntentId,
       stripeConnectedAccountId,
       stripeCustomerId,
       invoices,
+      status === 'completed',
     );
+    if (!paid?.length) return paid;
     // What follows changes nothing about the payment.
     this.renewMembers(paid).catch((error: unknown) => console.warn('The members stay as they were', error));
     void this.paymentDone();
@@ -163,37 +166,21 @@ export class StripeMkIIService {
 
   /** The payment's id once the bank has agreed. Says so when it did not. */
   async stripeCsPay(intent: PaymentIntentInfo): Promise<string | undefined> {
-    const { clientSecret, paymentMethodId, accountId: account, paymentIntentId } = intent;
-    const key = this.stripeKeys.getKeys().publishableKey;
-    let outcome: CardOutcome;
-    try {
-      outcome = await this.provider.confirmPayment({ key, clientSecret, paymentMethodId, account });
-    } catch (error) {
-      this.note('confirmPaymentIntentCatch', error instanceof Error ? error.message : undefined);
-      outcome = { status: 'unknown' };
-    }
-    if (outcome.status === 'completed') return paymentIntentId;
-    this.note('confirmPaymentIntentError', outcome.error);
-    const alert = await this.alerts.create({
-      header: 'checkout.error',
-      message:
-        outcome.error ?? (outcome.status === 'unknown' ? 'checkout.unsure' : 'checkout.failedAuthentication'),
-      buttons: ['validate.okButton'],
-    });
-    await alert.present();
-    return undefined;
+    const { status } = await this.askBank(intent);
+    return status === 'completed' ? intent.paymentIntentId : undefined;
   }
 
   /**
-   * The bank has agreed, so these are paid, whatever the server says now. The device tells it until it knows, also
-   * after a restart.
+   * The device tells the server that the bank has paid until it knows, also after a restart. So these count as paid
+   * whatever it answers now, unless nobody `isSure`: then the server finds out. Without invoices even that isn't known.
    */
   async confirmPaidViaClient(
     intentId: string,
     stripeConnectedAccountId: number,
     stripeCustomerId: string,
     invoices: Invoice[],
-  ): Promise<Invoice[]> {
+    isSure = true,
+  ): Promise<Invoice[] | undefined> {
     const { userAccountId: paidById } = this.session.getCurrentUser();
     const request = {
       ...{ stripeConnectedAccountId, livemode: this.livemode, stripeCustomerId, intentId, paidById },
@@ -207,8 +194,10 @@ export class StripeMkIIService {
       return stripeInvoices ?? invoices;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      void this.toasts.presentToastWithOptions('checkout.paidButUnknown', 'checkout.paymentCompleted');
-      return invoices;
+      const isRefused = error.reason === 'refused';
+      const text = isSure ? 'checkout.paidButUnknown' : isRefused ? 'checkout.notPaid' : 'checkout.unsure';
+      void this.toasts.presentToastWithOptions(text);
+      return isSure ? invoices : isRefused ? undefined : [];
     }
   }
 
@@ -231,6 +220,28 @@ export class StripeMkIIService {
 
   private get livemode(): boolean {
     return this.stripeKeys.checkLiveMode();
+  }
+
+  private async askBank(intent: PaymentIntentInfo): Promise<CardOutcome> {
+    const { clientSecret, paymentMethodId, accountId: account } = intent;
+    const key = this.stripeKeys.getKeys().publishableKey;
+    let outcome: CardOutcome;
+    try {
+      outcome = await this.provider.confirmPayment({ key, clientSecret, paymentMethodId, account });
+    } catch (error) {
+      this.note('confirmPaymentIntentCatch', error instanceof Error ? error.message : undefined);
+      outcome = { status: 'unknown' };
+    }
+    if (outcome.status === 'completed') return outcome;
+    this.note('confirmPaymentIntentError', outcome.error);
+    if (outcome.status === 'unknown') return outcome;
+    const alert = await this.alerts.create({
+      header: 'checkout.error',
+      message: outcome.error ?? 'checkout.failedAuthentication',
+      buttons: ['validate.okButton'],
+    });
+    await alert.present();
+    return outcome;
   }
 
   /** Who paid for a team is on it now. */
