@@ -38,17 +38,13 @@ export function makePayments(wish: Request<'makePayments'>, session: Session): R
   return { paymentsMade: [...settled, ...now], ...balances };
 }
 
-/** Marks what was paid with an intent, once the provider says that it was. */
-export function confirmPaid(
-  { intentId, stripeInvoiceIds }: Request<'confirmPaidViaClient'>,
-  session: Session,
-): Invoice[] {
+/** Marks all that was paid with an intent, once the provider says that it was. */
+export function confirmPaid({ intentId }: Request<'confirmPaidViaClient'>, session: Session): Invoice[] {
   const intent = providerOf(session.world).intent(intentId);
   insist(intent?.userAccountId === session.userId, 'There is no such payment');
   insist(intent.status === 'succeeded', 'The bank has not agreed to this payment');
   const paid = madeInvoices(session.world)(session.club).filter(
-    (invoice) =>
-      stripeInvoiceIds.includes(invoice.stripeInvoiceId) && invoice.stripeTransactionId === intentId,
+    ({ stripeTransactionId }) => stripeTransactionId === intentId,
   );
   for (const invoice of paid) settleAgreed(invoice, session);
   return paid;
@@ -93,15 +89,17 @@ function charge(invoices: Invoice[], livemode: boolean, session: Session): boole
   const card = walletOf(world)(userAccountId, livemode).paying;
   insist(card, 'Please add a card first');
 
-  // What waits for the bank goes on waiting: a second payment could be taken beside it.
   const provider = providerOf(world);
-  const before = new Set(invoices.map(({ stripeTransactionId }) => stripeTransactionId));
-  const [only] = before.size === 1 ? before : [];
-  const open = only ? provider.intent(only) : undefined;
   const amount = sum(invoices);
-  const isSame = open?.status === 'requires_action' && open.payment?.amount === amount;
+  const [open, ...others] = waitingFor(invoices, session);
+  const isSame =
+    !others.length &&
+    open?.userAccountId === userAccountId &&
+    open.card?.id === card.stripeId &&
+    open.payment?.amount === amount;
+  if (!isSame) giveUp(invoices, session);
   const payment = { amount, currency: clubRecord.currency, account: String(account) };
-  const intent = isSame ? open : provider.charge({ userAccountId, livemode }, card.stripeId, payment);
+  const intent = (isSame && open) || provider.charge({ userAccountId, livemode }, card.stripeId, payment);
   for (const invoice of invoices) {
     Object.assign(invoice, { stripeTransactionId: intent.id, stripeConnectedAccountId: account });
     if (intent.status === 'succeeded') markPaid(invoice, session);
@@ -111,12 +109,30 @@ function charge(invoices: Invoice[], livemode: boolean, session: Session): boole
   return intent.status === 'succeeded';
 }
 
+/** The payments of these about which a bank has still to hear from the card's owner. */
+function waitingFor(invoices: Invoice[], { world }: Session) {
+  const ids = new Set(invoices.map(({ stripeTransactionId = '' }) => stripeTransactionId));
+  return [...ids].flatMap((id) => {
+    const intent = providerOf(world).intent(id);
+    return intent?.status === 'requires_action' ? [intent] : [];
+  });
+}
+
+/** Another payment takes their place, so nobody may agree to them any more. */
+function giveUp(invoices: Invoice[], session: Session): void {
+  for (const intent of waitingFor(invoices, session)) {
+    const error = 'This was paid in another way.';
+    Object.assign(intent, { status: 'requires_payment_method', challenge: undefined, error });
+  }
+}
+
 /** Banks take some days. */
 function collect(invoices: Invoice[], goCardlessMandateId: number, session: Session): void {
   const { world, userId, clubRecord } = session;
   const mandate = mandatesOf(world).find(userId, goCardlessMandateId);
   insist(mandate?.status === 'ACTIVE', 'This mandate is not active');
   insist((clubRecord.goCardlessAccountId ?? 0) > 0, 'The club takes no direct debits');
+  giveUp(invoices, session);
   for (const invoice of invoices) {
     Object.assign(invoice, {
       ...{ paymentType: 'GOCARDLESS', goCardlessStatus: 'PENDING', goCardlessMandateId },

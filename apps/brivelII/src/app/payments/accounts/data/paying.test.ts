@@ -12,6 +12,7 @@ import { type BehaviorSubject, defer } from 'rxjs';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { paths as accountPaths } from '../../../../../../server/src/payments/accounts/handlers';
 import { paths as checkoutPaths } from '../../../../../../server/src/payments/checkout/handlers';
+import { providerOf } from '../../../../../../server/src/payments/checkout/provider';
 import { madeInvoices } from '../../../../../../server/src/payments/invoices/made';
 import { signIn } from '../../../../../../server/src/testing/device';
 import { bankCheck, cardEntry } from '../../checkout/checkout.screens';
@@ -216,6 +217,22 @@ it('lets the bank ask, and counts its yes whatever becomes of the answer', async
     stripeTransactionId: before,
     paidById: kept(invoices).userAccountId,
   });
+});
+
+it('pays with another card after a bank said no, and the first can’t be taken beside it', async () => {
+  const { ways, order, pay, kept, accounts, world } = await person('Wren Ito');
+  ways.card = bankAsks;
+  await accounts.addNewStripeAccount();
+  const invoices = await order();
+  ways.isOwner = false;
+  await pay(invoices);
+  const first = providerOf(world).intent(kept(invoices).stripeTransactionId!);
+  expect(first?.status).toBe('requires_action');
+
+  ways.card = usual;
+  await accounts.addNewStripeAccount();
+  expect(await pay(invoices)).toMatchObject({ paymentsMade: [{ paymentType: 'STRIPE' }] });
+  expect(first?.status).toBe('requires_payment_method');
 });
 
 it.each([true, false])('has the server find out when the bank’s answer got lost: %s', async (isOwner) => {
