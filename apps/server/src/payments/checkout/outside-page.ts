@@ -2,7 +2,7 @@
 export function outsidePage(title: string, text: string, answers: Record<string, string> = {}): string {
   const buttons = Object.entries(answers).map(
     ([name, label]) =>
-      `<li><button class="card" name="answer" value="${escaped(name)}">${escaped(label)}</button></li>`,
+      `<li><button class="button" name="answer" value="${escaped(name)}">${escaped(label)}</button></li>`,
   );
   return `<!doctype html>
 <html lang="en">

@@ -1,5 +1,6 @@
 import { Component, computed, input, linkedSignal, signal } from '@angular/core';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { InvalidDirective } from '@app/shared/directives/invalid.directive';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { CardBillingDetails, CardDetails } from '@common/card-provider';
@@ -14,7 +15,16 @@ import { cardFaults, groupDigits, groupExpiry, readExpiry } from '../data/card-d
 /** Takes the details of a card. They go to the provider and are kept nowhere here. */
 @Component({
   selector: 'app-card-entry',
-  imports: [IonButton, IonContent, IonFooter, IonInput, IonToolbar, TranslatePipe, VimblyHeaderComponent],
+  imports: [
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonInput,
+    InvalidDirective,
+    IonToolbar,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
   templateUrl: './card-entry.page.html',
   styleUrl: './card-entry.page.css',
 })
