@@ -1,7 +1,13 @@
 import { ProductType } from '@common/product-type';
-import type { Concession, Product, ProductTypeRecord } from '@common/wire/payments/products';
+import type {
+  ClubSeason,
+  Concession,
+  Product,
+  ProductGroup,
+  ProductTypeRecord,
+} from '@common/wire/payments/products';
+import { day } from '../../demo/tools';
 import type { World } from '../../world';
-import { seasonsOf } from './seasons';
 
 export const productTypes: ProductTypeRecord[] = [
   type(ProductType.Membership, 'membership', 'Membership', 'What members pay for a season'),
@@ -23,23 +29,25 @@ function type(
 }
 
 /** What the demo's clubs sell. The first is the ticket of the winter ball. */
-export function demoProducts(world: World, club: string): Product[] {
+export function demoProducts(world: World, club: string, [now, before]: ClubSeason[]): Product[] {
   const teams = world.teamsOf(club).filter(({ kind }) => kind === 'team');
-  if (!teams.length) return [];
-  const juniors = teams.filter(({ name }) => /Under|Year|Mini/.test(name)).map(({ teamId }) => teamId);
-  const [now, before] = seasonsOf(club);
-  const currency = world.clubs.get(club)?.currency ?? 'gbp';
+  if (!teams.length || !now) return [];
+  const isJunior = ({ name }: { name: string }) => /Under|Year|Mini/.test(name);
+  const juniors = teams.filter(isJunior).map(({ teamId }) => teamId);
+  const adults = teams.filter((team) => !isJunior(team)).map(({ teamId }) => teamId);
+  const currency = world.clubs.get(club)?.currency.toLowerCase() ?? 'gbp';
   const products: Product[] = [];
   const add = (kind: ProductType, title: string, cost: number, fields: Partial<Product> = {}) => {
     const stripeProductId = products.length + 1;
     products.push({
-      ...{ stripeProductId, stripeProductTypeId: kind, title, description: '', currency, vat: 0 },
-      ...{ cost, costCash: cost, clubSeasonId: now?.clubSeasonId ?? 0 },
+      ...{ stripeProductId, stripeProductTypeId: kind, title, displayName: null, description: '', currency },
+      ...{ vat: 0, cost, costCash: cost, clubSeasonId: now.clubSeasonId },
       ...{ instalmentCount: 1, instalmentCost: 0, instalmentPeriod: -1, instalmentPeriodType: 'MONTHS' },
       ...{ availableFromTimestamp: -1, availableUntilTimestamp: -1, treasurerProduct: false },
-      ...{ contactLabelIds: [], concessionaryProducts: [] },
+      ...{ contactLabelIds: [], boughtContactLabelIds: [], concessionaryProducts: [], displayOptions: null },
+      ...{ autoPay: kind !== ProductType.Ticket, clubMedias: [] },
       currentStripeInvoiceProductId: 10_000 + stripeProductId,
-      createdTimestamp: now?.startTimestamp ?? -1,
+      createdTimestamp: now.startTimestamp,
       deletedTimestamp: -1,
       ...fields,
     });
@@ -48,21 +56,65 @@ export function demoProducts(world: World, club: string): Product[] {
     const baseProductId = products.length + 1;
     const stripeProductId = 1000 + baseProductId;
     const price = { cost, costCash: cost, currentStripeInvoiceProductId: 10_000 + stripeProductId };
-    const concession = { stripeConcessionId: 1, concessionType };
+    const concession = { stripeConcessionId: concessionIds[concessionType] ?? 9, concessionType };
     const row = { stripeProductId, baseProductId, title: concessionType, ...price, deletedTimestamp: -1 };
     return { concessionaryProducts: [{ ...row, concession }] };
   };
+  const required = { requiredByTeams: true, requiredDueDate: now.startTimestamp + 45 * day };
+  const sold = { displayOptions: { paymentPage: true, newsfeed: true, checkout: true } };
   add(ProductType.Ticket, 'Winter ball ticket', 25, { canDefer: true });
   add(ProductType.MatchFee, 'Match fee', 8, lessFor('Student', 4));
   if (juniors.length) add(ProductType.MatchFee, 'Junior match fee', 3, { contactLabelIds: juniors });
   add(ProductType.Ticket, 'Social evening', 12, lessFor('Under 16', 6));
   add(ProductType.Ticket, 'Training session', 5);
-  add(ProductType.Pass, 'Ten trainings', 40);
+  add(ProductType.Pass, 'Ten trainings', 40, { displayOptions: { newsfeed: true, membershipOptions: true } });
   add(ProductType.Fine, 'Late for kick-off', 2);
   add(ProductType.Fine, 'Red card', 15);
-  add(ProductType.Membership, 'Adult membership', 180, lessFor('Student', 90));
-  add(ProductType.Membership, 'Junior membership', 95, { contactLabelIds: juniors });
-  const archived = { clubSeasonId: before?.clubSeasonId ?? 0 };
-  add(ProductType.MatchFee, 'Match fee', 7, archived);
+  const forAdults = { contactLabelIds: adults, ...required };
+  add(ProductType.Membership, 'Adult membership', 180, { ...lessFor('Student', 90), ...forAdults });
+  add(ProductType.Membership, 'Junior membership', 95, { contactLabelIds: juniors, ...required });
+  if (before) add(ProductType.MatchFee, 'Match fee', 7, { clubSeasonId: before.clubSeasonId });
+  add(ProductType.Pass, 'Five trainings', 22, {
+    displayOptions: { newsfeed: true, membershipOptions: true },
+  });
+  add(ProductType.Merchandise, 'Club hoodie', 32, {
+    ...sold,
+    vat: 0.2,
+    description: 'Warm, and in our colours.',
+  });
+  add(ProductType.Merchandise, 'Water bottle', 6.5, { ...sold, vat: 0.2 });
+  add(ProductType.Donation, 'New floodlights', 10, {
+    ...sold,
+    description: 'So that we can train in winter.',
+  });
+  const instalments = { instalmentCount: 3, instalmentCost: 60, instalmentCostCash: 60, instalmentPeriod: 1 };
+  add(ProductType.Membership, 'Adult membership in instalments', 60, {
+    contactLabelIds: adults,
+    ...instalments,
+  });
   return products;
+}
+
+const concessionIds: Record<string, number> = { Student: 1, 'Under 16': 2 };
+
+/** The passes are one thing in several sizes. */
+export function demoGroups(products: Product[]): ProductGroup[] {
+  const passes = products.filter(({ stripeProductTypeId }) => stripeProductTypeId === ProductType.Pass);
+  const [first] = passes;
+  if (!first || passes.length < 2) return [];
+  const linkedProducts = passes.map(({ stripeProductId, title }) => ({
+    ...{ stripeProductId, groupDisplayName: title },
+  }));
+  const heading = 'Training passes';
+  const description = 'Cheaper than one at a time, and good for the whole season.';
+  return [
+    {
+      productGroupId: 1,
+      clubSeasonId: first.clubSeasonId,
+      heading,
+      description,
+      linkedProducts,
+      clubMedia: null,
+    },
+  ];
 }

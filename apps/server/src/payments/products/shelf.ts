@@ -1,13 +1,12 @@
 import type { Product } from '@common/wire/payments/products';
-import { areaState } from '../../world';
-import { demoProducts } from './demo';
+import type { World } from '../../world';
+import { shopOf } from './shop';
 
-/** By their club. */
-export const productsOf = areaState((world) => {
-  const shelves = new Map<string, Product[]>();
-  return (club: string) => {
-    const known = shelves.get(club) ?? demoProducts(world, club);
-    shelves.set(club, known);
-    return known;
-  };
-});
+/** All that a club sells or ever sold, and each of its concessions as a product of its own. */
+export const productsOf =
+  (world: World) =>
+  (club: string): Product[] =>
+    [...shopOf(world)(club).products.values()].flatMap((product) => [
+      product,
+      ...product.concessionaryProducts.map((row) => ({ ...product, ...row, concessionaryProducts: [] })),
+    ]);

@@ -27,7 +27,7 @@ export const teamChooser = undefined as
 
 /** Which of the club's products an event sells. Closes with their ids; several only of tickets and passes. */
 export const chooseProduct: Modal<
-  { products: Product[]; productTypeId: number; event: EventFixture },
+  { products: Product[]; productTypeId: number; event: Partial<EventFixture> },
   { selectedProductIds: number[] }
 > = () => import('./pages/choose-product.page').then((m) => m.ChooseProductComponent);
 

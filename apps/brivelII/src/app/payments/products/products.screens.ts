@@ -10,7 +10,7 @@ export type ProductInput =
 
 /** Makes a product, for an event if one is given. Offer it only where it is there. */
 export const productEditor = undefined as
-  Modal<{ productInput?: ProductInput; event?: EventFixture }, void> | undefined;
+  Modal<{ productInput?: ProductInput; event?: Partial<EventFixture> }, void> | undefined;
 
 /** Makes the club's first season, or another. */
 export const seasonEditor = undefined as Modal<object, ClubSeason> | undefined;

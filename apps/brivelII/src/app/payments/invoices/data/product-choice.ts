@@ -2,18 +2,22 @@ import { ProductType } from '@common/product-type';
 import type { EventFixture } from '@common/wire/events';
 import type { Product } from '@common/wire/payments/products';
 
-/** What an event can sell: products of the kind that are for its teams, and those that it sells already. */
+/**
+ * What an event can sell: products of the kind that are for its teams, and those that it sells already. Without teams
+ * it is all of the kind.
+ */
 export function productsFor(
   products: readonly Product[],
   productTypeId: number,
-  { contactLabelIds = [], stripeProductIds = [] }: Partial<EventFixture>,
+  { contactLabelIds, stripeProductIds = [] }: Partial<EventFixture>,
 ): Product[] {
   const kinds = productTypeId === ProductType.Ticket ? [productTypeId, ProductType.Pass] : [productTypeId];
   return products
     .filter(
       (product) =>
         kinds.includes(product.stripeProductTypeId) &&
-        (!product.contactLabelIds.length ||
+        (!contactLabelIds ||
+          !product.contactLabelIds.length ||
           product.contactLabelIds.some((id) => contactLabelIds.includes(id)) ||
           stripeProductIds.includes(product.stripeProductId)),
     )

@@ -59,7 +59,8 @@ export class ChooseProductComponent extends ModalScreen<{ selectedProductIds: nu
 
   readonly products = input.required<Product[]>();
   readonly productTypeId = input.required<number>();
-  readonly event = input.required<EventFixture>();
+  /** Whose products are chosen; an empty one for none. */
+  readonly event = input.required<Partial<EventFixture>>();
 
   protected readonly few = FEW;
   protected readonly term = signal('');

@@ -1,146 +1,124 @@
 import { inject, Injectable } from '@angular/core';
-import { told } from '@app/contacts/data/told';
 import { GotoPageService } from '@app/home/data/goto-page.service';
-import { AlertsService } from '@app/platform/data/alerts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
-import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
-import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
-import { UserAccountService } from '@app/session/data/user-account.service';
-import { WebsocketService } from '@app/session/data/websocket.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
-import type { CreateInvoicesRequest, EventInvoiceSummary, Invoice } from '@common/wire/payments/invoices';
-import type { ClubSeason, Price, Product, ProductTypeRecord } from '@common/wire/payments/products';
-import type { Request } from '@common/wire/wire';
+import { ModalService, panel } from '@app/shared/modal.service';
+import { ProductType } from '@common/product-type';
+import type { Contact } from '@common/wire/contacts';
+import type { ClubSeason, Product, ProductTypeRecord } from '@common/wire/payments/products';
+import type { ClubRecord } from '@common/wire/session';
+import { BehaviorSubject, type Observable } from 'rxjs';
+import { ClubInvoices } from '../../invoices/data/club-invoices';
+import { chooseProduct } from '../../invoices/invoices.screens';
 
-/** Several screens that ask within this time share an answer. */
-const SHARED = 3000;
-/** For questions that many screens ask, and whose answer hardly changes. */
-const LONG = 60_000;
+/** What players can be asked to pay for a match. */
+export interface MatchFees {
+  season: ClubSeason;
+  productTypes: ProductTypeRecord[];
+  products: Product[];
+  matchFeeProducts: Product[];
+}
+
+/** Who is to choose one of some products. */
+export interface ProductNeed {
+  id: number;
+  contact: Contact;
+  productsRequired: Product[];
+}
 
 /** What the club sells, and what became of it. */
 @Injectable({ providedIn: 'root' })
-export class ClubProductsService {
-  private readonly toasts = inject(ToastService);
-  private readonly wss = inject(WebsocketService);
-  private readonly bsms = inject(SocketSubjectCacheService);
-  private readonly alerts = inject(AlertsService);
+export class ClubProductsService extends ClubInvoices {
   private readonly loader = inject(LoaderService);
   private readonly offline = inject(OfflineCheckService);
-  private readonly pages = inject(GotoPageService);
-  private readonly user = inject(UserAccountService);
+  private readonly goto = inject(GotoPageService);
   private readonly administrators = inject(IsVoucherAdminService);
+  private readonly modals = inject(ModalService);
 
-  /** What was asked and paid for an event, or false after a failure, which the person is told of. */
-  async getEventInvoiceSummary(
-    eventFixtureId: number,
-    refresh = false,
-  ): Promise<EventInvoiceSummary[] | false> {
-    const fields = { eventFixtureId, refresh };
-    const request = this.bsms.request('getEventInvoiceSummary', fields, eventFixtureId, refresh ? 0 : SHARED);
-    const answer = await told(this.toasts, request);
-    if (!answer) return false;
-    return Array.isArray(answer.summary) ? answer.summary : [nothingInvoiced];
+  /** The person saw how match fees are assigned since the app was started. */
+  seenHowToAssignMatchFeesToday = false;
+  readonly personNeedingProduct = this.clubs.hold<ProductNeed>();
+
+  private readonly selectedUsers = new BehaviorSubject<Contact[]>([]);
+  /** Of the club that was looked at last. */
+  private memberships?: { dravoVoucherId: number; areSold: boolean };
+  private endLastCheck?: () => void;
+
+  constructor() {
+    super();
+    this.clubs.switching.subscribe(() => this.selectedUsers.next([]));
   }
 
-  /** What a member still has to pay, or false after a failure, which the person is told of. */
-  async getPaymentsDue(userAccountId: number): Promise<Invoice[] | false> {
-    const request = this.bsms.request('getPaymentsDue', { userAccountId }, userAccountId, SHARED);
-    const answer = await told(this.toasts, request);
-    return answer && answer.paymentsDue;
+  /** Those who are ticked in a table, to write to them. */
+  setSelectedUsers(users: Contact[]): void {
+    this.selectedUsers.next(users);
   }
 
-  /** Asks a member to pay, or oneself. False when that was refused, or nobody can tell, which the person is told. */
-  async createInvoices(request: CreateInvoicesRequest): Promise<Invoice[] | false> {
-    const answer = await told(this.toasts, this.wss.request('createInvoices', request));
-    return answer && answer.stripeInvoices;
+  getSelectedUsers(): Observable<Contact[]> {
+    return this.selectedUsers;
   }
 
-  /** What each person of an event should pay, by their id; false when the server couldn't tell. */
-  async getPredictedMatchFeeProducts(
-    request: Request<'getPredictedMatchFeeProducts'>,
-  ): Promise<Record<string, Price> | false> {
-    const answer = await told(this.toasts, this.wss.request('getPredictedMatchFeeProducts', request));
-    return answer && answer.predictedProducts;
+  getCurrentClub(): ClubRecord {
+    return this.clubs.getCurrentClub();
   }
 
-  /** Charges the people of a match. False when that was refused, or nobody can tell, which the person is told. */
-  async confirmMatchFees(request: Request<'confirmMatchFees'>): Promise<boolean> {
-    return !!(await told(this.toasts, this.wss.request('confirmMatchFees', request)));
+  /** The money needs somewhere to go. */
+  isAcceptingPayments(): boolean {
+    const { stripeConnectedAccountId = 0, goCardlessAccountId = 0 } = this.getCurrentClub();
+    return stripeConnectedAccountId > 0 || goCardlessAccountId > 0;
   }
 
-  /** The same for what is no match. */
-  async confirmTickets(request: Request<'confirmFees'>): Promise<boolean> {
-    return !!(await told(this.toasts, this.wss.request('confirmFees', request)));
+  /** Whether people can become members of the club here, for money. */
+  async hasMembership({ dravoVoucherId }: Pick<ClubRecord, 'dravoVoucherId'>): Promise<boolean> {
+    const found = this.sellsMemberships(dravoVoucherId);
+    return this.isAcceptingPayments() && found;
   }
 
-  /** The club's years, or false after a failure, which the person is told of. */
-  async getAllClubSeasons(): Promise<ClubSeason[] | false> {
-    const answer = await told(this.toasts, this.bsms.request('getAllClubSeasons', {}, 'all', LONG));
-    return answer && answer.clubSeasons;
-  }
-
-  /** The season in which the club sells now, or false when it has none or the server didn't tell. */
-  async getCurrentClubSeason(): Promise<ClubSeason | false> {
-    const answer = await told(this.toasts, this.bsms.request('latestClubSeason', {}, 'latest', LONG));
-    return (answer && answer.clubSeason) || false;
-  }
-
-  async getProductTypes(): Promise<ProductTypeRecord[] | false> {
-    const request = this.bsms.request('getAllProductTypes', { live: true }, 'all', LONG);
-    const answer = await told(this.toasts, request);
-    return answer && answer.productTypes;
-  }
-
-  /** What is sold in a season, or with -1 in any. With `forLong` an answer of the last minute will do. */
-  async getProducts(
-    clubSeasonId: number,
-    includeDeleted = false,
-    forLong = false,
-  ): Promise<Product[] | false> {
-    const window = includeDeleted ? 0 : forLong ? LONG : SHARED;
-    const fields = { clubSeasonId, includeDeleted };
-    const key = `${clubSeasonId}${includeDeleted ? '_deleted' : ''}`;
-    const answer = await told(this.toasts, this.bsms.request('getStripeClubProducts', fields, key, window));
-    return answer && answer.products;
-  }
-
-  /** Certain products, the deleted ones too. */
-  async getStripeProduct(stripeProductIds: number[]): Promise<Product[]> {
-    const request = this.bsms.request(
-      'stripeProduct',
-      { stripeProductIds },
-      stripeProductIds.join('_'),
-      SHARED,
-    );
-    const answer = await told(this.toasts, request);
-    return answer ? answer.stripeProducts : [];
-  }
-
-  async getCurrentClubSeasonProducts(): Promise<Product[]> {
-    const season = await this.getCurrentClubSeason();
-    return (season && (await this.getProducts(season.clubSeasonId))) || [];
-  }
-
-  /** Whether the club asks for match fees. Who is told no hears what can be done about it. */
-  async checkHasMatchFees(): Promise<boolean> {
+  /** What the club asks for matches, of several only the given one. Who is told that there is nothing hears what to do. */
+  async checkHasMatchFees(stripeProductId?: number): Promise<MatchFees | false> {
     if ((await this.offline.checkNow()).offline) return false;
-    const hasSome = await this.loader.withLoader(() => this.hasMatchFees());
-    if (!hasSome) await this.noMatchFeesSetup();
-    return hasSome;
+    this.endLastCheck?.();
+    const ended = new Promise<'ended'>((end) => (this.endLastCheck = () => end('ended')));
+    const fees = await this.loader.withLoader(() => Promise.race([this.findMatchFees(), ended]));
+    if (fees === 'ended') return false;
+    this.endLastCheck = undefined;
+    if (!fees) {
+      await this.noMatchFeesSetup();
+      return false;
+    }
+    const given = fees.matchFeeProducts.filter((product) => product.stripeProductId === stripeProductId);
+    return given.length ? { ...fees, matchFeeProducts: given } : fees;
   }
 
   async hasMatchFees(): Promise<boolean> {
-    const [season, types] = await Promise.all([this.getCurrentClubSeason(), this.getProductTypes()]);
-    const fee = types && types.find(({ key }) => key === 'matchfee');
-    const products = season && fee && (await this.getProducts(season.clubSeasonId, false, true));
-    return (
-      !!products &&
-      products.some(({ stripeProductTypeId }) => stripeProductTypeId === fee.stripeProductTypeId)
-    );
+    return !!(await this.findMatchFees());
   }
 
-  private async noMatchFeesSetup(): Promise<void> {
+  /** The price that a match costs, chosen by the person where the club has several. */
+  async chooseMatchFee(
+    stripeProductId?: number,
+  ): Promise<{ matchFeeProductId: number; clubSeasonId: number } | false> {
+    const fees = await this.checkHasMatchFees(stripeProductId);
+    if (!fees) return false;
+    const { matchFeeProducts, season } = fees;
+    const [first] = matchFeeProducts;
+    let chosen = matchFeeProducts.length === 1 ? first : undefined;
+    if (chosen && stripeProductId) {
+      const text = this.language.text('clubProducts.matchFeeSet');
+      void this.toasts.presentToast(`${text}: ${chosen.title}`);
+    }
+    if (!chosen) {
+      const inputs = { products: matchFeeProducts, productTypeId: ProductType.MatchFee, event: {} };
+      const [id] = (await this.modals.open(chooseProduct, inputs, panel))?.selectedProductIds ?? [];
+      chosen = matchFeeProducts.find((product) => product.stripeProductId === id);
+    }
+    const matchFeeProductId = chosen?.currentStripeInvoiceProductId;
+    return matchFeeProductId ? { matchFeeProductId, clubSeasonId: season.clubSeasonId } : false;
+  }
+
+  /** Says that there are no match fees, and who can change that. */
+  async noMatchFeesSetup(): Promise<void> {
     const isAdministrator = this.administrators.isVoucherAdmin(this.user.getCurrentUser());
     const way = { appPath: isAdministrator ? '/app/manage' : '/app/contacts/contactAdmins' };
     const go = isAdministrator ? 'clubProducts.goToClubProducts' : 'clubProducts.showMeAdmins';
@@ -149,17 +127,40 @@ export class ClubProductsService {
       message: isAdministrator ? 'clubProducts.productsMoreInfo' : 'clubProducts.contactClubAdmin',
       buttons: [
         { text: 'clubProducts.cancel', role: 'cancel' },
-        ...(this.pages.leads(way) ? [{ text: go, role: 'go' }] : []),
+        ...(this.goto.leads(way) ? [{ text: go, role: 'go' }] : []),
       ],
     });
     await alert.present();
-    if ((await alert.onDidDismiss()).role === 'go') await this.pages.open(way);
+    if ((await alert.onDidDismiss()).role === 'go') await this.goto.open(way);
+  }
+
+  protected override productsChanged(): void {
+    super.productsChanged();
+    this.memberships = undefined;
+  }
+
+  /** Only a real answer is kept. */
+  private async sellsMemberships(dravoVoucherId: number): Promise<boolean> {
+    if (this.memberships?.dravoVoucherId === dravoVoucherId) return this.memberships.areSold;
+    const season = await this.getLatestClubSeason();
+    const products = season && (await this.getProducts(season.clubSeasonId, false, true));
+    if (!products) return false;
+    const areSold = products.some(
+      ({ stripeProductTypeId, deletedTimestamp }) =>
+        stripeProductTypeId === ProductType.Membership && deletedTimestamp === -1,
+    );
+    this.memberships = { dravoVoucherId, areSold };
+    return areSold;
+  }
+
+  private async findMatchFees(): Promise<MatchFees | undefined> {
+    const [season, productTypes] = await Promise.all([this.getLatestClubSeason(), this.getProductTypes()]);
+    const fee = productTypes && productTypes.find(({ key }) => key === 'matchfee');
+    const products = season && fee && (await this.getProducts(season.clubSeasonId, false, true));
+    if (!products) return undefined;
+    const matchFeeProducts = products.filter(
+      ({ stripeProductTypeId }) => stripeProductTypeId === fee.stripeProductTypeId,
+    );
+    return matchFeeProducts.length ? { season, productTypes, products, matchFeeProducts } : undefined;
   }
 }
-
-const nothingInvoiced: EventInvoiceSummary = {
-  paidUserAccountIds: [],
-  paidInvoices: [],
-  owingUserAccountIds: [],
-  owingInvoices: [],
-};

@@ -1,0 +1,361 @@
+import { inject } from '@angular/core';
+import { EventPublishService } from '@app/session/data/event-publish.service';
+import { SUPPORT_CLUB } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import type {
+  CreateInvoicesRequest,
+  DeferredBalance,
+  EventFeeSummary,
+  EventInvoiceSummary,
+  Invoice,
+  InvoiceFilter,
+  MembershipFilter,
+  SummaryFilter,
+  TemplateMail,
+  WhoPays,
+} from '@common/wire/payments/invoices';
+import type { Price, ProductTypeRecord } from '@common/wire/payments/products';
+import type { Reply, Request } from '@common/wire/wire';
+import { defer, ignoreElements, merge, type Observable, switchMap, tap, timer } from 'rxjs';
+import { SHARED } from '../../products/data/club-seasons';
+import { ClubShelf, noRequired } from '../../products/data/club-shelf';
+import { AutoPayRulesService } from './auto-pay-rules.service';
+import { mergedInvoices } from './merged-invoices';
+
+/** Fields of a request, without what is added to each that moves money. */
+type Without<Fields> = Omit<Fields, 'livemode'>;
+
+interface KeptReport {
+  invoices: Invoice[];
+  asked: number;
+}
+
+/** What a person owes is counted once the club's first page is there. */
+const COUNT_AFTER = 3000;
+
+/** What members were asked to pay, what they paid, and what treasurers do about it. */
+export abstract class ClubInvoices extends ClubShelf {
+  protected readonly user = inject(UserAccountService);
+  private readonly pages = inject(EventPublishService);
+  private readonly autoPay = inject(AutoPayRulesService);
+
+  private readonly dueCount = this.clubs.hold<number>();
+  private readonly reports = this.clubs.hold<Map<string, KeptReport>>();
+  private readonly runningReports = new Map<string, Promise<Invoice[] | false>>();
+
+  /** Asks a member to pay, or oneself. False when that was refused, or nobody can tell, which the person is told. */
+  async createInvoices(request: CreateInvoicesRequest): Promise<Invoice[] | false> {
+    const answer = await this.write('createInvoices', { ...request, livemode: this.livemode });
+    return answer && answer.stripeInvoices;
+  }
+
+  async allEventFixtureInvoices(eventFixtureId: number): Promise<Invoice[] | false> {
+    const request = this.wss.request('allEventFixtureInvoices', { livemode: this.livemode, eventFixtureId });
+    const answer = await this.told(request);
+    return answer && answer.stripeInvoices;
+  }
+
+  /** Asks members for their membership. By member: what they were asked for, now or before. */
+  async confirmMembership(
+    request: Without<Request<'confirmMembership'>>,
+  ): Promise<Record<string, Invoice[]> | false> {
+    const answer = await this.write('confirmMembership', { ...request, livemode: this.livemode });
+    return answer && answer.invoices;
+  }
+
+  /** Charges the people of a match. False when that was refused, or nobody can tell, which the person is told. */
+  async confirmMatchFees(
+    request: Without<Request<'confirmMatchFees'>>,
+  ): Promise<Reply<'confirmMatchFees'> | false> {
+    return this.write('confirmMatchFees', { ...request, livemode: this.livemode });
+  }
+
+  /** The same for what is no match. */
+  async confirmTickets(request: Without<Request<'confirmFees'>>): Promise<Reply<'confirmFees'> | false> {
+    return this.write('confirmFees', { ...request, livemode: this.livemode });
+  }
+
+  /** What each person of an event should pay, by their id; false when the server couldn't tell. */
+  async getPredictedMatchFeeProducts(
+    request: Request<'getPredictedMatchFeeProducts'>,
+  ): Promise<Record<string, Price> | false> {
+    const answer = await this.told(this.wss.request('getPredictedMatchFeeProducts', request));
+    return answer && answer.predictedProducts;
+  }
+
+  async transferInvoicesProduct(
+    request: Without<Request<'transferInvoicesProduct'>>,
+  ): Promise<Invoice[] | false> {
+    const answer = await this.write('transferInvoicesProduct', { ...request, livemode: this.livemode });
+    return answer && answer.updatedInvoices;
+  }
+
+  async editInvoice(request: Request<'editInvoice'>): Promise<Invoice | false> {
+    const answer = await this.write('editInvoice', request);
+    return answer && answer.updatedInvoice;
+  }
+
+  /** Answers with the id of the invoice that is gone. */
+  async deleteStripeInvoice(stripeInvoiceId: number): Promise<number | false> {
+    const answer = await this.write('deleteStripeInvoice', { stripeInvoiceId });
+    if (!answer) return false;
+    for (const report of this.reports.value?.values() ?? []) {
+      report.invoices = report.invoices.filter((invoice) => invoice.stripeInvoiceId !== stripeInvoiceId);
+    }
+    return answer.deletedStripeInvoiceId;
+  }
+
+  async clearPayment(stripeInvoiceId: number): Promise<Invoice | false> {
+    const answer = await this.write('clearPaymentData', { stripeInvoiceId }, this.after(noRequired));
+    return answer && answer.stripeInvoice;
+  }
+
+  async markCashPayment(stripeInvoiceId: number, collectorId: number): Promise<Invoice | false> {
+    const fields = { stripeInvoiceId, collectorId };
+    const answer = await this.write('markCashPayment', fields, this.after(noRequired));
+    return answer && answer.markedPaid;
+  }
+
+  async paidByPOS(stripeInvoiceId: number, collectorId: number): Promise<Invoice | false> {
+    const answer = await this.write('paidByPOS', { stripeInvoiceId, collectorId }, this.after(noRequired));
+    return answer && answer.stripeInvoice;
+  }
+
+  async paidByBACS(stripeInvoiceId: number, collectorId: number): Promise<Invoice | false> {
+    const answer = await this.write('paidByBACS', { stripeInvoiceId, collectorId }, this.after(noRequired));
+    return answer && answer.stripeInvoice;
+  }
+
+  /** Takes a given amount off an invoice, or what another one brought. */
+  async applyCreditNote(request: Request<'recordPartPayment'>): Promise<Reply<'recordPartPayment'> | false> {
+    return this.write('recordPartPayment', request);
+  }
+
+  /** The member has what was ordered, from the target. */
+  async markAsFulfilled(stripeInvoiceId: number, targetUserAccountId: number): Promise<Invoice | false> {
+    const fields = { stripeInvoiceId, targetUserAccountId };
+    const answer = await this.write('invoiceFulfilled', fields, this.after(noRequired));
+    return answer && answer.stripeInvoice;
+  }
+
+  async getDeferredBalances(userAccountIds: number[]): Promise<DeferredBalance[] | false> {
+    const answer = await this.told(this.wss.request('deferredBalances', { userAccountIds }));
+    return answer && answer.deferredBalances;
+  }
+
+  /** Who has no address gets no mail, and that is no failure. */
+  async sendEmail(mail: TemplateMail): Promise<'success' | false> {
+    if (!mail.email) return 'success';
+    const answer = await this.told(this.wss.request('cmSmartEmail', mail), this.after(noRequired));
+    return answer && 'success';
+  }
+
+  /**
+   * What members still have to pay, or false after a failure, which the person is told of: one member, several, or
+   * oneself. After a payment use `force`.
+   */
+  async getPaymentsDue(who: number | number[] = 0, force = false): Promise<Invoice[] | false> {
+    if (!this.hasPayments()) return [];
+    const answer = await this.told(this.askPaymentsDue(who, force));
+    if (!answer) return false;
+    if (!who || who === this.ownId) await this.updatePaymentsDueCount(answer.paymentsDue);
+    return answer.paymentsDue;
+  }
+
+  /** What they have paid, of certain kinds or, without any, of all. */
+  async getPaymentsHistory(
+    who: number | number[],
+    productTypeKeys: ProductTypeRecord['key'][],
+  ): Promise<Reply<'getPaymentHistory'> | false> {
+    return this.told(this.wss.request('getPaymentHistory', { productTypeKeys, ...this.whoPays(who) }));
+  }
+
+  /** How many payments of the signed-in person are late; undefined until that is known. */
+  getPaymentsDueCount(refresh = false): Observable<number | undefined> {
+    const counting = this.clubs.eachClub.pipe(
+      switchMap(() => timer(refresh ? 0 : COUNT_AFTER)),
+      tap(() => void this.countPaymentsDue(refresh)),
+      ignoreElements(),
+    );
+    return defer(() => merge(this.dueCount, counting));
+  }
+
+  /** For treasurers. False as well without a connection. */
+  async getInvoiceReport(filter: InvoiceFilter): Promise<Invoice[] | false> {
+    if (!(await this.isConnected())) return false;
+    const method = filter.deferredCollections ? 'deferredCollections' : 'invoiceReport';
+    const answer = await this.quietly(this.wss.request(method, filter));
+    return answer && answer.stripeInvoices;
+  }
+
+  /** A season's memberships. What is known already is only brought up to date, unless the `full` list is wanted. */
+  getMembershipInvoiceReport(filter: MembershipFilter, full = false): Promise<Invoice[] | false> {
+    const { club } = this.clubs.getCurrentClub();
+    const key = JSON.stringify([club, full, filter]);
+    const running = this.runningReports.get(key);
+    if (running) return running;
+    const report = this.readReport(filter, full).finally(() => this.runningReports.delete(key));
+    this.runningReports.set(key, report);
+    return report;
+  }
+
+  /** What was asked and paid for an event, or false after a failure, which the person is told of. */
+  async getEventInvoiceSummary(
+    eventFixtureId: number,
+    refresh = false,
+  ): Promise<EventInvoiceSummary[] | false> {
+    const fields = { eventFixtureId, refresh };
+    const request = this.shared('getEventInvoiceSummary', fields, eventFixtureId, refresh ? 0 : SHARED);
+    const answer = await this.told(request);
+    if (!answer) return false;
+    return answer.summary?.length ? answer.summary : [nothingInvoiced];
+  }
+
+  getTreasurerTicketSummary(filter: SummaryFilter): Promise<EventFeeSummary[] | false> {
+    return this.treasurerSummary('treasurerTicketSummary', filter);
+  }
+
+  getMatchFeeTreasurerSummary(filter: SummaryFilter): Promise<EventFeeSummary[] | false> {
+    return this.treasurerSummary('treasurerMatchFeeSummary', filter);
+  }
+
+  async getManagerTicketSummary(
+    contactLabelIds: number[],
+    clubSeasonId: number,
+    eventType: Request<'managerTicketSummary'>['eventType'],
+  ): Promise<EventFeeSummary[] | false> {
+    const fields = { clubSeasonId, limit: -1, getLite: true, contactLabelIds, eventType } as const;
+    const answer = await this.told(this.wss.request('managerTicketSummary', fields), this.after(noRequired));
+    return answer && (answer.summary ?? []);
+  }
+
+  async managerMatchFeeSummary(
+    teams: (number | null | undefined)[],
+    clubSeasonId: number,
+  ): Promise<EventFeeSummary[] | false> {
+    const contactLabelIds = teams.filter((id): id is number => !!id);
+    const fields = { clubSeasonId, limit: -1, getLite: true, contactLabelIds } as const;
+    const request = this.wss.request('managerMatchFeeSummary', fields);
+    const answer = await this.told(request, this.after(noRequired));
+    return answer && (answer.summary ?? []);
+  }
+
+  /** Whoever asks next gets what is owed now. */
+  invoicesChanged(): void {
+    this.forget('getPaymentsDue', 'getEventInvoiceSummary', 'getUsersHaveProduct');
+  }
+
+  private get ownId(): number {
+    return this.user.getCurrentUser().userAccountId;
+  }
+
+  private whoPays(who: number | number[]): WhoPays {
+    if (Array.isArray(who)) return { userAccountIds: who };
+    return who ? { targetUserAccountId: who } : { userAccountIds: [this.ownId] };
+  }
+
+  /** Even a request that failed may have been done, so the lists are read afresh in any case. */
+  private async write<M extends Writing>(
+    method: M,
+    fields: Request<M>,
+    words?: (message: string) => string,
+  ): Promise<Reply<M> | false> {
+    const answer = await this.told(this.wss.request(method, fields), words);
+    this.invoicesChanged();
+    return answer;
+  }
+
+  /** Nobody pays for pictures of a page, or in the club of the product's support. */
+  private hasPayments(): boolean {
+    const { club, addressBookId } = this.clubs.getCurrentClub();
+    return !this.pages.showPuppet() && addressBookId > 0 && club !== SUPPORT_CLUB;
+  }
+
+  private askPaymentsDue(who: number | number[], force: boolean): Promise<Reply<'getPaymentsDue'>> {
+    const payers = this.whoPays(who);
+    const fields = { livemode: this.livemode, ...payers };
+    return this.shared('getPaymentsDue', fields, JSON.stringify(payers), force ? 0 : SHARED);
+  }
+
+  private async countPaymentsDue(force: boolean): Promise<void> {
+    if (!this.hasPayments() || !(this.ownId > 0)) return;
+    const answer = await this.quietly(this.askPaymentsDue(0, force));
+    if (answer) await this.updatePaymentsDueCount(answer.paymentsDue);
+  }
+
+  private async updatePaymentsDueCount(paymentsDue: Invoice[]): Promise<void> {
+    const club = this.clubs.getCurrentClub();
+    const takesPart = await this.autoPay.gotAutoPay(club);
+    if (this.clubs.getCurrentClub().club !== club.club) return;
+    const late = paymentsDue.filter(
+      (invoice) =>
+        invoice.paymentDueTimestamp < Date.now() &&
+        !invoice.inProgress &&
+        !/PAID|PENDING|DEFERRED/.test(invoice.goCardlessStatus ?? '') &&
+        !(takesPart && this.autoPay.isInvoiceAutoPayAble(club, invoice)),
+    );
+    this.dueCount.next(late.length);
+  }
+
+  private async readReport(filter: MembershipFilter, full: boolean): Promise<Invoice[] | false> {
+    if (!(await this.isConnected())) return false;
+    const key = JSON.stringify(filter);
+    const before = full ? undefined : this.reports.value?.get(key);
+    const asked = Date.now();
+    const answer = await this.quietly(
+      this.wss.request('getMembershipInvoiceReport', {
+        ...filter,
+        ...(before && { syncTimestamp: before.asked }),
+      }),
+    );
+    if (!answer) return false;
+    const invoices = before ? mergedInvoices(before.invoices, answer.stripeInvoices) : answer.stripeInvoices;
+    const reports = this.reports.value ?? new Map<string, KeptReport>();
+    reports.set(key, { invoices, asked });
+    if (!this.reports.value) this.reports.next(reports);
+    return [...invoices];
+  }
+
+  private async treasurerSummary(
+    method: 'treasurerTicketSummary' | 'treasurerMatchFeeSummary',
+    { contactLabelIds, ...filter }: SummaryFilter,
+  ): Promise<EventFeeSummary[] | false> {
+    if (!(await this.isConnected())) return false;
+    const fields = { ...filter, ...(contactLabelIds && { contactLabelIds }) };
+    const answer = await this.quietly(this.wss.request(method, fields));
+    return answer && (answer.summary ?? []);
+  }
+
+  /** For pages that say themselves when there is nothing to show. */
+  private async quietly<T>(answer: Promise<T>): Promise<T | false> {
+    try {
+      return await answer;
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      return false;
+    }
+  }
+}
+
+type Writing =
+  | 'createInvoices'
+  | 'confirmMembership'
+  | 'confirmMatchFees'
+  | 'confirmFees'
+  | 'transferInvoicesProduct'
+  | 'editInvoice'
+  | 'deleteStripeInvoice'
+  | 'clearPaymentData'
+  | 'markCashPayment'
+  | 'paidByPOS'
+  | 'paidByBACS'
+  | 'recordPartPayment'
+  | 'invoiceFulfilled';
+
+const nothingInvoiced: EventInvoiceSummary = {
+  paidUserAccountIds: [],
+  paidInvoices: [],
+  owingUserAccountIds: [],
+  owingInvoices: [],
+};

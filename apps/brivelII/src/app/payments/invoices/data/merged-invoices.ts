@@ -1,0 +1,27 @@
+import type { Invoice } from '@common/wire/payments/invoices';
+
+/**
+ * A report with what has changed since. Empty values in a change say nothing, except about a payment that was undone.
+ */
+export function mergedInvoices(known: readonly Invoice[], changes: readonly Invoice[]): Invoice[] {
+  const changed = new Map(changes.map((invoice) => [invoice.stripeInvoiceId, invoice]));
+  const old = new Set(known.map(({ stripeInvoiceId }) => stripeInvoiceId));
+  const renewed = known.map((invoice) => {
+    const change = changed.get(invoice.stripeInvoiceId);
+    return change ? renew(invoice, change) : invoice;
+  });
+  return [...renewed, ...changes.filter(({ stripeInvoiceId }) => !old.has(stripeInvoiceId))].filter(
+    ({ deletedTimestamp = -1 }) => deletedTimestamp < 1,
+  );
+}
+
+function renew(invoice: Invoice, change: Invoice): Invoice {
+  const said = Object.fromEntries(Object.entries(change).filter(([, value]) => !!value));
+  const isUndone = invoice.paidTimestamp > -1 && change.paidTimestamp === -1;
+  const { paymentType, paidById, goCardlessStatus, goCardlessMandateId } = change;
+  return {
+    ...invoice,
+    ...said,
+    ...(isUndone && { paymentType, paidById, goCardlessStatus, goCardlessMandateId }),
+  };
+}

@@ -1,0 +1,209 @@
+import { TestBed } from '@angular/core/testing';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { GotoPageService } from '@app/home/data/goto-page.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService, noClub } from '@app/session/data/club.service';
+import { EventPublishService } from '@app/session/data/event-publish.service';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import { ModalService } from '@app/shared/modal.service';
+import { ProductType } from '@common/product-type';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { ClubSeason, Product } from '@common/wire/payments/products';
+import { provideTranslateService } from '@ngx-translate/core';
+import { BehaviorSubject, firstValueFrom, of } from 'rxjs';
+import { expect, it, vi } from 'vitest';
+import { StripeService } from '../../checkout/data/stripe.service';
+import { ClubProductsService } from './club-products.service';
+import { sentProduct } from './sent-product';
+
+const season = (clubSeasonId: number, title = '') => ({ clubSeasonId, title, live: true }) as ClubSeason;
+const product = (fields: Partial<Product>) => ({ deletedTimestamp: -1, ...fields }) as Product;
+const membership = product({ stripeProductId: 1, stripeProductTypeId: ProductType.Membership });
+
+/** A server that answers with these, or refuses with a text. */
+function setUp(answers: Record<string, unknown> = {}) {
+  vi.useFakeTimers();
+  const toasts: string[] = [];
+  const alerts: string[] = [];
+  const asked: [string, Record<string, unknown>][] = [];
+  const request = async (method: string, fields: Record<string, unknown>) => {
+    asked.push([method, fields]);
+    const answer = answers[method];
+    if (typeof answer === 'string') throw new RequestError(answer);
+    return answer ?? {};
+  };
+  const alert = async ({ header }: { header: string }) => {
+    alerts.push(header);
+    return { present: async () => {}, onDidDismiss: async () => ({}) };
+  };
+  const use = (provide: unknown, useValue: object) => ({ provide, useValue });
+  TestBed.configureTestingModule({
+    providers: [
+      provideTranslateService(),
+      use(WebsocketService, { request, superConnectCheck: () => of(true) }),
+      use(ToastService, { presentToast: async (text: string) => void toasts.push(text) }),
+      use(AlertsService, { create: alert }),
+      use(LoaderService, { withLoader: (work: () => unknown) => work() }),
+      use(OfflineCheckService, { checkNow: async () => ({ offline: false }) }),
+      use(GotoPageService, { leads: () => true }),
+      use(IsVoucherAdminService, { isVoucherAdmin: () => false }),
+      use(ModalService, {}),
+      use(StripeService, { checkLiveMode: () => true }),
+      use(EventPublishService, { showPuppet: () => false }),
+      use(AddressBookService, { getContactSync: () => undefined }),
+      use(UserAttributesService, { hasAttribute: () => new BehaviorSubject(false) }),
+      use(UserAccountService, { getCurrentUser: () => ({ userAccountId: 7 }) }),
+    ],
+  });
+  const clubs = TestBed.inject(ClubService);
+  const records = ['saltmarsh', 'tern', 'support'].map((club, index) => ({
+    ...noClub,
+    ...{ club, addressBookId: index + 1, dravoVoucherId: index + 1, stripeConnectedAccountId: 5 },
+  }));
+  clubs.nextAllClubs(records, 'saltmarsh');
+  const cps = TestBed.inject(ClubProductsService);
+  const sent = (method: string) => asked.filter(([name]) => name === method).map(([, fields]) => fields);
+  return { cps, clubs, answers, sent, toasts, alerts };
+}
+
+it('shares a list of products until it is old, the club changes, or something is saved', async () => {
+  const { cps, clubs, sent } = setUp({ getStripeClubProducts: { products: [membership] } });
+  const ask = (forLong = false) => cps.getProducts(4, false, forLong);
+  await Promise.all([ask(), ask()]);
+  vi.advanceTimersByTime(30_000);
+  await ask(true);
+  expect(sent('getStripeClubProducts')).toHaveLength(1);
+  await ask();
+  await cps.getProducts(4, true);
+  expect(sent('getStripeClubProducts')).toHaveLength(3);
+  await cps.saveProduct(membership, [], []);
+  await ask(true);
+  expect(sent('getStripeClubProducts')).toHaveLength(4);
+  clubs.nextCurrentClub('tern');
+  await ask(true);
+  expect(sent('getStripeClubProducts')).toHaveLength(5);
+});
+
+it.each([
+  ['duplicate key value violates "stripe_product_title_sk"', [], ['clubProducts.errorSaving']],
+  ['duplicate key "other"', ['clubProducts.errorSaving: duplicate key "other"'], []],
+  ['ERROR: value for Cost is wrong', ['clubProducts.errorSaving: value for Cost is wrong'], []],
+])('says why a product was not saved: %s', async (saveStripeProduct, toasts, alerts) => {
+  const told = setUp({ saveStripeProduct, getAllClubSeasons: { clubSeasons: [] } });
+  expect(await told.cps.saveProduct(membership, [], [])).toBe(false);
+  expect([told.toasts, told.alerts]).toEqual([toasts, alerts]);
+});
+
+it('sends a product as the server takes it', () => {
+  const edited = product({
+    ...{ displayName: ' Full ', instalmentPeriod: -1, paymentDueDateTimestamp: -1, clubMedias: [] },
+    displayOptions: { newsfeed: false, minimumAge: -1, displayOrder: [] },
+  });
+  expect(sentProduct(edited)).toEqual({ deletedTimestamp: -1, displayname: 'Full', displayOptions: null });
+  const ordered = product({ displayOptions: { newsfeed: false, displayOrder: [2, 1] } });
+  expect(sentProduct(ordered).displayOptions).toEqual({ displayOrder: [2, 1] });
+});
+
+it('goes on with a season that was saved, and lists none twice', async () => {
+  const { cps, answers } = setUp({ getAllClubSeasons: { clubSeasons: [season(1), season(2)] } });
+  answers['latestClubSeason'] = { clubSeason: season(2) };
+  await cps.getAllClubSeasons();
+  answers['editClubSeason'] = { clubSeason: season(1, 'New') };
+  answers['getAllClubSeasons'] = { clubSeasons: [season(1, 'New'), season(2)] };
+  await cps.saveClubSeason(season(1, 'New'));
+  const all = (await cps.getAllClubSeasons({ remembered: true })) || [];
+  expect(all.map(({ clubSeasonId }) => clubSeasonId).sort()).toEqual([1, 2]);
+  expect(await cps.getCurrentClubSeason()).toMatchObject({ title: 'New' });
+});
+
+it('remembers whether memberships are sold, but no failure', async () => {
+  const { cps, answers, sent } = setUp({ getStripeClubProducts: 'No' });
+  answers['latestClubSeason'] = { clubSeason: season(1) };
+  const ask = () => cps.hasMembership({ dravoVoucherId: 1 });
+  expect(await ask()).toBe(false);
+  answers['getStripeClubProducts'] = { products: [membership] };
+  expect([await ask(), await ask()]).toEqual([true, true]);
+  expect(sent('getStripeClubProducts')).toHaveLength(2);
+});
+
+it('finds the only match fee, and says so when there is none', async () => {
+  const fee = product({ stripeProductId: 3, stripeProductTypeId: 1000, title: 'Fee' });
+  const { cps, answers, toasts, alerts } = setUp({ latestClubSeason: { clubSeason: season(1) } });
+  answers['getStripeClubProducts'] = { products: [membership] };
+  answers['getAllProductTypes'] = { productTypes: [{ key: 'matchfee', stripeProductTypeId: 1000 }] };
+  expect(await cps.chooseMatchFee()).toBe(false);
+  expect(alerts).toEqual(['clubProducts.noProductFound']);
+  answers['getStripeClubProducts'] = { products: [{ ...fee, currentStripeInvoiceProductId: 30 }] };
+  vi.advanceTimersByTime(60_000);
+  expect(await cps.chooseMatchFee(3)).toEqual({ matchFeeProductId: 30, clubSeasonId: 1 });
+  expect(toasts).toEqual(['clubProducts.matchFeeSet: Fee']);
+});
+
+it('counts what the person is late with, and nothing that is under way', async () => {
+  vi.setSystemTime(100_000);
+  const due = (fields: Partial<Invoice>) =>
+    ({ paymentDueTimestamp: 1, invoiceProducts: [], ...fields }) as unknown as Invoice;
+  const late = [due({}), due({ goCardlessStatus: 'requires_action' })];
+  const others = [
+    ...['PENDING', 'DEFERRED', 'PAID_OUT'].map((goCardlessStatus) => due({ goCardlessStatus })),
+    ...[due({ inProgress: true }), due({ paymentDueTimestamp: Date.now() * 2 })],
+  ];
+  const { cps, clubs, sent, answers } = setUp({ getPaymentsDue: { paymentsDue: [...late, ...others] } });
+  const count = () => firstValueFrom(cps.getPaymentsDueCount());
+  await cps.getPaymentsDue(9);
+  expect(await count()).toBeUndefined();
+  expect(await cps.getPaymentsDue()).toHaveLength(7);
+  expect(await count()).toBe(2);
+
+  // After a payment nobody gets the old list.
+  await cps.markCashPayment(1, 7);
+  answers['getPaymentsDue'] = { paymentsDue: [] };
+  expect(await cps.getPaymentsDue()).toEqual([]);
+  expect(sent('getPaymentsDue')).toHaveLength(3);
+  clubs.nextCurrentClub('support');
+  expect([await count(), await cps.getPaymentsDue()]).toEqual([undefined, []]);
+  expect(sent('getPaymentsDue')).toHaveLength(3);
+});
+
+it('reads a report of memberships once, and then what has changed', async () => {
+  const paid = { paidTimestamp: 5, paymentType: 'CASH', paidById: 9, refundedTimestamp: -1 };
+  const invoice = (stripeInvoiceId: number, fields: object) => ({ stripeInvoiceId, ...fields });
+  const { cps, answers, sent, clubs } = setUp({
+    getMembershipInvoiceReport: {
+      stripeInvoices: [invoice(1, { ...paid, notes: 'Kept' }), invoice(2, paid), invoice(3, paid)],
+    },
+  });
+  const filter = { clubSeasonId: 1, invoiceSearchField: 'created' };
+  const read = () => cps.getMembershipInvoiceReport(filter);
+  const [first, same] = await Promise.all([read(), read()]);
+  expect(same).toBe(first);
+
+  answers['getMembershipInvoiceReport'] = 'Not now';
+  expect(await read()).toBe(false);
+  const undone = { paidTimestamp: -1, paymentType: null, paidById: 0 };
+  answers['getMembershipInvoiceReport'] = {
+    stripeInvoices: [
+      ...[invoice(1, { paidTimestamp: 6, notes: '' }), invoice(2, undone)],
+      ...[invoice(3, { deletedTimestamp: 8 }), invoice(4, paid)],
+    ],
+  };
+  expect(await read()).toEqual([
+    invoice(1, { ...paid, paidTimestamp: 6, notes: 'Kept' }),
+    expect.objectContaining(invoice(2, undone)),
+    invoice(4, paid),
+  ]);
+  const times = sent('getMembershipInvoiceReport').map(({ syncTimestamp }) => syncTimestamp);
+  expect(times).toEqual([undefined, expect.any(Number), times[1]]);
+  answers['deleteStripeInvoice'] = { deletedStripeInvoiceId: 4 };
+  await cps.deleteStripeInvoice(4);
+  answers['getMembershipInvoiceReport'] = { stripeInvoices: [] };
+  expect(await read()).toHaveLength(2);
+  clubs.nextCurrentClub('tern');
+  expect(await read()).toEqual([]);
+});

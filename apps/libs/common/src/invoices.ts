@@ -1,0 +1,48 @@
+import { fromMinor, inMinor, sumOf } from './money';
+import type { Invoice } from './wire/payments/invoices';
+import type { ClubSeason, Product } from './wire/payments/products';
+
+/** What is paid in the end for something that is paid in instalments. */
+export const planTotal = ({
+  cost,
+  instalmentCost,
+  instalmentCount,
+}: Pick<Product, 'cost' | 'instalmentCost' | 'instalmentCount'>): number =>
+  instalmentCount > 1 ? fromMinor(inMinor(cost) + inMinor(instalmentCost) * (instalmentCount - 1)) : cost;
+
+/** 1 for the first and for a single payment. */
+export const instalmentNumber = ({
+  stripeInvoiceId,
+  firstInstalmentInvoiceId: first = 0,
+}: Pick<Invoice, 'stripeInvoiceId' | 'firstInstalmentInvoiceId'>): number =>
+  first > 0 ? stripeInvoiceId - first + 1 : 1;
+
+/** What was taken, or is to be: in cash it may be another price. */
+export const amountAsked = ({
+  amount,
+  amountCash = amount,
+  paymentType,
+}: Pick<Invoice, 'amount' | 'amountCash' | 'paymentType'>): number =>
+  paymentType === 'CASH' ? amountCash : amount;
+
+export const isPaid = ({
+  paidTimestamp,
+  refundedTimestamp,
+}: Pick<Invoice, 'paidTimestamp' | 'refundedTimestamp'>): boolean =>
+  paidTimestamp > -1 && refundedTimestamp === -1;
+
+/** The tax in an amount that includes it; `vat` is 0.2 for 20 per cent. */
+export const taxIn = (amount: number, vat = 0): number =>
+  sumOf([amount, -fromMinor(inMinor(amount / (1 + vat)))]);
+
+export const isArchived = ({ archived }: Pick<ClubSeason, 'archived'>): boolean => archived > 0;
+
+/** Whether it can be bought now. Either end may be open. */
+export const isOnSale = (
+  {
+    availableFromTimestamp: from,
+    availableUntilTimestamp: until,
+    deletedTimestamp,
+  }: Pick<Product, 'availableFromTimestamp' | 'availableUntilTimestamp' | 'deletedTimestamp'>,
+  now = Date.now(),
+): boolean => deletedTimestamp === -1 && (from === -1 || from <= now) && (until === -1 || until >= now);

@@ -1,0 +1,221 @@
+import { amountAsked, isPaid, taxIn } from '@common/invoices';
+import { fromMinor, inMinor, isPrice } from '@common/money';
+import { ProductType } from '@common/product-type';
+import type { Invoice, InvoicesMethods } from '@common/wire/payments/invoices';
+import type { Request } from '@common/wire/wire';
+import { type Handlers, insist, type Session } from '../../handlers';
+import { invoicedProduct, isLive, shopOf } from '../products/shop';
+import { isOpen, ledgerOf } from './ledger';
+import { amounts, blankInvoice, createInvoices, nextInvoiceId } from './making';
+import { insistTreasurer, mayAsk } from './rights';
+
+/** What those who collect the club's money do to an invoice. They are who asks, whatever a request says. */
+export const changeHandlers: Handlers<InvoicesMethods> = {
+  markCashPayment: (asked, session) => ({ markedPaid: take(asked, 'CASH', session) }),
+  paidByPOS: (asked, session) => ({ stripeInvoice: take(asked, 'POS', session) }),
+  paidByBACS: (asked, session) => ({ stripeInvoice: take(asked, 'BACS', session) }),
+
+  clearPaymentData: ({ stripeInvoiceId }, session) => {
+    const { ledger, invoice } = collected(stripeInvoiceId, session);
+    const { paymentType } = invoice;
+    insist(isPaid(invoice), 'This is not paid');
+    const byHand = paymentType === 'CASH' || paymentType === 'BACS' || paymentType === 'POS';
+    insist(byHand, 'This was paid online. Refund it instead.');
+    return { stripeInvoice: ledger.change(stripeInvoiceId, unpaid, session) };
+  },
+
+  editInvoice: ({ stripeInvoiceId, amount, amountCash, notes }, session) => {
+    const { ledger, invoice } = collected(stripeInvoiceId, session);
+    insistOpen(invoice);
+    insist(isPrice(amount) && isPrice(amountCash), 'Please enter an amount of 0 or more');
+    const isAmended = amount !== invoice.amount || amountCash !== invoice.amountCash;
+    const fields: Partial<Invoice> = {
+      ...{ amount, amountCash, notes: String(notes).slice(0, 2000) },
+      amountVat: taxIn(amount, invoice.invoiceProducts[0]?.vat),
+      ...(isAmended && { amendedAmountTimestamp: Date.now() }),
+      ...(!amount && !amountCash && paidBy(invoice, 'CREDIT')),
+    };
+    return { updatedInvoice: ledger.change(stripeInvoiceId, fields, session) };
+  },
+
+  deleteStripeInvoice: ({ stripeInvoiceId }, session) => {
+    const { ledger, invoice } = collected(stripeInvoiceId, session);
+    insistOpen(invoice);
+    ledger.delete(stripeInvoiceId, session);
+    return { deletedStripeInvoiceId: stripeInvoiceId };
+  },
+
+  transferInvoicesProduct: (wish, session) => ({ updatedInvoices: transfer(wish, session) }),
+
+  recordPartPayment: (wish, session) => {
+    insistTreasurer(session);
+    return wish.existingStripeInvoiceId > 0 ? moveMoney(wish, session) : giveCredit(wish, session);
+  },
+
+  invoiceFulfilled: ({ stripeInvoiceId }, session) => {
+    const { ledger, invoice } = collected(stripeInvoiceId, session);
+    if ((invoice.orderFulfilled ?? -1) > 0) return { stripeInvoice: invoice };
+    const fields = { fulfilledById: session.userId, orderFulfilled: Date.now() };
+    return { stripeInvoice: ledger.change(stripeInvoiceId, fields, session) };
+  },
+};
+
+function collected(stripeInvoiceId: number, session: Session) {
+  const ledger = ledgerOf(session.world)(session.club);
+  const invoice = ledger.find(stripeInvoiceId);
+  insist(mayAsk(session, invoice.userAccountId), 'Only those who collect the club’s money can do this');
+  return { ledger, invoice };
+}
+
+/** Money that was taken, or is on its way, stays what it is. */
+function insistOpen(invoice: Invoice): void {
+  insist(invoice.paidTimestamp === -1, 'This is paid already');
+  insist(isOpen(invoice), 'A payment for this is on its way');
+}
+
+const unpaid: Partial<Invoice> = {
+  ...{ paidTimestamp: -1, paymentType: null, paidById: 0, clubIncome: 0 },
+  ...{ goCardlessStatus: null, goCardlessMandateId: 0 },
+};
+
+function paidBy(invoice: Invoice, paymentType: NonNullable<Invoice['paymentType']>): Partial<Invoice> {
+  return {
+    ...{ paymentType, paidById: invoice.userAccountId, paidTimestamp: Date.now() },
+    ...{ goCardlessStatus: null, deferred: 0, deferredById: 0 },
+    clubIncome: paymentType === 'CREDIT' ? 0 : amountAsked({ ...invoice, paymentType }),
+  };
+}
+
+function take(
+  { stripeInvoiceId }: { stripeInvoiceId: number },
+  paymentType: 'CASH' | 'POS' | 'BACS',
+  session: Session,
+): Invoice {
+  const { ledger, invoice } = collected(stripeInvoiceId, session);
+  insistOpen(invoice);
+  return ledger.change(stripeInvoiceId, paidBy(invoice, paymentType), session);
+}
+
+/** Something else instead, or the same at another price. A plan of as many instalments keeps its invoices. */
+function transfer(wish: Request<'transferInvoicesProduct'>, session: Session): Invoice[] {
+  const { stripeInvoiceProductId, notifyUser } = wish;
+  const { ledger, invoice } = collected(wish.stripeInvoiceId, session);
+  const plan = ledger.planOf(invoice);
+  insist(plan.every(isOpen), 'Conflict: a part of this is paid already');
+  insist(invoice.userAccountId === wish.targetUserAccountId, 'This is another member’s');
+  const found = shopOf(session.world)(session.club).priced(stripeInvoiceProductId);
+  insist(
+    found && isLive(found.product) && isLive(found.concession ?? found.product),
+    'The club does not sell this',
+  );
+  const price = invoicedProduct(found.product, found.concession);
+  const { userAccountId, eventFixtureId, paymentDueTimestamp, stripeInvoiceItems } = plan[0] ?? invoice;
+  const items = stripeInvoiceItems.map((item) => ({ ...item, stripeInvoiceProduct: price }));
+  if (price.instalmentCount === plan.length) {
+    const { clubSeasonId } = found.product;
+    return plan.map(({ stripeInvoiceId }, at) =>
+      ledger.change(stripeInvoiceId, { ...amounts(items, at), clubSeasonId }, session),
+    );
+  }
+  const made = createInvoices(
+    {
+      ...{ targetUserAccountId: userAccountId, eventFixtureId, description: invoice.description },
+      ...{ paymentDueDate: paymentDueTimestamp, sendNotification: notifyUser },
+      invoiceItems: items.map(({ userAccountId: id, notes = '' }) => ({
+        ...{ stripeInvoiceProductId, userAccountId: id, notes },
+      })),
+    },
+    session,
+  );
+  for (const { stripeInvoiceId } of plan) ledger.delete(stripeInvoiceId, session);
+  return made;
+}
+
+/** What one invoice brought goes to another of the same member, and no penny more or less. */
+function moveMoney(wish: Request<'recordPartPayment'>, session: Session) {
+  const { ledger, invoice } = collected(wish.stripeInvoiceId, session);
+  const { invoice: existing } = collected(wish.existingStripeInvoiceId, session);
+  insistOpen(invoice);
+  insist(isPaid(existing), 'The other invoice is not paid');
+  insist(existing.userAccountId === invoice.userAccountId, 'The other invoice is another member’s');
+  insist(existing.paymentType !== 'CREDIT', 'A credit can’t be moved');
+  const paymentType = existing.paymentType ?? 'CASH';
+  const [there, wanted] = [existing, { ...invoice, paymentType }].map((one) => inMinor(amountAsked(one))) as [
+    number,
+    number,
+  ];
+  const moved = Math.min(there, wanted);
+  const { goCardlessStatus, goCardlessMandateId, stripeTransactionId, stripePaymentIntentId } = existing;
+  const stripeInvoice =
+    moved === wanted
+      ? ledger.change(
+          wish.stripeInvoiceId,
+          {
+            ...paidBy(invoice, paymentType),
+            ...{ goCardlessStatus, goCardlessMandateId, stripeTransactionId, stripePaymentIntentId },
+            notes: noted(invoice, wish.notes),
+          },
+          session,
+        )
+      : ledger.change(wish.stripeInvoiceId, lessened(invoice, moved, wish.notes), session);
+  const rest = fromMinor(there - moved);
+  const existingStripeInvoice = ledger.change(
+    wish.existingStripeInvoiceId,
+    rest
+      ? {
+          ...{ amount: rest, amountCash: rest, clubIncome: rest, amendedAmountTimestamp: Date.now() },
+          amountVat: taxIn(rest, existing.invoiceProducts[0]?.vat),
+        }
+      : { refundedTimestamp: Date.now(), clubIncome: 0 },
+    session,
+  );
+  if (moved === wanted) return { stripeInvoice, existingStripeInvoice };
+  const credit = creditNote(invoice, moved, wish.notes, session);
+  // The money is there, only its invoice is another.
+  const [creditStripeInvoice] = ledger.add([{ ...credit, clubIncome: fromMinor(moved) }]);
+  return { stripeInvoice, existingStripeInvoice, creditStripeInvoice };
+}
+
+function giveCredit({ stripeInvoiceId, amount, notes }: Request<'recordPartPayment'>, session: Session) {
+  const { ledger, invoice } = collected(stripeInvoiceId, session);
+  insistOpen(invoice);
+  insist(isPrice(amount) && amount > 0, 'Please enter an amount');
+  insist(amount <= invoice.amount, 'This is more than the member owes');
+  if (amount === invoice.amount) {
+    const fields = { ...paidBy(invoice, 'CREDIT'), notes: noted(invoice, notes) };
+    return { stripeInvoice: ledger.change(stripeInvoiceId, fields, session) };
+  }
+  const stripeInvoice = ledger.change(stripeInvoiceId, lessened(invoice, inMinor(amount), notes), session);
+  const [creditStripeInvoice] = ledger.add([creditNote(invoice, inMinor(amount), notes, session)]);
+  return { stripeInvoice, creditStripeInvoice };
+}
+
+const noted = (invoice: Invoice, notes: string) => [invoice.notes, notes].filter(Boolean).join('\n');
+
+function lessened(invoice: Invoice, minor: number, notes: string): Partial<Invoice> {
+  const less = (amount: number) => fromMinor(Math.max(0, inMinor(amount) - minor));
+  const amount = less(invoice.amount);
+  return {
+    ...{ amount, amountCash: less(invoice.amountCash ?? invoice.amount), notes: noted(invoice, notes) },
+    amountVat: taxIn(amount, invoice.invoiceProducts[0]?.vat),
+    amendedAmountTimestamp: Date.now(),
+  };
+}
+
+/** Shows where a part of what somebody owed has gone. */
+function creditNote(invoice: Invoice, minor: number, notes: string, session: Session): Invoice {
+  const amount = fromMinor(minor);
+  const line = {
+    ...{ stripeInvoiceProductId: -1, stripeProductId: -1, stripeProductTypeId: ProductType.Credit },
+    ...{ title: 'Credit', cost: amount, costCash: amount },
+  };
+  const { userAccountId, clubSeasonId, eventFixtureId, currency } = invoice;
+  return {
+    ...blankInvoice(session, nextInvoiceId(session.world)),
+    ...{ userAccountId, clubSeasonId, eventFixtureId, currency, amount, amountCash: amount, notes },
+    ...paidBy(invoice, 'CREDIT'),
+    description: `Credit for ${invoice.reference}`,
+    invoiceProducts: [line],
+    stripeInvoiceItems: [{ userAccountId, notes, stripeInvoiceProduct: line }],
+  };
+}

@@ -1,0 +1,174 @@
+import { isPaid, taxIn } from '@common/invoices';
+import { isSelected } from '@common/events';
+import { ProductType } from '@common/product-type';
+import type { EventFixture } from '@common/wire/events';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { Concession, Product } from '@common/wire/payments/products';
+import { at, day, Dice } from '../../demo/tools';
+import { calendarOf } from '../../events/state';
+import type { Member, World } from '../../world';
+import { invoicedProduct, type Shop, shopOf } from '../products/shop';
+import { blankInvoice, nextInvoiceId } from './making';
+
+/** Match fees of a week are charged when the next begins, so the last match is still to do. */
+const FEES_AFTER = 8 * day;
+const FEES_SINCE = 50 * day;
+
+/** What the demo's clubs asked since the season began, and what became of it. */
+export function demoInvoices(world: World, club: string): Invoice[] {
+  const shop = shopOf(world)(club);
+  const books = new Books(world, club, shop);
+  const season = shop.latest(true);
+  if (!season || !shop.products.size) return [];
+  const products = shop.of(season.clubSeasonId);
+  const find = (title: string) => products.find((product) => product.title === title);
+  const members = world.members(club).filter(({ waiting, roles }) => !waiting && roles.length);
+  const [adult, junior] = [find('Adult membership'), find('Junior membership')];
+  for (const member of members.filter(({ roles }) => roles.some(({ isPlayer }) => isPlayer))) {
+    const isJunior = !!member.guardianIds.length;
+    const product = isJunior ? junior : adult;
+    if (product) books.membership(member, product, season.startTimestamp);
+  }
+  const fee = find('Match fee');
+  const events = [...calendarOf(world, club).events.values()];
+  for (const event of fee ? events.filter(wasCharged) : []) books.matchFees(event, fee!);
+  const ticket = find('Winter ball ticket');
+  for (const event of events) {
+    if (ticket && event.stripeProductIds?.includes(ticket.stripeProductId)) books.tickets(event, ticket);
+  }
+  const goods = products.filter(({ stripeProductTypeId: kind }) => kind === ProductType.Merchandise);
+  const gift = products.find(({ stripeProductTypeId: kind }) => kind === ProductType.Donation);
+  for (const [index, member] of members.entries()) {
+    const bought = goods[index % Math.max(goods.length, 1)];
+    if (bought && index % 9 === 4) books.sale(member, bought, -3 - (index % 60));
+    if (gift && index % 17 === 6) books.sale(member, gift, -2 - (index % 40));
+  }
+  return books.invoices;
+}
+
+const wasCharged = ({ eventType, startDate, cancelledDate = -1, deletedDate = -1 }: EventFixture) =>
+  eventType === 'Fixture' &&
+  startDate < Date.now() - FEES_AFTER &&
+  startDate > Date.now() - FEES_SINCE &&
+  cancelledDate < 1 &&
+  deletedDate === -1;
+
+class Books {
+  readonly invoices: Invoice[] = [];
+
+  constructor(
+    private readonly world: World,
+    private readonly club: string,
+    private readonly shop: Shop,
+  ) {}
+
+  /** Most have paid, some pay in instalments, and a few are late. */
+  membership(member: Member, product: Product, start: number) {
+    const { userAccountId } = member;
+    const dice = new Dice(userAccountId * 17);
+    const due = start + 45 * day;
+    const created = Math.min(start + dice.between(1, 30) * day, at(-2, 12));
+    const invoice = this.add(member, product, { created, due, concession: lessFor(userAccountId, product) });
+    if (isLate(userAccountId)) invoice.overdueScanned = due < Date.now() ? 1 : 0;
+    else if (userAccountId % 13 === 7) this.collect(invoice);
+    else this.pay(invoice, Math.min(created + dice.between(1, 40) * day, at(-1, 20)), dice);
+    if (userAccountId % 41 === 3 && isPaid(invoice)) invoice.refundedTimestamp = at(-1, 21);
+  }
+
+  matchFees(event: EventFixture, product: Product) {
+    const players = [...calendarOf(this.world, this.club).placesOf(event).values()].filter(isSelected);
+    for (const { userAccountId } of players) {
+      const member = this.world.membership(this.club, userAccountId);
+      if (!member) continue;
+      const created = event.startDate + day;
+      const concession = lessFor(userAccountId, product);
+      const invoice = this.add(member, product, { created, due: created + 7 * day, concession, event });
+      const dice = new Dice(event.eventFixtureId * 7 + userAccountId);
+      const isOwed = isLate(userAccountId) && event.startDate > Date.now() - FEES_AFTER - 14 * day;
+      if (!isOwed) this.pay(invoice, created + dice.between(1, 6) * 0.9 * day, dice);
+    }
+  }
+
+  /** Who comes has a ticket; some still owe for it. */
+  tickets(event: EventFixture, product: Product) {
+    const places = [...calendarOf(this.world, this.club).placesOf(event).values()];
+    for (const { userAccountId, responseType, respondedDate = -1 } of places) {
+      const member = this.world.membership(this.club, userAccountId);
+      if (!member || responseType !== 'Yes') continue;
+      const created = respondedDate > 0 ? respondedDate : at(-1, 18);
+      const invoice = this.add(member, product, { created, due: created, event });
+      if (userAccountId % 6) this.pay(invoice, created, new Dice(userAccountId));
+    }
+  }
+
+  sale(member: Member, product: Product, days: number) {
+    const created = at(days, 15);
+    const invoice = this.add(member, product, { created, due: created });
+    this.pay(invoice, created, new Dice(member.userAccountId));
+    if (days < -20 && product.stripeProductTypeId === ProductType.Merchandise) {
+      invoice.orderFulfilled = created + 12 * day;
+      invoice.fulfilledById = this.treasurer;
+    }
+  }
+
+  private get treasurer(): number {
+    const members = this.world.members(this.club);
+    return (members.find(({ treasurer, administrator }) => treasurer || administrator) ?? members[0])
+      ?.userAccountId as number;
+  }
+
+  private pay(invoice: Invoice, paidTimestamp: number, dice: Dice) {
+    const paymentType = dice.pick([
+      'STRIPE',
+      'STRIPE',
+      'STRIPE',
+      'GOCARDLESS',
+      'CASH',
+      'BACS',
+      'POS',
+    ] as const);
+    const amount = (paymentType === 'CASH' ? invoice.amountCash : invoice.amount) ?? invoice.amount;
+    const stripeFee = paymentType === 'STRIPE' ? Math.round(amount * 1.5 + 20) / 100 : 0;
+    Object.assign(invoice, { paymentType, paidTimestamp, paidById: invoice.userAccountId, stripeFee });
+    invoice.clubIncome = Math.round((amount - stripeFee) * 100) / 100;
+    if (paymentType === 'GOCARDLESS') {
+      Object.assign(invoice, { goCardlessStatus: 'PAID', goCardlessMandateId: 100 + invoice.userAccountId });
+    }
+    invoice.editedTimestamp = paidTimestamp;
+  }
+
+  /** The bank takes some days. */
+  private collect(invoice: Invoice) {
+    const { userAccountId } = invoice;
+    const mandate = { goCardlessMandateId: 100 + userAccountId, paidById: userAccountId };
+    Object.assign(invoice, { ...mandate, paymentType: 'GOCARDLESS', goCardlessStatus: 'PENDING' });
+  }
+
+  private add(
+    { userAccountId }: Member,
+    product: Product,
+    wish: { created: number; due: number; concession?: Concession; event?: EventFixture },
+  ): Invoice {
+    const line = invoicedProduct(product, wish.concession);
+    const clubRecord = this.world.clubs.get(this.club)!;
+    const invoice: Invoice = {
+      ...blankInvoice({ userId: this.treasurer, clubRecord }, nextInvoiceId(this.world)),
+      ...{ userAccountId, clubSeasonId: product.clubSeasonId, paymentDueTimestamp: wish.due },
+      ...{ createdTimestamp: wish.created, editedTimestamp: wish.created },
+      ...{ amount: line.cost, amountCash: line.costCash, amountVat: taxIn(line.cost, line.vat) },
+      description: wish.event?.title ?? product.title,
+      eventFixtureId: wish.event?.eventFixtureId ?? -1,
+      invoiceProducts: [line],
+      stripeInvoiceItems: [{ userAccountId, notes: '', stripeInvoiceProduct: line }],
+    };
+    this.invoices.push(invoice);
+    return invoice;
+  }
+}
+
+/** Noor is one of them. */
+const isLate = (userAccountId: number) => userAccountId % 11 === 0;
+
+/** Every fifth studies. */
+const lessFor = (userAccountId: number, { concessionaryProducts: [lower] }: Product) =>
+  userAccountId % 5 === 0 ? lower : undefined;

@@ -1,0 +1,182 @@
+import { amountAsked, isPaid } from '@common/invoices';
+import { sumOf } from '@common/money';
+import { ProductType } from '@common/product-type';
+import type { EventFixture, EventType } from '@common/wire/events';
+import type {
+  EventFeeSummary,
+  Invoice,
+  InvoiceFilter,
+  InvoicesMethods,
+} from '@common/wire/payments/invoices';
+import { withThoseBelow } from '../../events/state';
+import { EventView } from '../../events/view';
+import { type Handlers, insist, type Session } from '../../handlers';
+import { counts, isUnderWay, kindOf, ledgerOf } from './ledger';
+import { insistTreasurer, seenBy } from './rights';
+
+export const reportHandlers: Handlers<InvoicesMethods> = {
+  invoiceReport: (filter, session) => ({ stripeInvoices: report(filter, session) }),
+  deferredCollections: (filter, session) => ({
+    stripeInvoices: report(filter, session).filter(({ deferred = 0 }) => deferred > 0),
+  }),
+
+  getMembershipInvoiceReport: ({ clubSeasonId, syncTimestamp = -1 }, session) => {
+    const isSeen = seenBy(session);
+    const isAsked = (invoice: Invoice) =>
+      invoice.clubSeasonId === clubSeasonId && kindOf(invoice) === ProductType.Membership && isSeen(invoice);
+    const ledger = ledgerOf(session.world)(session.club);
+    return {
+      stripeInvoices: syncTimestamp > 0 ? ledger.changedSince(syncTimestamp, isAsked) : ledger.live(isAsked),
+    };
+  },
+
+  getEventInvoiceSummary: ({ eventFixtureId }, session) => {
+    const view = new EventView(session);
+    const mayKnow = session.treasurer || view.manages(view.find(eventFixtureId));
+    const invoices = ledgerOf(session.world)(session.club).live(
+      (invoice) =>
+        invoice.eventFixtureId === eventFixtureId &&
+        kindOf(invoice) !== ProductType.Credit &&
+        counts(invoice) &&
+        (mayKnow || session.speaksFor(invoice.userAccountId)),
+    );
+    const paid = invoices.filter(isPaid);
+    const owing = invoices.filter((invoice) => !isPaid(invoice));
+    const payers = (list: Invoice[]) => [...new Set(list.map(({ userAccountId }) => userAccountId))];
+    const summary = {
+      ...{ paidUserAccountIds: payers(paid), paidInvoices: paid },
+      ...{ owingUserAccountIds: payers(owing), owingInvoices: owing },
+      totalInvoiced: total(invoices),
+      totalFinesInvoiced: total(invoices.filter(isFine)),
+      totalPending: total(owing.filter(isUnderWay)),
+    };
+    return { eventFixtureId, summary: invoices.length ? [summary] : [] };
+  },
+
+  treasurerMatchFeeSummary: (filter, session) => {
+    insistTreasurer(session);
+    return { summary: feeRows({ ...filter, eventTypes: ['Fixture'] }, session) };
+  },
+  treasurerTicketSummary: ({ eventType, ...filter }, session) => {
+    insistTreasurer(session);
+    return { summary: feeRows({ ...filter, eventTypes: ticketed(eventType) }, session) };
+  },
+  managerMatchFeeSummary: (filter, session) => ({
+    summary: feeRows({ ...managed(filter, session), eventTypes: ['Fixture'] }, session),
+  }),
+  managerTicketSummary: ({ eventType, ...filter }, session) => ({
+    summary: feeRows({ ...managed(filter, session), eventTypes: ticketed(eventType) }, session),
+  }),
+};
+
+const ticketed = (eventType?: EventType): EventType[] => (eventType ? [eventType] : ['Training', 'Social']);
+
+function managed(filter: { clubSeasonId: number; contactLabelIds: number[] }, session: Session) {
+  const { contactLabelIds, clubSeasonId } = filter;
+  const isAllowed = session.treasurer || contactLabelIds.every((id) => session.manages(id));
+  insist(isAllowed && contactLabelIds.length, 'Only managers of the team can see this');
+  return { contactLabelIds, clubSeasonId };
+}
+
+function report(filter: InvoiceFilter, session: Session): Invoice[] {
+  insistTreasurer(session);
+  const { clubSeasonId = -1, startDate = -1, endDate = -1, stripeProductTypeIds: kinds = [] } = filter;
+  const time = timeOf[filter.invoiceSearchField?.toUpperCase() ?? 'CREATED'] ?? timeOf['CREATED']!;
+  return ledgerOf(session.world)(session.club).live((invoice) => {
+    const at = time(invoice);
+    return (
+      (clubSeasonId === -1 || invoice.clubSeasonId === clubSeasonId) &&
+      (!kinds.length || kinds.includes(kindOf(invoice))) &&
+      at > 0 &&
+      (startDate === -1 || at >= startDate) &&
+      (endDate === -1 || at <= endDate)
+    );
+  });
+}
+
+const timeOf: Record<string, (invoice: Invoice) => number> = {
+  CREATED: ({ createdTimestamp }) => createdTimestamp,
+  PAID: ({ paidTimestamp }) => paidTimestamp,
+  DUE: ({ paymentDueTimestamp }) => paymentDueTimestamp,
+};
+
+const isFine = (invoice: Invoice) => kindOf(invoice) === ProductType.Fine;
+const total = (invoices: Invoice[]) => sumOf(invoices.map(amountAsked));
+
+interface FeeFilter {
+  clubSeasonId: number;
+  contactLabelIds?: number[];
+  eventTypes: EventType[];
+  startDate?: number;
+  endDate?: number;
+}
+
+/** A row for each event and team for which somebody was asked to pay, the latest event first. */
+function feeRows(filter: FeeFilter, session: Session): EventFeeSummary[] {
+  const { clubSeasonId, contactLabelIds = [], eventTypes, startDate = -1, endDate = -1 } = filter;
+  const asked = new Set(withThoseBelow(session, contactLabelIds));
+  const rows = new Map<string, { event: EventFixture; teamId: number; invoices: Invoice[] }>();
+  const found = ledgerOf(session.world)(session.club).live(
+    (invoice) =>
+      invoice.eventFixtureId > 0 &&
+      kindOf(invoice) !== ProductType.Credit &&
+      counts(invoice) &&
+      (clubSeasonId === -1 || invoice.clubSeasonId === clubSeasonId),
+  );
+  for (const invoice of found) {
+    const event = invoice.invoiceEvent;
+    if (!event || !eventTypes.includes(event.eventType)) continue;
+    if ((startDate !== -1 && event.startDate < startDate) || (endDate !== -1 && event.startDate > endDate))
+      continue;
+    const teamId = teamOf(invoice, event, session);
+    if (asked.size && !asked.has(teamId)) continue;
+    const key = `${event.eventFixtureId} ${teamId}`;
+    const row = rows.get(key) ?? { event, teamId, invoices: [] };
+    row.invoices.push(invoice);
+    rows.set(key, row);
+  }
+  return [...rows.values()]
+    .sort((a, b) => b.event.startDate - a.event.startDate)
+    .map(({ event, teamId, invoices }) => feeRow(event, teamId, invoices, session));
+}
+
+/** The one of the event's teams on which the member is. */
+function teamOf({ userAccountId }: Invoice, { contactLabelIds }: EventFixture, session: Session): number {
+  const roles = session.world.membership(session.club, userAccountId)?.roles ?? [];
+  const own = contactLabelIds.find((id) => roles.some(({ teamId }) => teamId === id));
+  return own ?? contactLabelIds[0] ?? 0;
+}
+
+function feeRow(event: EventFixture, teamId: number, invoices: Invoice[], session: Session): EventFeeSummary {
+  const fines = invoices.filter(isFine);
+  const paid = invoices.filter(isPaid);
+  const owing = invoices.filter((invoice) => !isPaid(invoice));
+  const isAuthed = (invoice: Invoice) => isPaid(invoice) || isUnderWay(invoice);
+  const isOut = (invoice: Invoice) => !isAuthed(invoice);
+  const taken = (...types: Invoice['paymentType'][]) =>
+    total(paid.filter(({ paymentType }) => types.includes(paymentType)));
+  return {
+    event,
+    contactLabel: {
+      ...{ contactLabelId: teamId, name: session.world.teams.get(teamId)?.name ?? '', archiveSeasonId: 0 },
+    },
+    currency: session.clubRecord.currency,
+    totalInvoiced: total(invoices),
+    totalFinesInvoiced: total(fines),
+    totalPaid: total(paid),
+    totalAuthed: total(invoices.filter(isAuthed)),
+    totalUnAuthed: total(invoices.filter(isOut)),
+    totalOwing: total(owing),
+    totalCashCollected: taken('CASH'),
+    totalStripeCollected: taken('STRIPE', 'POS'),
+    totalGoCardlessCollected: taken('GOCARDLESS'),
+    totalBACSCollected: taken('BACS'),
+    finesTotal: total(fines),
+    finesAuthed: total(fines.filter(isAuthed)),
+    finesUnAuthed: total(fines.filter(isOut)),
+    spacesTaken: invoices
+      .filter((invoice) => !isFine(invoice))
+      .reduce((places, { stripeInvoiceItems }) => places + stripeInvoiceItems.length, 0),
+    owingUserAccountIds: [...new Set(owing.map(({ userAccountId }) => userAccountId))],
+  };
+}

@@ -1,0 +1,231 @@
+import { ProductType } from '@common/product-type';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { Product, SentConcession, SentProduct } from '@common/wire/payments/products';
+import type { Method, Reply, Request } from '@common/wire/wire';
+import { expect, it } from 'vitest';
+import { Answering } from '../answering';
+import { calendarOf } from '../events/state';
+import { World } from '../world';
+
+const treasurer = 'Bo Li';
+const administrator = 'Gwenllian Prys-Abercrombie';
+const coach = 'Oluwaseun Adébáyò-Fairweather';
+
+async function setUp() {
+  const world = new World();
+  const answering = new Answering(world);
+  const id = (name: string) => world.personNamed(name).userAccountId;
+  /** Fails in the words of a refusal. */
+  const ask = async <M extends Method>(name: string, method: M, fields: Request<M>): Promise<Reply<M>> => {
+    const envelope = { method, club: 'saltmarsh', metadata: { uuid: crypto.randomUUID() } };
+    const text = await answering.answer({ ...(fields as object), ...envelope }, { userId: id(name) });
+    const { responseType, responseData, responseMessage } = JSON.parse(text ?? '');
+    if (responseType === 'error') throw new Error(responseMessage);
+    return responseData;
+  };
+  const { clubSeason } = await ask(treasurer, 'latestClubSeason', {});
+  const clubSeasonId = clubSeason?.clubSeasonId ?? 0;
+  const products = async (season = clubSeasonId) =>
+    (await ask(treasurer, 'getStripeClubProducts', { clubSeasonId: season, includeDeleted: false })).products;
+  const named = async (title: string) =>
+    (await products()).find((product) => product.title === title) as Product;
+  const save = async (stripeProduct: Partial<SentProduct>, concessions: SentConcession[] = []) => {
+    const fields = { displayname: null, ...stripeProduct };
+    const request = { stripeProduct: fields, concessions, clubMediaIds: [], livemode: true };
+    return (await ask(treasurer, 'saveStripeProduct', request)).stripeProduct;
+  };
+  /** Asks somebody to pay for a product, as that person, or in another's name. */
+  const charge = async (product: Product, payer: string, { by = payer, amount = 0 } = {}) => {
+    const target = id(payer);
+    const item = { userAccountId: target, notes: '', ...(amount && { amount }) };
+    const { stripeInvoices } = await ask(by, 'createInvoices', {
+      ...{ targetUserAccountId: target, eventFixtureId: -1, description: 'Test', paymentDueDate: -1 },
+      invoiceItems: [{ ...item, stripeInvoiceProductId: product.currentStripeInvoiceProductId }],
+      livemode: true,
+    });
+    return stripeInvoices;
+  };
+  return { world, id, ask, clubSeasonId, products, named, save, charge };
+}
+
+const one = (invoices: Invoice[]) => invoices[0] as Invoice;
+
+it('gives a product a new price when it is changed, and keeps what was asked before', async () => {
+  const { save, charge, named, ask } = await setUp();
+  const made = await save(
+    { title: ' Scarf ', stripeProductTypeId: ProductType.Merchandise, cost: 12.1, vat: 0.2 },
+    [{ displayname: null, stripeConcessionId: -1, concessionType: 'Under 10', cost: 6 }],
+  );
+  expect(made).toMatchObject({ title: 'Scarf', costCash: 12.1, concessionaryProducts: [{ cost: 6 }] });
+  const before = one(await charge(made, 'Wren Ito'));
+  expect(before).toMatchObject({ amount: 12.1, amountVat: 2.02, paidTimestamp: -1 });
+
+  const dearer = await save({ stripeProductId: made.stripeProductId, cost: 14, costCash: 14 });
+  expect(dearer.currentStripeInvoiceProductId).not.toBe(made.currentStripeInvoiceProductId);
+  expect(dearer.concessionaryProducts).toEqual(made.concessionaryProducts);
+  await expect(charge(made, 'Wren Ito')).rejects.toThrow('at this price');
+  const { paymentsDue } = await ask('Wren Ito', 'getPaymentsDue', {
+    targetUserAccountId: before.userAccountId,
+    livemode: true,
+  });
+  expect(paymentsDue).toContainEqual(expect.objectContaining({ reference: before.reference, amount: 12.1 }));
+
+  await expect(save({ title: 'scarf', stripeProductTypeId: 1042, cost: 1 })).rejects.toThrow(
+    /duplicate key.*stripe_product_title_sk/,
+  );
+  for (const cost of [-1, 1.005]) {
+    await expect(save({ title: 'Hat', stripeProductTypeId: 1042, cost })).rejects.toThrow('value for Cost');
+  }
+  expect((await named('Scarf')).cost).toBe(14);
+});
+
+it('copies what the next season does not have, with the order of its choices', async () => {
+  const { ask, named, save, products, clubSeasonId } = await setUp();
+  const fee = await named('Match fee');
+  const [student] = fee.concessionaryProducts;
+  const displayOrder = [student!.stripeProductId, fee.stripeProductId];
+  await save({ stripeProductId: fee.stripeProductId, displayOptions: { displayOrder } });
+  const startDate = Date.now();
+  const season = { clubSeasonId: -1, startDate, endDate: -1, live: false, description: '' };
+  await expect(ask(coach, 'createClubSeason', season)).rejects.toThrow('Only treasurers');
+  const next = (await ask(treasurer, 'createClubSeason', season)).clubSeason;
+  // Members don't see it yet.
+  expect((await ask('Wren Ito', 'latestClubSeason', {})).clubSeason?.clubSeasonId).toBe(clubSeasonId);
+
+  const copy = { oldClubSeasonId: clubSeasonId, clubSeasonId: next.clubSeasonId };
+  expect(await ask(treasurer, 'archiveSeason', { ...copy, copy: true })).toEqual({ skippedProducts: [] });
+  const copied = (await products(next.clubSeasonId)).find(({ title }) => title === 'Match fee');
+  expect(copied?.displayOptions?.displayOrder).toEqual([
+    copied?.concessionaryProducts[0]?.stripeProductId,
+    copied?.stripeProductId,
+  ]);
+  const { skippedProducts } = await ask(treasurer, 'copySeasonProducts', copy);
+  expect(skippedProducts).toHaveLength((await products(next.clubSeasonId)).length);
+});
+
+it('sells members only what is for them', async () => {
+  const { charge, named, save, id, ask } = await setUp();
+  const hoodie = await named('Club hoodie');
+  const expectNo = (product: Product, reason: string, by = 'Wren Ito') =>
+    expect(charge(product, 'Wren Ito', { by })).rejects.toThrow(reason);
+  await expectNo(hoodie, 'may not ask', 'Noor Haddad');
+  await expectNo(await named('Junior membership'), 'other teams');
+  await expectNo(await named('Red card'), 'may not ask');
+  const { stripeProductId } = hoodie;
+  await expectNo(await save({ stripeProductId, availableUntilTimestamp: 1000 }), 'not on sale');
+  const ended = await save({ stripeProductId, availableUntilTimestamp: -1, treasurerProduct: true });
+  await expectNo(ended, 'Only treasurers');
+  await expect(charge(ended, 'Wren Ito', { by: treasurer })).resolves.toHaveLength(1);
+
+  // Fines cost what somebody says, and parents know what their children owe.
+  const fine = await named('Red card');
+  expect(one(await charge(fine, 'Sami Haddad', { by: coach, amount: 3.5 })).amount).toBe(3.5);
+  await expect(charge(fine, 'Sami Haddad', { by: coach, amount: -3 })).rejects.toThrow('enter an amount');
+  const due = (name: string) =>
+    ask(name, 'getPaymentsDue', { userAccountIds: [id('Noor Haddad')], livemode: true });
+  expect((await due('Noor Haddad')).paymentsDue.map(({ amount }) => amount)).toContain(3.5);
+  await expect(due('Wren Ito')).rejects.toThrow('may not see');
+});
+
+it('makes an invoice for each instalment, a month apart', async () => {
+  const { charge, named } = await setUp();
+  const plan = await charge(await named('Adult membership in instalments'), 'Wren Ito');
+  const [first, second, third] = plan.map(({ stripeInvoiceId }) => stripeInvoiceId);
+  expect([second, third]).toEqual([first! + 1, first! + 2]);
+  expect(plan.map(({ firstInstalmentInvoiceId }) => firstInstalmentInvoiceId)).toEqual([0, first, first]);
+  const days = plan.map(({ paymentDueTimestamp }) => new Date(paymentDueTimestamp));
+  expect((days[1]!.getMonth() - days[0]!.getMonth() + 12) % 12).toBe(1);
+});
+
+it('takes no payment twice, and lets nobody undo what was paid online', async () => {
+  const { charge, named, ask, id } = await setUp();
+  const bottle = await named('Water bottle');
+  const { stripeInvoiceId } = one(await charge(bottle, 'Wren Ito'));
+  const asked = { stripeInvoiceId, collectorId: id('Wren Ito') };
+  await expect(ask('Wren Ito', 'markCashPayment', asked)).rejects.toThrow('Only those who collect');
+  const { markedPaid } = await ask(treasurer, 'markCashPayment', asked);
+  expect(markedPaid).toMatchObject({ paymentType: 'CASH', amendById: id(treasurer) });
+  for (const method of ['markCashPayment', 'paidByPOS', 'paidByBACS'] as const) {
+    await expect(ask(treasurer, method, asked)).rejects.toThrow('paid already');
+  }
+  await expect(ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId })).rejects.toThrow('paid already');
+  const { stripeInvoice } = await ask(treasurer, 'clearPaymentData', { stripeInvoiceId });
+  expect(stripeInvoice).toMatchObject({ paidTimestamp: -1, paymentType: null, paidById: 0 });
+
+  const filter = { invoiceSearchField: 'paid' };
+  const { stripeInvoices } = await ask(treasurer, 'invoiceReport', filter);
+  const online = stripeInvoices.find(
+    ({ paymentType, refundedTimestamp }) => paymentType === 'STRIPE' && refundedTimestamp === -1,
+  );
+  await expect(ask(treasurer, 'clearPaymentData', { ...online! })).rejects.toThrow('paid online');
+  await expect(ask(coach, 'invoiceReport', filter)).rejects.toThrow('Only treasurers');
+});
+
+it.each([
+  // What the other invoice brought, and what becomes of 32.00.
+  ['more', 40, { amount: 32, paidTimestamp: expect.any(Number), paymentType: 'BACS' }, 8, undefined],
+  ['less', 6.5, { amount: 25.5, paidTimestamp: -1 }, 0, 6.5],
+])(
+  'moves the money of a paid invoice that brought %s, to the penny',
+  async (_, brought, then, rest, credit) => {
+    const { charge, named, ask } = await setUp();
+    const { stripeInvoiceId } = one(await charge(await named('Club hoodie'), 'Wren Ito'));
+    const gift = one(await charge(await named('New floodlights'), 'Wren Ito', { amount: brought }));
+    const existingStripeInvoiceId = gift.stripeInvoiceId;
+    await ask(treasurer, 'paidByBACS', { stripeInvoiceId: existingStripeInvoiceId, collectorId: 0 });
+    const move = { stripeInvoiceId, existingStripeInvoiceId, amount: -1, clubIncome: -1, notes: 'Moved' };
+    const moved = await ask(treasurer, 'recordPartPayment', move);
+    expect(moved.stripeInvoice).toMatchObject(then);
+    expect(moved.existingStripeInvoice?.clubIncome).toBe(rest);
+    expect(moved.creditStripeInvoice?.amount).toBe(credit);
+    if (!rest) await expect(ask(treasurer, 'recordPartPayment', move)).rejects.toThrow('not paid');
+  },
+);
+
+it('charges the people of a match once, each as the last time', async () => {
+  const { world, ask, named, clubSeasonId } = await setUp();
+  const calendar = calendarOf(world, 'saltmarsh');
+  const match = [...calendar.events.values()]
+    .filter(({ eventType, startDate }) => eventType === 'Fixture' && startDate < Date.now())
+    .pop()!;
+  const { eventFixtureId } = match;
+  const fee = await named('Match fee');
+  const { predictedProducts } = await ask(administrator, 'getPredictedMatchFeeProducts', {
+    ...{ eventFixtureId, clubSeasonId },
+    baseStripeInvoiceProductId: fee.currentStripeInvoiceProductId,
+  });
+  const costs = new Set(Object.values(predictedProducts).map(({ cost }) => cost));
+  expect(costs).toEqual(new Set([8, 4]));
+  const confirmFeesJson = Object.entries(predictedProducts)
+    .slice(0, 4)
+    .map(([userAccountId, price]) => ({
+      userAccountId: Number(userAccountId),
+      stripeInvoiceProductId: price.currentStripeInvoiceProductId,
+    }));
+  const confirm = () =>
+    ask(administrator, 'confirmMatchFees', {
+      ...{ eventFixtureId, clubSeasonId, confirmFeesJson, sendNotifications: false, livemode: true },
+    });
+  const ids = ({ stripeInvoices }: { stripeInvoices: Invoice[] }) =>
+    stripeInvoices.map(({ stripeInvoiceId }) => stripeInvoiceId);
+  expect(ids(await confirm())).toEqual(ids(await confirm()));
+  const range = { startDate: match.startDate, endDate: match.startDate, clubSeasonId };
+  const { summary } = await ask(treasurer, 'treasurerMatchFeeSummary', range);
+  const row = summary?.find(({ event }) => event.eventFixtureId === eventFixtureId);
+  expect(row).toMatchObject({ spacesTaken: 4, totalPaid: 0, finesTotal: 0 });
+});
+
+it('tells what changed among the memberships since a time, deleted ones too', async () => {
+  const { ask, clubSeasonId } = await setUp();
+  const filter = { clubSeasonId, invoiceSearchField: 'created' };
+  const report = async (name: string, syncTimestamp?: number) =>
+    (await ask(name, 'getMembershipInvoiceReport', { ...filter, syncTimestamp })).stripeInvoices;
+  const all = await report(treasurer);
+  expect(all.length).toBeGreaterThan(50);
+  expect((await report('Wren Ito')).length).toBe(1);
+  const [owing] = all.filter((invoice) => invoice.paidTimestamp === -1 && !invoice.goCardlessStatus);
+  const now = Date.now();
+  await ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId: owing!.stripeInvoiceId });
+  expect(await report(treasurer, now)).toMatchObject([{ stripeInvoiceId: owing!.stripeInvoiceId }]);
+  expect(await report(treasurer)).toHaveLength(all.length - 1);
+});

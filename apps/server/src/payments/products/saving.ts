@@ -1,0 +1,144 @@
+import { isPrice } from '@common/money';
+import type { Concession, Price, Product, SentConcession, SentProduct } from '@common/wire/payments/products';
+import type { Request } from '@common/wire/wire';
+import { insist } from '../../handlers';
+import { mediaOf } from '../../shared/media';
+import { productTypes } from './demo';
+import { invoicedProduct, type Shop } from './shop';
+
+/** In the words of the database, by which the app tells the reasons apart. */
+const titleTaken = 'duplicate key value violates unique constraint "stripe_product_title_sk"';
+
+export function saveProduct(shop: Shop, request: Request<'saveStripeProduct'>): Product {
+  const { stripeProduct: sent, concessions, clubMediaIds } = request;
+  const known = shop.products.get(sent.stripeProductId ?? -1);
+  insist(known || !((sent.stripeProductId ?? -1) > 0), 'There is no such product');
+  const before = known ?? blankProduct(shop);
+  const product: Product = { ...before, ...changed(sent), title: (sent.title ?? before.title).trim() };
+  product.costCash = sent.costCash ?? (known ? before.costCash : product.cost);
+  insist(product.title, 'A product needs a title');
+  insist(
+    productTypes.some(({ stripeProductTypeId }) => stripeProductTypeId === product.stripeProductTypeId),
+    'There is no such kind of product',
+  );
+  shop.season(product.clubSeasonId);
+  const { title, clubSeasonId, instalmentCount, vat } = product;
+  insist(!shop.titled(title, clubSeasonId, before.stripeProductId), titleTaken);
+  insist(vat >= 0 && vat < 1, 'The rate of the tax is wrong');
+  insist(Number.isInteger(instalmentCount) && instalmentCount > 0, 'The number of instalments is wrong');
+  const teams = new Set(shop.world.teamsOf(shop.club).map(({ teamId }) => teamId));
+  const labelIds = [...product.contactLabelIds, ...(product.boughtContactLabelIds ?? [])];
+  insist(
+    labelIds.every((id) => teams.has(id)),
+    'There is no such team',
+  );
+  checkPrices(product);
+
+  product.stripeProductId = known?.stripeProductId ?? shop.nextProductId();
+  const rows = concessions.map((row) => concessionOf(shop, product, row));
+  const listed = new Set(rows.map(({ stripeProductId }) => stripeProductId));
+  const others = before.concessionaryProducts.filter(({ stripeProductId }) => !listed.has(stripeProductId));
+  product.concessionaryProducts = [...others, ...rows];
+  const media = mediaOf(shop.world);
+  const { dravoVoucherId } = shop.world.clubs.get(shop.club) ?? {};
+  product.clubMedias = clubMediaIds.flatMap((id, orderIndex) => {
+    const item = media.get(id);
+    return item?.dravoVoucherId === dravoVoucherId && item ? { ...item, orderIndex } : [];
+  });
+  renewPrices(shop, product, known);
+  shop.products.set(product.stripeProductId, product);
+  return product;
+}
+
+function blankProduct(shop: Shop): Product {
+  return {
+    ...{ stripeProductId: -1, stripeProductTypeId: 0, title: '', displayName: null, description: '' },
+    clubSeasonId: shop.latest(true)?.clubSeasonId ?? -1,
+    currency: shop.world.clubs.get(shop.club)?.currency.toLowerCase() ?? 'gbp',
+    ...{ cost: 0, costCash: 0, vat: 0, instalmentCount: 1, instalmentCost: 0 },
+    ...{ instalmentPeriod: -1, instalmentPeriodType: 'MONTHS' },
+    ...{ availableFromTimestamp: -1, availableUntilTimestamp: -1, treasurerProduct: false },
+    ...{ contactLabelIds: [], boughtContactLabelIds: [], concessionaryProducts: [], displayOptions: null },
+    ...{ currentStripeInvoiceProductId: -1, createdTimestamp: Date.now(), deletedTimestamp: -1 },
+  };
+}
+
+/** What the server decides is none of the app's, whatever it sends. */
+function changed({ displayname, ...sent }: SentProduct): Partial<Product> {
+  const fields: Partial<Product> = { ...sent, displayName: displayname?.trim() || null };
+  for (const own of serversOwn) delete fields[own];
+  for (const [name, value] of Object.entries(fields)) {
+    if (value === undefined) delete fields[name as keyof Product];
+  }
+  return fields;
+}
+
+const serversOwn = [
+  ...(['stripeProductId', 'productType', 'concessionaryProducts', 'clubMedias'] as const),
+  ...(['currentStripeInvoiceProductId', 'createdTimestamp', 'deletedTimestamp'] as const),
+];
+
+function concessionOf(shop: Shop, product: Product, sent: SentConcession): Concession {
+  const known = product.concessionaryProducts.find(
+    ({ stripeProductId }) => stripeProductId === sent.stripeProductId,
+  );
+  insist(known || !((sent.stripeProductId ?? -1) > 0), 'There is no such concession');
+  const concession = known?.concession ?? typeOf(shop, sent);
+  const { cost = known?.cost ?? product.cost, displayname } = sent;
+  const row: Concession = {
+    stripeProductId: known?.stripeProductId ?? shop.nextProductId(),
+    baseProductId: product.stripeProductId,
+    title: concession.concessionType,
+    displayName: displayname?.trim() || null,
+    description: sent.description ?? known?.description ?? '',
+    ...{ cost, costCash: sent.costCash ?? known?.costCash ?? cost },
+    instalmentCost: sent.instalmentCost ?? known?.instalmentCost ?? 0,
+    instalmentCostCash: sent.instalmentCostCash ?? sent.instalmentCost ?? known?.instalmentCostCash ?? 0,
+    treasurerProduct: sent.treasurerProduct ?? known?.treasurerProduct ?? false,
+    boughtContactLabelIds: sent.boughtContactLabelIds ?? known?.boughtContactLabelIds,
+    displayOptions: sent.displayOptions ?? known?.displayOptions ?? null,
+    currentStripeInvoiceProductId: known?.currentStripeInvoiceProductId ?? -1,
+    deletedTimestamp: known?.deletedTimestamp ?? -1,
+    concession,
+  };
+  checkPrices(row);
+  return row;
+}
+
+/** A new type becomes the whole club's; one with the same name is taken instead. */
+function typeOf(shop: Shop, { stripeConcessionId, concessionType }: SentConcession) {
+  const name = concessionType?.trim();
+  const known =
+    shop.concessions.get(stripeConcessionId) ??
+    [...shop.concessions.values()].find(
+      (type) => type.concessionType === name && !((type.deleted ?? -1) > 0),
+    );
+  if (known) return { stripeConcessionId: known.stripeConcessionId, concessionType: known.concessionType };
+  insist(name, 'A concession needs a name');
+  const added = { stripeConcessionId: 100 + shop.world.nextId('stripeConcession'), concessionType: name };
+  shop.concessions.set(added.stripeConcessionId, { ...added, deleted: -1 });
+  return added;
+}
+
+function checkPrices(price: Price) {
+  const { cost, costCash, instalmentCost = 0, instalmentCostCash = 0 } = price;
+  insist(
+    [cost, costCash, instalmentCost, instalmentCostCash].every(isPrice),
+    'Invalid value for Cost: please enter an amount of 0 or more, with two decimals at most',
+  );
+}
+
+/** Whatever an invoice would say differently makes another price of it. Old invoices keep theirs. */
+function renewPrices(shop: Shop, product: Product, known: Product | undefined) {
+  const said = (of: Product | undefined, row?: Concession) =>
+    of && JSON.stringify({ ...invoicedProduct(of, row), stripeInvoiceProductId: 0 });
+  const isSame = said(known) === said(product);
+  if (!isSame) product.currentStripeInvoiceProductId = shop.nextPriceId();
+  product.concessionaryProducts = product.concessionaryProducts.map((row) => {
+    const old = known?.concessionaryProducts.find(
+      ({ stripeProductId }) => stripeProductId === row.stripeProductId,
+    );
+    const stays = old && said(known, old) === said(product, row);
+    return stays ? row : { ...row, currentStripeInvoiceProductId: shop.nextPriceId() };
+  });
+}

@@ -1,0 +1,133 @@
+import { isArchived } from '@common/invoices';
+import { ProductType } from '@common/product-type';
+import type { InvoiceProduct } from '@common/wire/payments/invoices';
+import type {
+  ClubSeason,
+  Concession,
+  ConcessionType,
+  Product,
+  ProductGroup,
+  RequiredProduct,
+} from '@common/wire/payments/products';
+import { insist } from '../../handlers';
+import { areaState, type World } from '../../world';
+import { demoGroups, demoProducts } from './demo';
+import { demoSeasons } from './seasons';
+
+/** What a club sells, and in which seasons. Records are replaced, never changed. */
+export class Shop {
+  readonly seasons = new Map<number, ClubSeason>();
+  readonly products = new Map<number, Product>();
+  readonly concessions = new Map<number, ConcessionType>();
+  readonly groups = new Map<number, ProductGroup>();
+
+  constructor(
+    readonly world: World,
+    readonly club: string,
+  ) {
+    for (const season of demoSeasons(club)) this.seasons.set(season.clubSeasonId, season);
+    for (const product of demoProducts(world, club, [...this.seasons.values()])) {
+      this.products.set(product.stripeProductId, product);
+      for (const { concession } of product.concessionaryProducts) {
+        this.concessions.set(concession.stripeConcessionId, { ...concession, deleted: -1 });
+      }
+    }
+    for (const group of demoGroups([...this.products.values()])) this.groups.set(group.productGroupId, group);
+  }
+
+  /** The one that began last, as long as there is one that isn't archived. */
+  latest(seesAll: boolean): ClubSeason | undefined {
+    const seen = [...this.seasons.values()].filter(({ live }) => live || seesAll);
+    const open = seen.filter((season) => !isArchived(season));
+    return (open.length ? open : seen).sort((a, b) => b.startTimestamp - a.startTimestamp)[0];
+  }
+
+  season(clubSeasonId: number): ClubSeason {
+    const season = this.seasons.get(clubSeasonId);
+    insist(season, 'There is no such season');
+    return season;
+  }
+
+  /** Those of one season, or with -1 of all, the deleted ones too. */
+  of(clubSeasonId: number): Product[] {
+    return [...this.products.values()].filter(
+      (product) => clubSeasonId === -1 || product.clubSeasonId === clubSeasonId,
+    );
+  }
+
+  titled(title: string, clubSeasonId: number, besides = -1): Product | undefined {
+    const same = (text: string) => text.trim().toLowerCase() === title.trim().toLowerCase();
+    return this.of(clubSeasonId).find(
+      (product) => isLive(product) && product.stripeProductId !== besides && same(product.title),
+    );
+  }
+
+  /** What stands for sale at a price as it is now. */
+  priced(priceId: number): { product: Product; concession?: Concession } | undefined {
+    for (const product of this.products.values()) {
+      const concession = product.concessionaryProducts.find(
+        ({ currentStripeInvoiceProductId }) => currentStripeInvoiceProductId === priceId,
+      );
+      if (concession || product.currentStripeInvoiceProductId === priceId) return { product, concession };
+    }
+    return undefined;
+  }
+
+  /** The ids of these products, and of all that is the same for less. */
+  withConcessions(stripeProductIds: readonly number[]): Set<number> {
+    const found = stripeProductIds.flatMap((id) => this.products.get(id)?.concessionaryProducts ?? []);
+    return new Set([...stripeProductIds, ...found.map(({ stripeProductId }) => stripeProductId)]);
+  }
+
+  /** A membership without teams is required of everybody. */
+  required(clubSeasonId: number): RequiredProduct[] {
+    const teams = this.world.teamsOf(this.club).filter(({ kind }) => kind === 'team');
+    return this.of(clubSeasonId)
+      .filter((product) => isLive(product) && isRequired(product))
+      .flatMap(({ stripeProductId, contactLabelIds, requiredDueDate = -1 }) =>
+        (contactLabelIds.length ? contactLabelIds : teams.map(({ teamId }) => teamId)).map(
+          (contactLabelId) => ({ contactLabelId, stripeProductId, requiredDueDate }),
+        ),
+      );
+  }
+
+  /** Ids that no demo record has. */
+  nextProductId = () => 2000 + this.world.nextId('stripeProduct');
+  nextPriceId = () => 20_000 + this.world.nextId('stripeInvoiceProduct');
+}
+
+export const isLive = ({ deletedTimestamp }: Pick<Product, 'deletedTimestamp'>) => deletedTimestamp === -1;
+
+export const isRequired = ({ stripeProductTypeId, requiredByTeams }: Product) =>
+  stripeProductTypeId === ProductType.Membership && !!requiredByTeams;
+
+/** A price as an invoice keeps it, whatever the club asks later. */
+export function invoicedProduct(product: Product, concession?: Concession): InvoiceProduct {
+  const price = concession ?? product;
+  const { vat, instalmentCount, instalmentPeriod, instalmentPeriodType, autoPay } = product;
+  return {
+    stripeInvoiceProductId: price.currentStripeInvoiceProductId,
+    stripeProductId: price.stripeProductId,
+    stripeProductTypeId: product.stripeProductTypeId,
+    title: product.title,
+    displayName: price.displayName ?? undefined,
+    description: price.description ?? product.description,
+    ...{ cost: price.cost, costCash: price.costCash, vat, concession: concession?.concession ?? null },
+    ...{ instalmentCount, instalmentPeriod, instalmentPeriodType, autoPay: !!autoPay },
+    instalmentCost: price.instalmentCost ?? product.instalmentCost,
+    instalmentCostCash: price.instalmentCostCash ?? product.instalmentCostCash,
+    stripeConnectedAccountId: product.stripeConnectedAccountId,
+    goCardlessAccountId: product.goCardlessAccountId,
+    boughtContactLabelIds: price.boughtContactLabelIds ?? product.boughtContactLabelIds ?? [],
+  };
+}
+
+/** By their club. */
+export const shopOf = areaState((world) => {
+  const shops = new Map<string, Shop>();
+  return (club: string): Shop => {
+    const shop = shops.get(club) ?? new Shop(world, club);
+    shops.set(club, shop);
+    return shop;
+  };
+});
