@@ -3,11 +3,12 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
-import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
 import type { ClubSeason, Product } from '@common/wire/payments/products';
 import type { Method, Reply, Request } from '@common/wire/wire';
 import { firstValueFrom, type Observable } from 'rxjs';
 import { StripeService } from '../../checkout/data/stripe.service';
+import { toldAs } from './told-as';
 
 /** Several screens that ask within this time share an answer. */
 export const SHARED = 3000;
@@ -125,15 +126,8 @@ export abstract class ClubSeasons {
     return firstValueFrom(this.wss.superConnectCheck());
   }
 
-  /** The answer, or false after a failure, which the person is told of: in the server's words, or in others. */
-  protected async told<T>(answer: Promise<T>, words = (message: string) => message): Promise<T | false> {
-    try {
-      return await answer;
-    } catch (error) {
-      if (!(error instanceof RequestError)) throw error;
-      if (error.reason !== 'signedOut') void this.toasts.presentToast(words(error.message));
-      return false;
-    }
+  protected told<T>(answer: Promise<T>, words?: (message: string) => string): Promise<T | false> {
+    return toldAs(this.toasts, answer, words);
   }
 
   /** What failed, and then why. */

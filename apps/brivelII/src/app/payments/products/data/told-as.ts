@@ -1,0 +1,17 @@
+import type { ToastService } from '@app/platform/data/toast.service';
+import { RequestError } from '@app/session/data/websocket.service';
+
+/** The answer, or false after a failure, which the person is told of: in the server's words, or in others. */
+export async function toldAs<T>(
+  toasts: ToastService,
+  answer: Promise<T>,
+  words = (message: string) => message,
+): Promise<T | false> {
+  try {
+    return await answer;
+  } catch (error) {
+    if (!(error instanceof RequestError)) throw error;
+    if (error.reason !== 'signedOut') void toasts.presentToast(words(error.message));
+    return false;
+  }
+}
