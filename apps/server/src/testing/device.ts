@@ -109,6 +109,7 @@ export async function signIn(name: string, { world = new World(), store }: Optio
         map(({ broadcastData }) => broadcastData),
       ),
     socketConnected: online.pipe(map((isOnline) => (isOnline ? 'isOpenWs' : 'isClosedWs'))),
+    superConnectCheck: () => online,
     get connected() {
       return online.value ? 'isOpenWs' : 'isClosedWs';
     },

@@ -7,6 +7,9 @@ import { firstKnown } from '@common/first-known';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord } from '@common/wire/session';
+import { filter, of, timeout } from 'rxjs';
+
+const PATIENCE = 5000;
 
 /** Which invoices wait for the monthly payment, or were put off. Who asks about many checks the club first. */
 @Injectable({ providedIn: 'root' })
@@ -17,7 +20,12 @@ export class AutoPayRulesService {
 
   /** Learns whether the club collects by itself, and answers whether the signed-in person takes part. */
   async gotAutoPay({ dravoVoucherId }: ClubRecord): Promise<boolean> {
-    const rows = (await firstKnown(this.attributes.hasAttribute('AUTO_PAY'))) || [];
+    const known = this.attributes.hasAttribute('AUTO_PAY').pipe(
+      filter((rows) => rows !== undefined),
+      // Nobody waits for their payments because this can't be found out.
+      timeout({ first: PATIENCE, with: () => of(false as const) }),
+    );
+    const rows = (await firstKnown(known)) || [];
     const own = rows.filter((row) => row.dravoVoucherId === dravoVoucherId && row.value);
     const clubs = own.find(({ userAccountId }) => userAccountId <= 0);
     this.account.next(autoPayAccount(clubs?.value));

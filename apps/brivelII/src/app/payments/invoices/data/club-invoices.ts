@@ -159,7 +159,7 @@ export abstract class ClubInvoices extends ClubShelf {
     if (!this.hasPayments()) return [];
     const answer = await this.told(this.askPaymentsDue(who, force));
     if (!answer) return false;
-    if (!who || who === this.ownId) await this.updatePaymentsDueCount(answer.paymentsDue);
+    if (!who || who === this.ownId) void this.updatePaymentsDueCount(answer.paymentsDue);
     return answer.paymentsDue;
   }
 

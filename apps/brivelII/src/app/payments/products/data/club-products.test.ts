@@ -155,7 +155,10 @@ it('counts what the person is late with, and nothing that is under way', async (
     ...[due({ inProgress: true }), due({ paymentDueTimestamp: Date.now() * 2 })],
   ];
   const { cps, clubs, sent, answers } = setUp({ getPaymentsDue: { paymentsDue: [...late, ...others] } });
-  const count = () => firstValueFrom(cps.getPaymentsDueCount());
+  const count = async () => {
+    await vi.advanceTimersByTimeAsync(0);
+    return firstValueFrom(cps.getPaymentsDueCount());
+  };
   await cps.getPaymentsDue(9);
   expect(await count()).toBeUndefined();
   expect(await cps.getPaymentsDue()).toHaveLength(7);

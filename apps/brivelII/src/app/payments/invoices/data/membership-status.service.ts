@@ -1,0 +1,73 @@
+import { inject, Injectable } from '@angular/core';
+import { ClubService } from '@app/session/data/club.service';
+import { ProductType } from '@common/product-type';
+import type { CheckedMembership, Contact, ContactLabel } from '@common/wire/contacts';
+import type { Invoice } from '@common/wire/payments/invoices';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import { isForSale, liveLabelIds } from '../../products/data/offered-products';
+import { AutoPayRulesService } from './auto-pay-rules.service';
+import { membershipOf } from './membership-status';
+
+/** Whether members have paid to be members of the season. */
+@Injectable({ providedIn: 'root' })
+export class MembershipStatusService {
+  private readonly cps = inject(ClubProductsService);
+  private readonly clubs = inject(ClubService);
+  private readonly autoPay = inject(AutoPayRulesService);
+
+  /** Who is in the club without a season, or can't be checked, counts as one of whom nothing is required. */
+  async checkMembershipStatusNow(contact: Contact, labels: ContactLabel[]): Promise<CheckedMembership> {
+    const own = liveLabelIds(contact.addressLabels);
+    const sections = labels
+      .filter(({ contactLabelId }) => own.has(contactLabelId))
+      .flatMap((label) => this.getParentSection(label, labels)?.contactLabelId ?? []);
+    const [checked] = await this.check([contact], new Set([...own, ...sections]));
+    return checked?.checkedMembership ?? { hasMembership: false, notRequired: true };
+  }
+
+  /** The same people with their `checkedMembership`, of what the given teams require, or else their own. */
+  checkTeamListMemberships(
+    contacts: Contact[],
+    { contactLabelIds = [] }: { contactLabelIds?: number[] } = {},
+  ): Promise<Contact[]> {
+    return this.check(contacts, contactLabelIds.length ? new Set(contactLabelIds) : undefined);
+  }
+
+  getParentSection(label: ContactLabel, labels: ContactLabel[]): ContactLabel | undefined {
+    return labels.find(({ contactLabelId }) => contactLabelId === label.parentSectionContactLabelId);
+  }
+
+  private async check(contacts: Contact[], teams: ReadonlySet<number> | undefined): Promise<Contact[]> {
+    const clubSeason = await this.cps.getLatestClubSeason();
+    if (!clubSeason) return contacts;
+    const { clubSeasonId } = clubSeason;
+    const club = this.clubs.getCurrentClub();
+    const [all, invoices, required] = await Promise.all([
+      this.cps.getProducts(clubSeasonId, false, true),
+      this.cps.getMembershipInvoiceReport({ clubSeasonId, invoiceSearchField: 'created' }),
+      this.cps.getSeasonRequiredProducts(clubSeasonId),
+      this.autoPay.gotAutoPay(club),
+    ]);
+    if (!all || !invoices || !required) return contacts;
+
+    const products = all.filter(
+      (product) => product.stripeProductTypeId === ProductType.Membership && isForSale(product),
+    );
+    const byMember = new Map<number, Invoice[]>();
+    for (const invoice of invoices) {
+      const members = invoice.stripeInvoiceItems.map(({ userAccountId }) => userAccountId);
+      for (const id of new Set(members.length ? members : [invoice.userAccountId])) {
+        byMember.set(id, [...(byMember.get(id) ?? []), invoice]);
+      }
+    }
+    const isSettled = (invoice: Invoice) =>
+      this.autoPay.isSettledOnline(invoice, club) || this.autoPay.isInvoiceAutoPayAble(club, invoice);
+    return contacts.map((contact) => {
+      const own = teams ?? liveLabelIds(contact.addressLabels);
+      const isRequired = required.stripeProductLabels.some(({ contactLabelId }) => own.has(contactLabelId));
+      const held = byMember.get(contact.userAccountId) ?? [];
+      const checkedMembership = membershipOf(held, isRequired, isSettled, { clubSeason, products });
+      return { ...contact, checkedMembership };
+    });
+  }
+}

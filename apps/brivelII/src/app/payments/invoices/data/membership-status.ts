@@ -1,0 +1,54 @@
+import { isPaid } from '@common/invoices';
+import type { CheckedMembership } from '@common/wire/contacts';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { ClubSeason, Product } from '@common/wire/payments/products';
+
+/** By these invoices a member counts as one who holds a membership. */
+export function invoiceFilter(invoices: readonly Invoice[]): Invoice[] {
+  return invoices.filter(
+    ({ paidById = 0, goCardlessMandateId = 0, paymentType, firstInstalmentInvoiceId = 0, ...invoice }) =>
+      (paidById > 1 || goCardlessMandateId > 1) &&
+      !!paymentType &&
+      !firstInstalmentInvoiceId &&
+      invoice.refundedTimestamp === -1 &&
+      (invoice.paymentDueTimestamp > Date.now() ||
+        !invoice.overdueScanned ||
+        ['PAID', 'PENDING'].includes(invoice.goCardlessStatus ?? '')),
+  );
+}
+
+interface Season {
+  clubSeason: ClubSeason;
+  /** Its memberships. */
+  products: readonly Product[];
+}
+
+/** What a member's invoices of a season say, when only some teams require anything. */
+export function membershipOf(
+  invoices: readonly Invoice[],
+  isRequired: boolean,
+  isSettled: (invoice: Invoice) => boolean,
+  { clubSeason, products }: Season,
+): CheckedMembership {
+  const standing = invoices.filter(({ refundedTimestamp }) => refundedTimestamp === -1);
+  const late = standing.filter(
+    (invoice) => !isPaid(invoice) && invoice.paymentDueTimestamp < Date.now() && !isSettled(invoice),
+  );
+  const held = new Set([...invoiceFilter(standing), ...standing.filter(isSettled)]);
+  const lines = [...held].flatMap(({ invoiceProducts }) => invoiceProducts);
+  const ids = new Set(lines.map(({ stripeProductId }) => stripeProductId));
+  const own = products.filter(
+    ({ stripeProductId, concessionaryProducts }) =>
+      ids.has(stripeProductId) || concessionaryProducts.some((row) => ids.has(row.stripeProductId)),
+  );
+  return {
+    hasMembership: held.size > 0,
+    overdue: late.length > 0,
+    notRequired: !isRequired,
+    // Who pays less has the same membership.
+    productIds: [...new Set([...ids, ...own.map(({ stripeProductId }) => stripeProductId)])],
+    productTitle: lines[0]?.displayName || lines[0]?.title,
+    products: own,
+    clubSeason,
+  };
+}

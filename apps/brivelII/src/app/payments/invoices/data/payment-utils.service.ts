@@ -1,0 +1,206 @@
+import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
+import { ClubService } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { isPaid } from '@common/invoices';
+import { relativeIds } from '@common/members';
+import { ProductType } from '@common/product-type';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { Invoice, InvoiceProduct } from '@common/wire/payments/invoices';
+import type { Product, ProductPlace } from '@common/wire/payments/products';
+import { BehaviorSubject, type Observable } from 'rxjs';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import {
+  buyingLabelIds,
+  hasCards,
+  isFor,
+  isForSale,
+  liveLabelIds,
+  offeredBeside,
+  offeredTo,
+} from '../../products/data/offered-products';
+import { AutoPayRulesService } from './auto-pay-rules.service';
+import {
+  guestsOf,
+  isForOthers,
+  type PaymentsDueSummary,
+  type Settled,
+  showsPayer,
+  summaryOf,
+} from './payments-due';
+
+/** Paid, not paid, or paid so that the page has to load again. */
+export type PaymentResult = boolean | 'reload';
+
+/** What people see of their payments, and what they can buy where. */
+@Injectable({ providedIn: 'root' })
+export class PaymentUtilsService {
+  private readonly cps = inject(ClubProductsService);
+  private readonly clubs = inject(ClubService);
+  private readonly user = inject(UserAccountService);
+  private readonly book = inject(AddressBookService);
+  private readonly contacts = inject(ContactUtilsService);
+  private readonly autoPay = inject(AutoPayRulesService);
+  private readonly paymentSuccess = new BehaviorSubject<PaymentResult | undefined>(undefined);
+
+  /** How the last payment ended. Whoever starts one empties it first, and waits for the next value. */
+  getPaymentSuccess(): Observable<PaymentResult | undefined> {
+    return this.paymentSuccess;
+  }
+
+  setPaymentSuccess(result?: PaymentResult): void {
+    this.paymentSuccess.next(result);
+  }
+
+  /** What a member, several, or oneself has to pay; false when that can't be found out. After a payment use `force`. */
+  async getPaymentsDue(
+    target: number | number[] = 0,
+    { settled = 'shown' as Settled, force = false } = {},
+  ): Promise<PaymentsDueSummary | false> {
+    const club = this.clubs.getCurrentClub();
+    const [invoices, seasons] = await Promise.all([
+      this.cps.getPaymentsDue(target, force),
+      this.cps.getAllClubSeasons({ remembered: true }),
+      this.autoPay.gotAutoPay(club),
+    ]);
+    if (!invoices) return false;
+    const marked = this.sortDependents(await this.sortGuests(invoices), target);
+    const rules = {
+      isSettled: (invoice: Invoice) => this.autoPay.isSettledOnline(invoice, club),
+      isDeferred: (invoice: Invoice) => this.autoPay.isDeferred(invoice, club),
+      isAutoPayable: (invoice: Invoice) => this.autoPay.isInvoiceAutoPayAble(club, invoice),
+    };
+    return summaryOf(marked, seasons || [], rules, settled);
+  }
+
+  /** The same invoices, with the people whom each event's invoice is for besides who pays it. */
+  async sortGuests(invoices: Invoice[]): Promise<Invoice[]> {
+    const shared = invoices.filter(isForOthers);
+    const ids = shared
+      .flatMap(({ stripeInvoiceItems }) => stripeInvoiceItems)
+      .map((item) => item.userAccountId);
+    const members = await Promise.all(
+      [...new Set(ids)].filter((id) => id > 0).map((id) => this.findContact(id)),
+    );
+    const find = (id: number) => members.find((member) => member?.userAccountId === id);
+    return invoices.map((invoice) =>
+      isForOthers(invoice) ? { ...invoice, guestsPaidFor: guestsOf(invoice, find) } : invoice,
+    );
+  }
+
+  /** The same invoices, with who pays where the list is a family's. */
+  sortDependents(invoices: Invoice[], target: number | number[]): Invoice[] {
+    const { addressBookId } = this.clubs.getCurrentClub();
+    return invoices.map((invoice) => {
+      const contact = this.book.getContactSync(invoice.userAccountId);
+      const isShown = !invoice.guestsPaidFor && !!contact && showsPayer(contact, target, addressBookId);
+      return isShown ? { ...invoice, showRelative: { contact } } : invoice;
+    });
+  }
+
+  /** Paid, on its way, or put off. */
+  isGoCardlessPaid(invoice: Invoice): boolean {
+    return this.autoPay.isSettledOnline(invoice, this.clubs.getCurrentClub());
+  }
+
+  /** Donations and goods to offer when somebody pays, for certain teams or for those of the member. */
+  async checkForCheckoutProducts(
+    invoiceProduct: InvoiceProduct,
+    clubSeasonId: number,
+    buyer: { contactLabelIds: number[] } | { userAccountId: number; contactLabels: ContactLabel[] },
+  ): Promise<Product[]> {
+    const products = await this.cps.getProducts(clubSeasonId);
+    return offeredBeside(products || [], invoiceProduct, this.labelIdsOf(buyer));
+  }
+
+  /** What people can give to on the page of their payments. */
+  async getDonationProducts({ addressLabels }: Pick<Contact, 'addressLabels'>): Promise<Product[]> {
+    const labelIds = liveLabelIds(addressLabels);
+    return (await this.latestProducts()).filter(
+      (product) =>
+        isForSale(product) &&
+        product.stripeProductTypeId === ProductType.Donation &&
+        !!product.displayOptions?.paymentPage &&
+        isFor(product, labelIds),
+    );
+  }
+
+  async checkForProductCards(
+    { addressLabels }: Pick<Contact, 'addressLabels'>,
+    place: ProductPlace,
+  ): Promise<boolean> {
+    return hasCards(await this.latestProducts(), liveLabelIds(addressLabels), place);
+  }
+
+  /** The invoice by which a member has one of these products, or false. */
+  async userHasProduct(userAccountId: number, stripeProductIds: number[]): Promise<Invoice | false> {
+    const invoices = await this.heldInvoices(userAccountId, stripeProductIds);
+    return invoices.find(isPaid) ?? invoices[0] ?? false;
+  }
+
+  /** What to offer somebody and their children in a place. Nobody is offered a pass that they have. */
+  async getProductsToDisplay(contact: Contact, place: ProductPlace): Promise<Product[]> {
+    const products = await this.latestProducts();
+    const children = relativeIds(contact.dependants, contact.addressBookId).flatMap(
+      (id) => this.book.getContactSync(id) ?? [],
+    );
+    const offered = new Map<number, Product>();
+    for (const { userAccountId, addressLabels } of [contact, ...children]) {
+      const own = offeredTo(products, liveLabelIds(addressLabels), place);
+      const passes = own.filter(({ stripeProductTypeId }) => stripeProductTypeId === ProductType.Pass);
+      const ids = passes.map(({ stripeProductId }) => stripeProductId);
+      const held = passes.length ? await this.heldInvoices(userAccountId, ids) : [];
+      const lines = held.flatMap(({ invoiceProducts }) => invoiceProducts);
+      const isHeld = ({ stripeProductId, concessionaryProducts }: Product) =>
+        lines.some((line) =>
+          [stripeProductId, ...concessionaryProducts.map((row) => row.stripeProductId)].includes(
+            line.stripeProductId,
+          ),
+        );
+      for (const product of own) {
+        const isOffered = !passes.includes(product) || !isHeld(product);
+        if (isOffered && !offered.has(product.stripeProductId)) offered.set(product.stripeProductId, product);
+      }
+    }
+    return [...offered.values()];
+  }
+
+  /** Those that stand for what the member has, also while a payment is on its way. What was refunded doesn't. */
+  private async heldInvoices(userAccountId: number, stripeProductIds: number[]): Promise<Invoice[]> {
+    const club = this.clubs.getCurrentClub();
+    await this.autoPay.gotAutoPay(club);
+    const answer = await this.cps.getUsersHaveProduct(stripeProductIds, -1, [userAccountId]);
+    const invoices = (answer && answer.userInvoiceMap[userAccountId]) || [];
+    return invoices.filter((invoice) => {
+      if (isPaid(invoice)) return true;
+      const { refundedTimestamp, paymentType, paidById = 0, goCardlessMandateId = 0 } = invoice;
+      const hasPayer = paidById > 1 || goCardlessMandateId > 1;
+      return (
+        refundedTimestamp === -1 &&
+        hasPayer &&
+        !!paymentType &&
+        (invoice.goCardlessStatus === 'PAID' ||
+          this.autoPay.isDeferred(invoice, club) ||
+          this.autoPay.isInvoiceAutoPayAble(club, invoice))
+      );
+    });
+  }
+
+  private async latestProducts(): Promise<Product[]> {
+    const season = await this.cps.getLatestClubSeason();
+    return (season && (await this.cps.getProducts(season.clubSeasonId))) || [];
+  }
+
+  private labelIdsOf(
+    buyer: { contactLabelIds: number[] } | { userAccountId: number; contactLabels: ContactLabel[] },
+  ): Set<number> {
+    if ('contactLabelIds' in buyer) return new Set(buyer.contactLabelIds);
+    const contact = this.book.getContactSync(buyer.userAccountId) ?? this.user.getCurrentUser();
+    return buyingLabelIds(this.contacts.getUserContactLabels(contact, buyer.contactLabels));
+  }
+
+  private async findContact(userAccountId: number): Promise<Contact | undefined> {
+    return this.book.getContactSync(userAccountId) ?? (await this.book.getMissingContact(userAccountId))[0];
+  }
+}

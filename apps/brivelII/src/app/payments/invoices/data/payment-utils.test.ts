@@ -1,0 +1,79 @@
+import { TestBed } from '@angular/core/testing';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import type { Contact } from '@common/wire/contacts';
+import type { Product } from '@common/wire/payments/products';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { signIn } from '../../../../../../server/src/testing/device';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import { MembershipStatusService } from './membership-status.service';
+import { PaymentUtilsService } from './payment-utils.service';
+
+beforeEach(() => vi.useFakeTimers());
+
+async function open(name: string, world?: Awaited<ReturnType<typeof signIn>>['world']) {
+  const device = await signIn(name, { world });
+  const book = TestBed.inject(AddressBookService);
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(6000);
+  const cps = TestBed.inject(ClubProductsService);
+  const utils = TestBed.inject(PaymentUtilsService);
+  const products = await cps.getCurrentClubSeasonProducts();
+  const named = (title: string) => products.find((product) => product.title === title) as Product;
+  const buy = (userAccountId: number, title: string) =>
+    cps.createInvoices({
+      ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, description: '', paymentDueDate: -1 },
+      invoiceItems: [
+        { stripeInvoiceProductId: named(title).currentStripeInvoiceProductId, userAccountId, notes: '' },
+      ],
+    });
+  const me = () => book.getContactSync(device.userAccountId) as Contact;
+  return { ...device, book, cps, utils, named, buy, me };
+}
+
+it('shows a parent what the family has to pay, and whose it is', async () => {
+  const { buy, utils, world } = await open('Noor Haddad');
+  const { userAccountId: sami } = world.personNamed('Sami Haddad');
+  await buy(sami, 'Water bottle');
+  const summary = await utils.getPaymentsDue();
+  const bottle = summary && summary.dueInvoices.find(({ userAccountId }) => userAccountId === sami);
+  expect(bottle).toMatchObject({ amount: 6.5, showRelative: { contact: { firstName: 'Sami' } } });
+  expect(bottle?.season?.title).toMatch(/^\d{4}\/\d\d$/);
+});
+
+it('offers a family a pass until all of them have it', async () => {
+  const { buy, utils, cps, me, world } = await open('Noor Haddad');
+  const treasurer = { userId: world.personNamed('Bo Li').userAccountId };
+  const { ledgerOf } = await import('../../../../../../server/src/payments/invoices/ledger');
+  const offers = async () => {
+    await vi.advanceTimersByTimeAsync(4000);
+    const products = await utils.getProductsToDisplay(me(), 'membershipOptions');
+    return products.map(({ title }) => title);
+  };
+  expect(await offers()).toEqual(['Ten trainings', 'Five trainings']);
+  const family = ['Noor', 'Sami', 'Laila'].map((name) => world.personNamed(`${name} Haddad`).userAccountId);
+  for (const [index, userAccountId] of family.entries()) {
+    expect(await offers()).toContain('Ten trainings');
+    const [invoice] = (await buy(userAccountId, 'Ten trainings')) || [];
+    // Bought, but not paid.
+    expect(await offers()).toHaveLength(2);
+    const paid = { paidTimestamp: Date.now(), paymentType: 'CASH' } as const;
+    ledgerOf(world)('saltmarsh').change(invoice!.stripeInvoiceId, paid, treasurer);
+    cps.invoicesChanged();
+    if (!index) expect(await utils.userHasProduct(userAccountId, [6])).toMatchObject(paid);
+  }
+  expect(await offers()).toEqual(['Five trainings']);
+});
+
+it('marks who has paid to be a member, as far as the person may know', async () => {
+  const { book } = await open('Gwenllian Prys-Abercrombie');
+  const status = TestBed.inject(MembershipStatusService);
+  const members = await status.checkTeamListMemberships(book.getViewAddressBook());
+  const checked = (name: string) => members.find(({ firstName }) => firstName === name)?.checkedMembership;
+  expect(checked('Wren')).toMatchObject({ hasMembership: true, notRequired: false });
+  expect(checked('Noor')).toMatchObject({ hasMembership: false, overdue: true });
+  // Nothing is required of who is on no team.
+  const guest = { ...(members[0] as Contact), userAccountId: 5, addressLabels: [] };
+  expect(await status.checkMembershipStatusNow(guest, [])).toMatchObject({
+    ...{ hasMembership: false, notRequired: true },
+  });
+});
