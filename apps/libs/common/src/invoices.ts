@@ -31,6 +31,10 @@ export const isPaid = ({
 }: Pick<Invoice, 'paidTimestamp' | 'refundedTimestamp'>): boolean =>
   paidTimestamp > -1 && refundedTimestamp === -1;
 
+/** A bank has taken it, or is about to. It has several words for that. */
+export const isCollected = ({ goCardlessStatus }: Pick<Invoice, 'goCardlessStatus'>): boolean =>
+  /PENDING|PAID/.test(goCardlessStatus ?? '');
+
 /** The tax in an amount that includes it; `vat` is 0.2 for 20 per cent. */
 export const taxIn = (amount: number, vat = 0): number =>
   sumOf([amount, -fromMinor(inMinor(amount / (1 + vat)))]);

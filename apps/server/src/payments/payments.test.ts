@@ -127,6 +127,19 @@ it('sells members only what is for them', async () => {
   await expect(due('Wren Ito')).rejects.toThrow('may not see');
 });
 
+it('lets who waits for the club pay for the team that they would like to join', async () => {
+  const { charge, named, ask, id } = await setUp();
+  const membership = await named('Junior membership');
+  const target = { by: 'Noor Haddad' };
+  expect(await charge(membership, 'Laila Haddad', target)).toMatchObject([{ amount: 95 }]);
+  await expect(charge(await named('Adult membership'), 'Laila Haddad', target)).rejects.toThrow(
+    'other teams',
+  );
+  const who = { targetUserAccountId: id('Priyanka Venkataraghavan'), livemode: true };
+  expect(await ask('Priyanka Venkataraghavan', 'getPaymentsDue', who)).toEqual({ paymentsDue: [] });
+  await expect(ask('Priyanka Venkataraghavan', 'invoiceReport', {})).rejects.toThrow('accept you first');
+});
+
 it('makes an invoice for each instalment, a month apart', async () => {
   const { charge, named } = await setUp();
   const plan = await charge(await named('Adult membership in instalments'), 'Wren Ito');

@@ -1,4 +1,4 @@
-import { isPaid } from '@common/invoices';
+import { isCollected, isPaid } from '@common/invoices';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { eventsOf } from '../../events/state';
 import { insist, type Session } from '../../handlers';
@@ -89,8 +89,7 @@ export const ledgerOf = areaState((world) => {
 });
 
 /** Somebody is charged at the moment, or already was. */
-export const isUnderWay = ({ goCardlessStatus, inProgress }: Invoice) =>
-  !!inProgress || /PENDING|PAID/.test(goCardlessStatus ?? '');
+export const isUnderWay = (invoice: Invoice) => !!invoice.inProgress || isCollected(invoice);
 
 export const isOpen = (invoice: Invoice) => invoice.paidTimestamp === -1 && !isUnderWay(invoice);
 

@@ -82,8 +82,9 @@ function insistMayBuy({ product, userAccountId }: Line, session: Session): void 
   if (userAccountId <= 0) return;
   insist(session.speaksFor(userAccountId), 'You may not buy this for another member');
   const teams = new Set(withThoseBelow({ world, club }, contactLabelIds));
-  const roles = world.membership(club, userAccountId)?.roles ?? [];
-  insist(!teams.size || roles.some(({ teamId }) => teams.has(teamId)), 'This is for other teams');
+  const { roles = [], waiting } = world.membership(club, userAccountId) ?? {};
+  const own = [...roles.map(({ teamId }) => teamId), waiting?.teamId ?? 0];
+  insist(!teams.size || own.some((teamId) => teams.has(teamId)), 'This is for other teams');
   const age = ageOf(world.accounts.get(userAccountId)?.dob);
   const minimumAge = displayOptions?.minimumAge ?? -1;
   insist(minimumAge < 1 || age === 'Unknown' || age >= minimumAge, `This is from ${minimumAge} years`);

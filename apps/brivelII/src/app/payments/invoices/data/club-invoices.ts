@@ -3,9 +3,9 @@ import { EventPublishService } from '@app/session/data/event-publish.service';
 import { SUPPORT_CLUB } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
+import type { DeferredBalance } from '@common/wire/payments/checkout';
 import type {
   CreateInvoicesRequest,
-  DeferredBalance,
   EventFeeSummary,
   EventInvoiceSummary,
   Invoice,
@@ -20,7 +20,7 @@ import type { Reply, Request } from '@common/wire/wire';
 import { defer, ignoreElements, merge, type Observable, switchMap, tap, timer } from 'rxjs';
 import { SHARED } from '../../products/data/club-seasons';
 import { ClubShelf, noRequired } from '../../products/data/club-shelf';
-import { AutoPayRulesService } from './auto-pay-rules.service';
+import { SettlementService } from './settlement.service';
 import { mergedInvoices } from './merged-invoices';
 
 /** Fields of a request, without what is added to each that moves money. */
@@ -38,7 +38,7 @@ const COUNT_AFTER = 3000;
 export abstract class ClubInvoices extends ClubShelf {
   protected readonly user = inject(UserAccountService);
   private readonly pages = inject(EventPublishService);
-  private readonly autoPay = inject(AutoPayRulesService);
+  private readonly settlement = inject(SettlementService);
 
   private readonly dueCount = this.clubs.hold<number>();
   private readonly reports = this.clubs.hold<Map<string, KeptReport>>();
@@ -286,14 +286,14 @@ export abstract class ClubInvoices extends ClubShelf {
 
   private async updatePaymentsDueCount(paymentsDue: Invoice[]): Promise<void> {
     const club = this.clubs.getCurrentClub();
-    const takesPart = await this.autoPay.gotAutoPay(club);
+    const takesPart = await this.settlement.gotAutoPay(club);
     if (this.clubs.getCurrentClub().club !== club.club) return;
     const late = paymentsDue.filter(
       (invoice) =>
         invoice.paymentDueTimestamp < Date.now() &&
         !invoice.inProgress &&
         !/PAID|PENDING|DEFERRED/.test(invoice.goCardlessStatus ?? '') &&
-        !(takesPart && this.autoPay.isInvoiceAutoPayAble(club, invoice)),
+        !(takesPart && this.settlement.isAutoPayable(invoice, club)),
     );
     this.dueCount.next(late.length);
   }

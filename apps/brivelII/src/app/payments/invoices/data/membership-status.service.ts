@@ -5,7 +5,7 @@ import type { CheckedMembership, Contact, ContactLabel } from '@common/wire/cont
 import type { Invoice } from '@common/wire/payments/invoices';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { isForSale, liveLabelIds } from '../../products/data/offered-products';
-import { AutoPayRulesService } from './auto-pay-rules.service';
+import { SettlementService } from './settlement.service';
 import { membershipOf } from './membership-status';
 
 /** Whether members have paid to be members of the season. */
@@ -13,7 +13,7 @@ import { membershipOf } from './membership-status';
 export class MembershipStatusService {
   private readonly cps = inject(ClubProductsService);
   private readonly clubs = inject(ClubService);
-  private readonly autoPay = inject(AutoPayRulesService);
+  private readonly settlement = inject(SettlementService);
 
   /** Who is in the club without a season, or can't be checked, counts as one of whom nothing is required. */
   async checkMembershipStatusNow(contact: Contact, labels: ContactLabel[]): Promise<CheckedMembership> {
@@ -46,7 +46,7 @@ export class MembershipStatusService {
       this.cps.getProducts(clubSeasonId, false, true),
       this.cps.getMembershipInvoiceReport({ clubSeasonId, invoiceSearchField: 'created' }),
       this.cps.getSeasonRequiredProducts(clubSeasonId),
-      this.autoPay.gotAutoPay(club),
+      this.settlement.gotAutoPay(club),
     ]);
     if (!all || !invoices || !required) return contacts;
 
@@ -61,7 +61,7 @@ export class MembershipStatusService {
       }
     }
     const isSettled = (invoice: Invoice) =>
-      this.autoPay.isSettledOnline(invoice, club) || this.autoPay.isInvoiceAutoPayAble(club, invoice);
+      this.settlement.isSettledOnline(invoice, club) || this.settlement.isAutoPayable(invoice, club);
     return contacts.map((contact) => {
       const own = teams ?? liveLabelIds(contact.addressLabels);
       const isRequired = required.stripeProductLabels.some(({ contactLabelId }) => own.has(contactLabelId));

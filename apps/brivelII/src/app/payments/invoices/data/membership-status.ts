@@ -1,4 +1,4 @@
-import { isPaid } from '@common/invoices';
+import { isCollected, isPaid } from '@common/invoices';
 import type { CheckedMembership } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason, Product } from '@common/wire/payments/products';
@@ -11,9 +11,7 @@ export function invoiceFilter(invoices: readonly Invoice[]): Invoice[] {
       !!paymentType &&
       !firstInstalmentInvoiceId &&
       invoice.refundedTimestamp === -1 &&
-      (invoice.paymentDueTimestamp > Date.now() ||
-        !invoice.overdueScanned ||
-        ['PAID', 'PENDING'].includes(invoice.goCardlessStatus ?? '')),
+      (invoice.paymentDueTimestamp > Date.now() || !invoice.overdueScanned || isCollected(invoice)),
   );
 }
 

@@ -1,6 +1,8 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { isPaid } from '@common/invoices';
@@ -9,7 +11,10 @@ import { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice, InvoiceProduct } from '@common/wire/payments/invoices';
 import type { Product, ProductPlace } from '@common/wire/payments/products';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { BehaviorSubject, type Observable } from 'rxjs';
+import { GoCardlessService } from '../../accounts/data/go-cardless.service';
+import { StripeAccountService } from '../../accounts/data/stripe-account.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import {
   buyingLabelIds,
@@ -20,7 +25,7 @@ import {
   offeredBeside,
   offeredTo,
 } from '../../products/data/offered-products';
-import { AutoPayRulesService } from './auto-pay-rules.service';
+import { SettlementService } from './settlement.service';
 import {
   guestsOf,
   isForOthers,
@@ -41,7 +46,13 @@ export class PaymentUtilsService {
   private readonly user = inject(UserAccountService);
   private readonly book = inject(AddressBookService);
   private readonly contacts = inject(ContactUtilsService);
-  private readonly autoPay = inject(AutoPayRulesService);
+  private readonly settlement = inject(SettlementService);
+  private readonly cards = inject(StripeAccountService);
+  private readonly debits = inject(GoCardlessService);
+  private readonly sheets = inject(ActionSheetController);
+  private readonly toasts = inject(ToastService);
+  private readonly language = inject(LanguageService);
+  private readonly paying = new Map<number, Promise<PaymentResult>>();
   private readonly paymentSuccess = new BehaviorSubject<PaymentResult | undefined>(undefined);
 
   /** How the last payment ended. Whoever starts one empties it first, and waits for the next value. */
@@ -53,6 +64,16 @@ export class PaymentUtilsService {
     this.paymentSuccess.next(result);
   }
 
+  /** Pays one invoice, and publishes how that ended. Another call while it runs pays nothing more. */
+  payNow(invoice: Invoice, needsReload = false): Promise<PaymentResult> {
+    const { stripeInvoiceId } = invoice;
+    const running = this.paying.get(stripeInvoiceId);
+    if (running) return running;
+    const payment = this.pay(invoice, needsReload).finally(() => this.paying.delete(stripeInvoiceId));
+    this.paying.set(stripeInvoiceId, payment);
+    return payment;
+  }
+
   /** What a member, several, or oneself has to pay; false when that can't be found out. After a payment use `force`. */
   async getPaymentsDue(
     target: number | number[] = 0,
@@ -62,14 +83,14 @@ export class PaymentUtilsService {
     const [invoices, seasons] = await Promise.all([
       this.cps.getPaymentsDue(target, force),
       this.cps.getAllClubSeasons({ remembered: true }),
-      this.autoPay.gotAutoPay(club),
+      this.settlement.gotAutoPay(club),
     ]);
     if (!invoices) return false;
     const marked = this.sortDependents(await this.sortGuests(invoices), target);
     const rules = {
-      isSettled: (invoice: Invoice) => this.autoPay.isSettledOnline(invoice, club),
-      isDeferred: (invoice: Invoice) => this.autoPay.isDeferred(invoice, club),
-      isAutoPayable: (invoice: Invoice) => this.autoPay.isInvoiceAutoPayAble(club, invoice),
+      isSettled: (invoice: Invoice) => this.settlement.isSettledOnline(invoice, club),
+      isDeferred: (invoice: Invoice) => this.settlement.isDeferred(invoice, club),
+      isAutoPayable: (invoice: Invoice) => this.settlement.isAutoPayable(invoice, club),
     };
     return summaryOf(marked, seasons || [], rules, settled);
   }
@@ -101,7 +122,7 @@ export class PaymentUtilsService {
 
   /** Paid, on its way, or put off. */
   isGoCardlessPaid(invoice: Invoice): boolean {
-    return this.autoPay.isSettledOnline(invoice, this.clubs.getCurrentClub());
+    return this.settlement.isSettledOnline(invoice, this.clubs.getCurrentClub());
   }
 
   /** Donations and goods to offer when somebody pays, for certain teams or for those of the member. */
@@ -166,10 +187,52 @@ export class PaymentUtilsService {
     return [...offered.values()];
   }
 
+  private async pay(invoice: Invoice, needsReload: boolean): Promise<PaymentResult> {
+    let result: PaymentResult = false;
+    try {
+      const outcome = await this.payBy(await this.chooseWay(invoice), invoice, needsReload);
+      if (outcome) result = outcome.needsReload ? 'reload' : true;
+    } finally {
+      // Also after a fault: somebody waits for it.
+      this.cps.invoicesChanged();
+      this.setPaymentSuccess(result);
+    }
+    return result;
+  }
+
+  private async payBy(way: 'card' | 'debit' | undefined, invoice: Invoice, needsReload: boolean) {
+    const { userAccountId } = this.user.getCurrentUser();
+    const { userTeams } = invoice;
+    if (way === 'card') {
+      return this.cards.checkCardsAndPay([invoice], userAccountId, userTeams, needsReload);
+    }
+    if (way !== 'debit') return false;
+    return this.debits.checkMandateAndPay([invoice], userAccountId, userTeams, needsReload);
+  }
+
+  /** The person is asked only where the club takes both. */
+  private async chooseWay(invoice: Invoice): Promise<'card' | 'debit' | undefined> {
+    const club = this.clubs.getCurrentClub();
+    const takesCards = (invoice.stripeConnectedAccountId || club.stripeConnectedAccountId || 0) > 0;
+    const takesDebits = (invoice.goCardlessAccountId || club.goCardlessAccountId || 0) > 0;
+    if (!takesCards && !takesDebits) void this.toasts.presentToast('payNow.noAccount');
+    if (!takesCards || !takesDebits) return takesCards ? 'card' : takesDebits ? 'debit' : undefined;
+    const sheet = await this.sheets.create({
+      header: this.language.text('payNow.header'),
+      buttons: [
+        { text: this.language.text('payNow.card'), data: 'card' },
+        { text: this.language.text('payNow.debit'), data: 'debit' },
+        { text: this.language.text('Cancel'), role: 'cancel' },
+      ],
+    });
+    await sheet.present();
+    return (await sheet.onDidDismiss<'card' | 'debit' | undefined>()).data;
+  }
+
   /** Those that stand for what the member has, also while a payment is on its way. What was refunded doesn't. */
   private async heldInvoices(userAccountId: number, stripeProductIds: number[]): Promise<Invoice[]> {
     const club = this.clubs.getCurrentClub();
-    await this.autoPay.gotAutoPay(club);
+    await this.settlement.gotAutoPay(club);
     const answer = await this.cps.getUsersHaveProduct(stripeProductIds, -1, [userAccountId]);
     const invoices = (answer && answer.userInvoiceMap[userAccountId]) || [];
     return invoices.filter((invoice) => {
@@ -180,9 +243,9 @@ export class PaymentUtilsService {
         refundedTimestamp === -1 &&
         hasPayer &&
         !!paymentType &&
-        (invoice.goCardlessStatus === 'PAID' ||
-          this.autoPay.isDeferred(invoice, club) ||
-          this.autoPay.isInvoiceAutoPayAble(club, invoice))
+        (invoice.goCardlessStatus?.includes('PAID') ||
+          this.settlement.isDeferred(invoice, club) ||
+          this.settlement.isAutoPayable(invoice, club))
       );
     });
   }

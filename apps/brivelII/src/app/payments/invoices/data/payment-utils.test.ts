@@ -2,8 +2,10 @@ import { TestBed } from '@angular/core/testing';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import type { Contact } from '@common/wire/contacts';
 import type { Product } from '@common/wire/payments/products';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../../server/src/testing/device';
+import { StripeAccountService } from '../../accounts/data/stripe-account.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { MembershipStatusService } from './membership-status.service';
 import { PaymentUtilsService } from './payment-utils.service';
@@ -35,7 +37,7 @@ it('shows a parent what the family has to pay, and whose it is', async () => {
   const { userAccountId: sami } = world.personNamed('Sami Haddad');
   await buy(sami, 'Water bottle');
   const summary = await utils.getPaymentsDue();
-  const bottle = summary && summary.dueInvoices.find(({ userAccountId }) => userAccountId === sami);
+  const bottle = (summary || undefined)?.dueInvoices.find(({ userAccountId }) => userAccountId === sami);
   expect(bottle).toMatchObject({ amount: 6.5, showRelative: { contact: { firstName: 'Sami' } } });
   expect(bottle?.season?.title).toMatch(/^\d{4}\/\d\d$/);
 });
@@ -76,4 +78,23 @@ it('marks who has paid to be a member, as far as the person may know', async () 
   expect(await status.checkMembershipStatusNow(guest, [])).toMatchObject({
     ...{ hasMembership: false, notRequired: true },
   });
+});
+
+it('pays an invoice once, however often that is asked for, and says how it went', async () => {
+  const { buy, utils, world, cps } = await open('Noor Haddad');
+  const { userAccountId } = world.personNamed('Noor Haddad');
+  const [bottle] = (await buy(userAccountId, 'Water bottle')) || [];
+  const answers: unknown[] = [];
+  utils.getPaymentSuccess().subscribe((result) => answers.push(result));
+  const sheet = { present: async () => undefined, onDidDismiss: async () => ({ data: 'card' }) };
+  vi.spyOn(TestBed.inject(ActionSheetController), 'create').mockResolvedValue(sheet as never);
+  const pay = vi.spyOn(TestBed.inject(StripeAccountService), 'checkCardsAndPay');
+  pay.mockResolvedValueOnce({ needsReload: true } as never).mockResolvedValueOnce(false);
+  const changed = vi.spyOn(cps, 'invoicesChanged');
+  expect(await Promise.all([utils.payNow(bottle!), utils.payNow(bottle!)])).toEqual(['reload', 'reload']);
+  expect(pay).toHaveBeenCalledTimes(1);
+  expect(pay).toHaveBeenCalledWith([bottle], userAccountId, undefined, false);
+  expect(await utils.payNow(bottle!)).toBe(false);
+  expect(answers).toEqual([undefined, 'reload', false]);
+  expect(changed).toHaveBeenCalledTimes(2);
 });

@@ -80,7 +80,9 @@ export class ClubProductsService extends ClubInvoices {
     if ((await this.offline.checkNow()).offline) return false;
     this.endLastCheck?.();
     const ended = new Promise<'ended'>((end) => (this.endLastCheck = () => end('ended')));
-    const fees = await this.loader.withLoader(() => Promise.race([this.findMatchFees(), ended]));
+    const fees = await this.loader.withLoader(() => Promise.race([this.findMatchFees(), ended]), undefined, {
+      spinner: 'bubbles',
+    });
     if (fees === 'ended') return false;
     this.endLastCheck = undefined;
     if (!fees) {

@@ -1,5 +1,4 @@
 import { TestBed } from '@angular/core/testing';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -10,15 +9,15 @@ import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
-import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { ModalService } from '@app/shared/modal.service';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason, Product } from '@common/wire/payments/products';
 import { provideTranslateService } from '@ngx-translate/core';
-import { BehaviorSubject, firstValueFrom, of } from 'rxjs';
+import { firstValueFrom, of } from 'rxjs';
 import { expect, it, vi } from 'vitest';
 import { StripeService } from '../../checkout/data/stripe.service';
+import { SettlementService } from '../../invoices/data/settlement.service';
 import { ClubProductsService } from './club-products.service';
 import { sentProduct } from './sent-product';
 
@@ -56,8 +55,7 @@ function setUp(answers: Record<string, unknown> = {}) {
       use(ModalService, {}),
       use(StripeService, { checkLiveMode: () => true }),
       use(EventPublishService, { showPuppet: () => false }),
-      use(AddressBookService, { getContactSync: () => undefined }),
-      use(UserAttributesService, { hasAttribute: () => new BehaviorSubject(false) }),
+      use(SettlementService, { gotAutoPay: async () => false }),
       use(UserAccountService, { getCurrentUser: () => ({ userAccountId: 7 }) }),
     ],
   });

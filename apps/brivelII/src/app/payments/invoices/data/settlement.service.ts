@@ -1,0 +1,47 @@
+import { inject, Injectable } from '@angular/core';
+import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import { firstKnown } from '@common/first-known';
+import { isCollected } from '@common/invoices';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { ClubRecord } from '@common/wire/session';
+import { firstValueFrom, from, map, race, timer } from 'rxjs';
+import { AutoPayService } from '../../accounts/data/auto-pay.service';
+import { DeferredService } from '../../accounts/data/deferred.service';
+
+/** Nobody waits longer for their payments because the monthly one can't be found out about. */
+const PATIENCE = 5000;
+
+/** About which invoices nobody has to do anything now. Who asks about many checks the club first. */
+@Injectable({ providedIn: 'root' })
+export class SettlementService {
+  private readonly autoPay = inject(AutoPayService);
+  private readonly deferred = inject(DeferredService);
+  private readonly attributes = inject(UserAttributesService);
+
+  /** Learns whether the club collects monthly, and answers whether the signed-in person takes part. */
+  gotAutoPay(club: ClubRecord): Promise<boolean> {
+    return firstValueFrom(race(from(this.takesPart(club)), timer(PATIENCE).pipe(map(() => false))));
+  }
+
+  /** The monthly payment takes it. */
+  isAutoPayable(invoice: Invoice, club: ClubRecord): boolean {
+    return this.autoPay.isInvoiceAutoPayAble(club, invoice);
+  }
+
+  isDeferred(invoice: Invoice, club: ClubRecord): boolean {
+    return this.deferred.isDeferred(invoice, club);
+  }
+
+  /** Paid, on its way, or put off. */
+  isSettledOnline(invoice: Invoice, club: ClubRecord): boolean {
+    return isCollected(invoice) || this.isDeferred(invoice, club);
+  }
+
+  private async takesPart(club: ClubRecord): Promise<boolean> {
+    if (!(await this.autoPay.checkClubAutoPay(club))) return false;
+    const rows = (await firstKnown(this.attributes.hasAttribute('AUTO_PAY'))) || [];
+    return rows.some(
+      ({ userAccountId, dravoVoucherId }) => userAccountId > 0 && dravoVoucherId === club.dravoVoucherId,
+    );
+  }
+}

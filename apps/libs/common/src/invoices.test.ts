@@ -1,0 +1,39 @@
+import { expect, it } from 'vitest';
+import { instalmentNumber, isOnSale, planTotal, taxIn } from './invoices';
+import { inMinor, isPrice, sumOf } from './money';
+
+it.each([
+  [0.1, 10],
+  [1.005, 101],
+  [-1.005, -101],
+  [19.99, 1999],
+  [1e-7, 0],
+])('has %f in pence, with a half away from zero', (amount, minor) => {
+  expect(inMinor(amount) + 0).toBe(minor);
+});
+
+it('adds amounts to the penny', () => {
+  expect(sumOf([0.1, 0.2])).toBe(0.3);
+  expect(sumOf(Array.from({ length: 1000 }, () => 1.1))).toBe(1100);
+  expect([taxIn(12, 0.2), taxIn(9.99, 0.2), taxIn(5)]).toEqual([2, 1.66, 0]);
+  expect([8, 0, -1, 1.005, NaN, '8'].map(isPrice)).toEqual([true, true, false, false, false, false]);
+});
+
+it('knows the parts of a plan', () => {
+  const plan = { cost: 60.1, instalmentCost: 60.2, instalmentCount: 3 };
+  expect([planTotal(plan), planTotal({ ...plan, instalmentCount: 1 })]).toEqual([180.5, 60.1]);
+  const number = (firstInstalmentInvoiceId: number) =>
+    instalmentNumber({ stripeInvoiceId: 12, firstInstalmentInvoiceId });
+  expect([number(0), number(10)]).toEqual([1, 3]);
+});
+
+it.each([
+  [-1, -1, -1, true],
+  [5, -1, -1, true],
+  [11, -1, -1, false],
+  [-1, 9, -1, false],
+  [5, 15, 7, false],
+])('sells from %i until %i, deleted %i', (from, until, deletedTimestamp, isSold) => {
+  const sale = { availableFromTimestamp: from, availableUntilTimestamp: until, deletedTimestamp };
+  expect(isOnSale(sale, 10)).toBe(isSold);
+});
