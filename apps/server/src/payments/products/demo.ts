@@ -1,4 +1,5 @@
 import { ProductType } from '@common/product-type';
+import type { ClubMedia } from '@common/wire/media';
 import type {
   ClubSeason,
   Concession,
@@ -6,7 +7,11 @@ import type {
   ProductGroup,
   ProductTypeRecord,
 } from '@common/wire/payments/products';
+import { scene, type SceneKind } from '../../demo/scenes';
 import { day } from '../../demo/tools';
+import { File } from '../../handlers';
+import { newMedia } from '../../shared/media';
+import { storageOf } from '../../shared/storage';
 import type { World } from '../../world';
 
 export const productTypes: ProductTypeRecord[] = [
@@ -61,6 +66,7 @@ export function demoProducts(world: World, club: string, [now, before]: ClubSeas
     return { concessionaryProducts: [{ ...row, concession }] };
   };
   const required = { requiredByTeams: true, requiredDueDate: now.startTimestamp + 45 * day };
+  const photo = (kind: SceneKind) => ({ clubMedias: [productPhoto(world, club, kind)] });
   const sold = { displayOptions: { paymentPage: true, newsfeed: true, checkout: true } };
   add(ProductType.Ticket, 'Winter ball ticket', 25, { canDefer: true });
   add(ProductType.MatchFee, 'Match fee', 8, lessFor('Student', 4));
@@ -79,12 +85,14 @@ export function demoProducts(world: World, club: string, [now, before]: ClubSeas
   });
   add(ProductType.Merchandise, 'Club hoodie', 32, {
     ...sold,
+    ...photo('lineUp'),
     vat: 0.2,
     description: 'Warm, and in our colours.',
   });
-  add(ProductType.Merchandise, 'Water bottle', 6.5, { ...sold, vat: 0.2 });
+  add(ProductType.Merchandise, 'Water bottle', 6.5, { ...sold, ...photo('training'), vat: 0.2 });
   add(ProductType.Donation, 'New floodlights', 10, {
     ...sold,
+    ...photo('ground'),
     description: 'So that we can train in winter.',
   });
   const instalments = { instalmentCount: 3, instalmentCost: 60, instalmentCostCash: 60, instalmentPeriod: 1 };
@@ -96,6 +104,20 @@ export function demoProducts(world: World, club: string, [now, before]: ClubSeas
 }
 
 const concessionIds: Record<string, number> = { Student: 1, 'Under 16': 2 };
+
+function productPhoto(world: World, club: string, kind: SceneKind): ClubMedia {
+  const { dravoVoucherId, branding } = world.clubs.get(club)!;
+  const colours: [string, string] = [branding.bgColor ?? '#7b1e3e', branding.highlight ?? '#8fcbec'];
+  const folder = `clubs/${dravoVoucherId}/media/product-${kind}`;
+  const path = `${folder}/originals/original.jpg`;
+  storageOf(world).promise(path, () => new File('image/svg+xml', scene(kind, 7, colours)));
+  return newMedia(world, {
+    ...{ dravoVoucherId, mediaDirectory: folder, thumbsDirectory: `${folder}/thumbnails` },
+    ...{ optimisedDirectory: `${folder}/optimised`, thumbnailStatus: 'success', tags: 'PRODUCT' },
+    ...{ originalFileName: `${kind}.jpg`, originalExt: 'jpg', originalFileLocation: path },
+    ...{ originalWidth: 1200, mimeType: 'image/jpeg', orderIndex: 0 },
+  });
+}
 
 /** The passes are one thing in several sizes. */
 export function demoGroups(products: Product[]): ProductGroup[] {

@@ -241,8 +241,13 @@ export abstract class ClubInvoices extends ClubShelf {
     return answer && (answer.summary ?? []);
   }
 
-  /** Whoever asks next gets what is owed now. */
+  /** After a payment: whoever asks next gets what is owed now, and what the person owes is counted anew. */
   invoicesChanged(): void {
+    this.forgetInvoices();
+    if (this.dueCount.value !== undefined) void this.countPaymentsDue(true);
+  }
+
+  private forgetInvoices(): void {
     this.forget('getPaymentsDue', 'getEventInvoiceSummary', 'getUsersHaveProduct');
   }
 
@@ -262,7 +267,7 @@ export abstract class ClubInvoices extends ClubShelf {
     words?: (message: string) => string,
   ): Promise<Reply<M> | false> {
     const answer = await this.told(this.wss.request(method, fields), words);
-    this.invoicesChanged();
+    this.forgetInvoices();
     return answer;
   }
 
