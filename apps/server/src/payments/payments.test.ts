@@ -150,6 +150,29 @@ it('makes an invoice for each instalment, a month apart', async () => {
   expect((days[1]!.getMonth() - days[0]!.getMonth() + 12) % 12).toBe(1);
 });
 
+it('lets members choose another membership until they have paid, and nothing else', async () => {
+  const { charge, named, ask, id } = await setUp();
+  const single = await named('Adult membership');
+  const plan = await named('Adult membership in instalments');
+  const change = (invoice: Invoice, to: Product, by = 'Wren Ito') =>
+    ask(by, 'transferInvoicesProduct', {
+      ...{ stripeInvoiceId: invoice.stripeInvoiceId, targetUserAccountId: id('Wren Ito') },
+      ...{ stripeInvoiceProductId: to.currentStripeInvoiceProductId, notifyUser: false, livemode: true },
+    });
+  const first = one(await charge(single, 'Wren Ito'));
+  const { updatedInvoices } = await change(first, plan);
+  expect(updatedInvoices.map(({ amount }) => amount)).toEqual([60, 60, 60]);
+  await expect(change(first, single)).rejects.toThrow('no such invoice');
+  await expect(change(one(updatedInvoices), await named('Water bottle'))).rejects.toThrow('something else');
+  await expect(change(one(updatedInvoices), single, 'Noor Haddad')).rejects.toThrow('may not');
+  const fine = one(await charge(await named('Red card'), 'Wren Ito', { by: treasurer }));
+  await expect(change(fine, await named('Late for kick-off'))).rejects.toThrow('Only those who collect');
+
+  const second = updatedInvoices[1]!.stripeInvoiceId;
+  await ask(treasurer, 'paidByBACS', { stripeInvoiceId: second, collectorId: 0 });
+  await expect(change(one(updatedInvoices), single)).rejects.toThrow('Conflict');
+});
+
 it('takes no payment twice, and lets nobody undo what was paid online', async () => {
   const { charge, named, ask, id } = await setUp();
   const bottle = await named('Water bottle');

@@ -4,9 +4,16 @@ import { ProductType } from '@common/product-type';
 import type { Invoice, InvoicesMethods } from '@common/wire/payments/invoices';
 import type { Request } from '@common/wire/wire';
 import { type Handlers, insist, type Session } from '../../handlers';
-import { invoicedProduct, isLive, shopOf } from '../products/shop';
-import { isOpen, ledgerOf } from './ledger';
-import { amounts, blankInvoice, createInvoices, nextInvoiceId } from './making';
+import { isOpen, kindOf, ledgerOf } from './ledger';
+import {
+  amounts,
+  blankInvoice,
+  createInvoices,
+  insistRight,
+  insistTreasurersOwn,
+  lineOf,
+  nextInvoiceId,
+} from './making';
 import { insistTreasurer, mayAsk } from './rights';
 
 /** What those who collect the club's money do to an invoice. They are who asks, whatever a request says. */
@@ -99,34 +106,45 @@ function take(
 /** Something else instead, or the same at another price. A plan of as many instalments keeps its invoices. */
 function transfer(wish: Request<'transferInvoicesProduct'>, session: Session): Invoice[] {
   const { stripeInvoiceProductId, notifyUser } = wish;
-  const { ledger, invoice } = collected(wish.stripeInvoiceId, session);
+  const ledger = ledgerOf(session.world)(session.club);
+  const invoice = ledger.find(wish.stripeInvoiceId);
+  const { userAccountId, eventFixtureId, description } = invoice;
+  // Members choose another membership for themselves, but nothing cheaper for what they were charged.
+  const mayChange = mayAsk(session, userAccountId) || kindOf(invoice) === ProductType.Membership;
+  insist(mayChange, 'Only those who collect the club’s money can do this');
+  insist(userAccountId === wish.targetUserAccountId, 'This is another member’s');
   const plan = ledger.planOf(invoice);
   insist(plan.every(isOpen), 'Conflict: a part of this is paid already');
-  insist(invoice.userAccountId === wish.targetUserAccountId, 'This is another member’s');
-  const found = shopOf(session.world)(session.club).priced(stripeInvoiceProductId);
-  insist(
-    found && isLive(found.product) && isLive(found.concession ?? found.product),
-    'The club does not sell this',
+  const [first = invoice] = plan;
+  const lines = first.stripeInvoiceItems.map((item) =>
+    lineOf({ stripeInvoiceProductId, userAccountId: item.userAccountId, notes: item.notes ?? '' }, session),
   );
-  const price = invoicedProduct(found.product, found.concession);
-  const { userAccountId, eventFixtureId, paymentDueTimestamp, stripeInvoiceItems } = plan[0] ?? invoice;
-  const items = stripeInvoiceItems.map((item) => ({ ...item, stripeInvoiceProduct: price }));
-  if (price.instalmentCount === plan.length) {
-    const { clubSeasonId } = found.product;
+  insistRight(userAccountId, lines, session);
+  insistTreasurersOwn(lines, session);
+  const [{ product, stripeInvoiceProduct }] = lines as [(typeof lines)[number]];
+  const isSameKind = product.stripeProductTypeId === kindOf(invoice);
+  insist(isSameKind || mayAsk(session, userAccountId), 'This is something else');
+
+  if (stripeInvoiceProduct.instalmentCount === plan.length) {
+    const items = lines.map(({ userAccountId: id, notes, stripeInvoiceProduct: price }) => ({
+      ...{ userAccountId: id, notes, stripeInvoiceProduct: price },
+    }));
     return plan.map(({ stripeInvoiceId }, at) =>
-      ledger.change(stripeInvoiceId, { ...amounts(items, at), clubSeasonId }, session),
+      ledger.change(
+        stripeInvoiceId,
+        { ...amounts(items, at), clubSeasonId: product.clubSeasonId, amendedAmountTimestamp: Date.now() },
+        session,
+      ),
     );
   }
-  const made = createInvoices(
-    {
-      ...{ targetUserAccountId: userAccountId, eventFixtureId, description: invoice.description },
-      ...{ paymentDueDate: paymentDueTimestamp, sendNotification: notifyUser },
-      invoiceItems: items.map(({ userAccountId: id, notes = '' }) => ({
-        ...{ stripeInvoiceProductId, userAccountId: id, notes },
-      })),
-    },
-    session,
-  );
+  const request = {
+    ...{ targetUserAccountId: userAccountId, eventFixtureId, description, sendNotification: notifyUser },
+    paymentDueDate: first.paymentDueTimestamp,
+    invoiceItems: lines.map(({ userAccountId: id, notes = '' }) => ({
+      ...{ stripeInvoiceProductId, userAccountId: id, notes },
+    })),
+  };
+  const made = createInvoices(request, session);
   for (const { stripeInvoiceId } of plan) ledger.delete(stripeInvoiceId, session);
   return made;
 }

@@ -98,3 +98,9 @@ export const counts = (invoice: Invoice) => isPaid(invoice) || invoice.paidTimes
 
 export const kindOf = ({ invoiceProducts }: Pick<Invoice, 'invoiceProducts'>) =>
   invoiceProducts[0]?.stripeProductTypeId ?? 0;
+
+/** Parents pay for their children, so who pays isn't always who has it. */
+export const isForMember = ({ stripeInvoiceItems, userAccountId: payer }: Invoice, userAccountId: number) =>
+  stripeInvoiceItems.length
+    ? stripeInvoiceItems.some((item) => item.userAccountId === userAccountId)
+    : payer === userAccountId;

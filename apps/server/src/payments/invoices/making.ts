@@ -34,15 +34,8 @@ export function createInvoices(wish: CreateInvoicesRequest, session: Session, ma
   const { targetUserAccountId, eventFixtureId, sendNotification } = wish;
   insist(wish.invoiceItems.length && world.membership(club, targetUserAccountId), 'There is no such member');
   const lines = wish.invoiceItems.map((item) => lineOf(item, session));
-  if (!mayCharge && !mayAsk(session, targetUserAccountId)) {
-    insist(session.speaksFor(targetUserAccountId), 'You may not ask this member to pay');
-    for (const line of lines) insistMayBuy(line, session);
-  }
-  insist(
-    session.treasurer ||
-      lines.every(({ product, price }) => !product.treasurerProduct && !price.treasurerProduct),
-    'Only treasurers assign this',
-  );
+  if (!mayCharge) insistRight(targetUserAccountId, lines, session);
+  insistTreasurersOwn(lines, session);
   if (eventFixtureId > 0) takePlaces(eventFixtureId, lines, session);
 
   const invoices = ledgerOf(world)(club).add(plan(wish, lines, session));
@@ -55,7 +48,19 @@ export function createInvoices(wish: CreateInvoicesRequest, session: Session, ma
   return invoices;
 }
 
-function lineOf(item: CreateInvoicesRequest['invoiceItems'][number], { world, club }: Session): Line {
+/** Who collects the club's money asks for it, and members buy for their family. */
+export function insistRight(payer: number, lines: Line[], session: Session): void {
+  if (mayAsk(session, payer)) return;
+  insist(session.speaksFor(payer), 'You may not ask this member to pay');
+  for (const line of lines) insistMayBuy(line, session);
+}
+
+export function insistTreasurersOwn(lines: Line[], session: Session): void {
+  const isFree = lines.every(({ product, price }) => !product.treasurerProduct && !price.treasurerProduct);
+  insist(session.treasurer || isFree, 'Only treasurers assign this');
+}
+
+export function lineOf(item: CreateInvoicesRequest['invoiceItems'][number], { world, club }: Session): Line {
   const { stripeInvoiceProductId, userAccountId, notes, amount } = item;
   const found = shopOf(world)(club).priced(stripeInvoiceProductId);
   const price = found?.concession ?? found?.product;
