@@ -127,6 +127,27 @@ it('sells members only what is for them', async () => {
   await expect(due('Wren Ito')).rejects.toThrow('may not see');
 });
 
+it('sells no more tickets than there are', async () => {
+  const { world, ask, id, named } = await setUp();
+  const { events } = calendarOf(world, 'saltmarsh');
+  const ball = [...events.values()].find(({ title }) => title === 'Winter ball')!;
+  const { eventFixtureId } = ball;
+  const { summary } = await ask(treasurer, 'getEventInvoiceSummary', { eventFixtureId, refresh: true });
+  const sold = summary[0]!.paidInvoices.length;
+  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await named('Winter ball ticket');
+  const buy = (guests: number) =>
+    ask('Wren Ito', 'createInvoices', {
+      ...{ targetUserAccountId: id('Wren Ito'), eventFixtureId, description: '', paymentDueDate: -1 },
+      invoiceItems: Array.from({ length: guests }, () => ({
+        ...{ stripeInvoiceProductId, userAccountId: -1, notes: 'A guest' },
+      })),
+      livemode: true,
+    });
+  events.set(eventFixtureId, { ...ball, spacesAvailable: sold + 2 });
+  await expect(buy(3)).rejects.toThrow('not so many places');
+  expect(one((await buy(2)).stripeInvoices).amount).toBe(50);
+});
+
 it('lets who waits for the club pay for the team that they would like to join', async () => {
   const { charge, named, ask, id } = await setUp();
   const membership = await named('Junior membership');

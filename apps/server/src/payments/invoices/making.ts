@@ -1,4 +1,4 @@
-import { isOnSale, taxIn } from '@common/invoices';
+import { isOnSale, isPaid, taxIn } from '@common/invoices';
 import { ageOf } from '@common/members';
 import { isPrice, sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
@@ -9,13 +9,12 @@ import type {
   InvoiceProduct,
 } from '@common/wire/payments/invoices';
 import type { Concession, Product } from '@common/wire/payments/products';
-import { now } from '../../events/events';
 import { withThoseBelow } from '../../events/state';
 import { EventView } from '../../events/view';
 import { insist, type Session } from '../../handlers';
 import type { World } from '../../world';
 import { invoicedProduct, isLive, shopOf } from '../products/shop';
-import { counts, ledgerOf } from './ledger';
+import { isUnderWay, ledgerOf } from './ledger';
 import { mayAsk } from './rights';
 
 const freeAmount: number[] = [ProductType.Fine, ProductType.Donation];
@@ -36,7 +35,7 @@ export function createInvoices(wish: CreateInvoicesRequest, session: Session, ma
   const lines = wish.invoiceItems.map((item) => lineOf(item, session));
   if (!mayCharge) insistRight(targetUserAccountId, lines, session);
   insistTreasurersOwn(lines, session);
-  if (eventFixtureId > 0) takePlaces(eventFixtureId, lines, session);
+  if (eventFixtureId > 0) insistPlaces(eventFixtureId, lines, session);
 
   const invoices = ledgerOf(world)(club).add(plan(wish, lines, session));
   const account = world.accounts.get(targetUserAccountId);
@@ -95,20 +94,19 @@ function insistMayBuy({ product, userAccountId }: Line, session: Session): void 
   insist(minimumAge < 1 || age === 'Unknown' || age >= minimumAge, `This is from ${minimumAge} years`);
 }
 
-/** Sells no more tickets than there are. */
-function takePlaces(eventFixtureId: number, lines: Line[], session: Session): void {
-  const view = new EventView(session);
-  const event = view.find(eventFixtureId);
-  const isTicket = ({ stripeProductTypeId }: InvoiceProduct) => stripeProductTypeId === ProductType.Ticket;
-  const wanted = lines.filter(({ stripeInvoiceProduct }) => isTicket(stripeInvoiceProduct)).length;
-  if (!wanted) return;
-  const sold = ledgerOf(session.world)(session.club)
-    .live((invoice) => invoice.eventFixtureId === eventFixtureId && counts(invoice))
-    .flatMap(({ stripeInvoiceItems }) => stripeInvoiceItems)
-    .filter(({ stripeInvoiceProduct }) => isTicket(stripeInvoiceProduct)).length;
-  const { spacesAvailable = 0 } = event;
-  insist(spacesAvailable < 1 || sold + wanted <= spacesAvailable, 'There are not so many places left');
-  view.calendar.events.set(eventFixtureId, { ...event, spacesTaken: sold + wanted, editedDate: now(view) });
+/** Sells no more tickets than there are. Who hasn't paid yet keeps nobody out. */
+function insistPlaces(eventFixtureId: number, lines: Line[], session: Session): void {
+  const { spacesAvailable = 0 } = new EventView(session).find(eventFixtureId);
+  const isTicket = ({ stripeInvoiceProduct }: InvoiceItem) =>
+    stripeInvoiceProduct.stripeProductTypeId === ProductType.Ticket;
+  const wanted = lines.filter(isTicket).length;
+  if (!wanted || spacesAvailable < 1) return;
+  const isTaken = (invoice: Invoice) =>
+    isPaid(invoice) || isUnderWay(invoice) || invoice.goCardlessStatus === 'DEFERRED';
+  const taken = ledgerOf(session.world)(session.club)
+    .live((invoice) => invoice.eventFixtureId === eventFixtureId && isTaken(invoice))
+    .flatMap(({ stripeInvoiceItems }) => stripeInvoiceItems.filter(isTicket)).length;
+  insist(taken + wanted <= spacesAvailable, 'There are not so many places left');
 }
 
 /** One invoice for each instalment, with ids that count on. */

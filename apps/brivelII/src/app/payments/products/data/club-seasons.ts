@@ -37,8 +37,10 @@ export abstract class ClubSeasons {
   /** Also false after a failure, which the person is told of. */
   async getCurrentClubSeason(): Promise<ClubSeason | false> {
     if (this.current.value) return this.current.value;
+    const { club } = this.clubs.getCurrentClub();
     const season = await this.getLatestClubSeason();
-    this.current.next(season);
+    // Nobody hears of another club's season, or that it has none.
+    if (this.clubs.getCurrentClub().club === club) this.current.next(season);
     return season;
   }
 
