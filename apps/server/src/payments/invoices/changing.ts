@@ -24,10 +24,10 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
 
   clearPaymentData: ({ stripeInvoiceId }, session) => {
     const { ledger, invoice } = collected(stripeInvoiceId, session);
-    const { paymentType } = invoice;
     insist(isPaid(invoice), 'This is not paid');
-    const byHand = paymentType === 'CASH' || paymentType === 'BACS' || paymentType === 'POS';
-    insist(byHand, 'This was paid online. Refund it instead.');
+    const isOnline = invoice.paymentType === 'STRIPE' || invoice.paymentType === 'GOCARDLESS';
+    insist(!isOnline, 'This was paid online. Refund it instead.');
+    insist(invoice.amount && kindOf(invoice) !== ProductType.Credit, 'There is nothing to pay for this');
     return { stripeInvoice: ledger.change(stripeInvoiceId, unpaid, session) };
   },
 
