@@ -119,9 +119,12 @@ function lose(method: string) {
 
 it('asks for a card once, and pays with it', async () => {
   const { ways, order, pay, kept, asked } = await person('Wren Ito');
+  const changed = vi.spyOn(TestBed.inject(ClubProductsService), 'invoicesChanged');
   const first = await order();
   expect(await pay(first)).toMatchObject({ paymentsMade: [{ paymentType: 'STRIPE' }], needsReload: false });
   await pay(await order());
+  // Nobody reads a list from before.
+  expect(changed).toHaveBeenCalledTimes(2);
 
   expect(kept(first).paidTimestamp).toBeGreaterThan(0);
   expect(ways.opened).toEqual([cardEntry]);

@@ -83,6 +83,7 @@ export class MakePaymentsService {
       if (error.reason !== 'lost') return this.refused(error);
       outcome = await this.lookUp(invoices);
     }
+    this.cps.invoicesChanged();
     if (outcome) this.passes.bumpPPPBSifPass(outcome.paymentsMade);
     return outcome;
   }

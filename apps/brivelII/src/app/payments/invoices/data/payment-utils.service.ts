@@ -194,7 +194,6 @@ export class PaymentUtilsService {
       if (outcome) result = outcome.needsReload ? 'reload' : true;
     } finally {
       // Also after a fault: somebody waits for it.
-      this.cps.invoicesChanged();
       this.setPaymentSuccess(result);
     }
     return result;

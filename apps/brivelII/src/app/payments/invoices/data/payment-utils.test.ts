@@ -81,7 +81,7 @@ it('marks who has paid to be a member, as far as the person may know', async () 
 });
 
 it('pays an invoice once, however often that is asked for, and says how it went', async () => {
-  const { buy, utils, world, cps } = await open('Noor Haddad');
+  const { buy, utils, world } = await open('Noor Haddad');
   const { userAccountId } = world.personNamed('Noor Haddad');
   const [bottle] = (await buy(userAccountId, 'Water bottle')) || [];
   const answers: unknown[] = [];
@@ -90,11 +90,9 @@ it('pays an invoice once, however often that is asked for, and says how it went'
   vi.spyOn(TestBed.inject(ActionSheetController), 'create').mockResolvedValue(sheet as never);
   const pay = vi.spyOn(TestBed.inject(StripeAccountService), 'checkCardsAndPay');
   pay.mockResolvedValueOnce({ needsReload: true } as never).mockResolvedValueOnce(false);
-  const changed = vi.spyOn(cps, 'invoicesChanged');
   expect(await Promise.all([utils.payNow(bottle!), utils.payNow(bottle!)])).toEqual(['reload', 'reload']);
   expect(pay).toHaveBeenCalledTimes(1);
   expect(pay).toHaveBeenCalledWith([bottle], userAccountId, undefined, false);
   expect(await utils.payNow(bottle!)).toBe(false);
   expect(answers).toEqual([undefined, 'reload', false]);
-  expect(changed).toHaveBeenCalledTimes(2);
 });
