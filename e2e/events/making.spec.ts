@@ -72,6 +72,31 @@ test('two managers change one match, and both changes stay', async ({ page, page
   await expect(shown(other, 'Hillside United')).toBeVisible();
 });
 
+test('the way back closes what is open before it leaves the page, and asks about changes', async ({
+  page,
+  server,
+}) => {
+  await page.goto('/app/events');
+  await expect(page.getByText('Today, ')).toBeInViewport();
+  await editMatch(page, server.world);
+  await form(page).getByLabel('Pitch').fill('Pitch 9');
+  await page.goBack();
+  await page.getByRole('button', { name: 'No', exact: true }).click();
+  await expect(form(page).getByLabel('Pitch')).toHaveValue('Pitch 9');
+  await page.goBack();
+  await page.getByRole('button', { name: 'Yes', exact: true }).click();
+  await expect(form(page)).toBeHidden();
+  await expect(page).toHaveURL(/\/app\/events\/open/);
+
+  // Nothing is left of a menu that was open when the app was loaded again.
+  await page.getByRole('button', { name: 'More options' }).click();
+  await expect(page.getByText('Edit event', { exact: true })).toBeVisible();
+  await page.reload();
+  await expect(page.getByRole('button', { name: 'More options' })).toBeVisible();
+  await page.goBack();
+  await expect(page).toHaveURL(/\/app\/events$/);
+});
+
 test('a match is cancelled with its reason, and takes place after all', async ({ page, server }) => {
   await editMatch(page, server.world);
   server.trouble('cancelEventFixture', { refuse: 'Not now' });

@@ -45,3 +45,21 @@ it('undoes one thing a press, what lies on top first', async () => {
   }
   expect(done).toEqual(['modal', 'slide 1', 'menu', 'slide 1', 'slide 0', 'left to others', 'slide 0']);
 });
+
+it('moves nothing beneath a modal that stays', async () => {
+  const dismiss = vi.fn(async () => false);
+  const none = { getTop: async () => undefined };
+  const close = vi.fn();
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: ActionSheetController, useValue: none },
+      { provide: AlertsService, useValue: none },
+      { provide: MenuController, useValue: { isOpen: async () => true, close } },
+      { provide: ModalController, useValue: { getTop: async () => ({ dismiss }) } },
+      { provide: PopoverController, useValue: none },
+    ],
+  });
+  await TestBed.inject(BackButtonService).press(close);
+  expect(dismiss).toHaveBeenCalledWith(undefined, 'backdrop');
+  expect(close).not.toHaveBeenCalled();
+});

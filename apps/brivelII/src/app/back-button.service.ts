@@ -28,7 +28,7 @@ export class BackButtonService {
     const steps = {
       actionSheet: async () => (await this.actionSheets.getTop())?.dismiss(),
       popover: async () => (await this.popovers.getTop())?.dismiss(),
-      modal: async () => (await this.modals.getTop())?.dismiss(),
+      modal: () => this.closeModal(),
       menu: async () => (await this.menu.isOpen()) && this.menu.close(),
       stack: () => goBackInPage(),
       slides: () => this.firstSlide(),
@@ -42,6 +42,13 @@ export class BackButtonService {
       }
     }
     next();
+  }
+
+  /** One with unsaved changes may stay, and nothing beneath it moves then. */
+  private async closeModal(): Promise<boolean> {
+    const top = await this.modals.getTop();
+    await top?.dismiss(undefined, 'backdrop');
+    return !!top;
   }
 
   private async firstSlide(): Promise<boolean> {

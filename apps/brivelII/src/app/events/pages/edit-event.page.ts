@@ -448,20 +448,22 @@ export class EditEventComponent extends ModalScreen<void> {
   }
 
   protected async onCancel(): Promise<void> {
-    if (Object.keys(this.edits()).length) {
-      const alert = await this.alerts.create({
-        header: 'events.editEvent.unsavedChanges',
-        message: 'events.editEvent.areYouSure',
-        backdropDismiss: false,
-        buttons: [
-          { text: 'events.newEvent.multipleFixtures.no', role: 'cancel' },
-          { text: 'events.newEvent.multipleFixtures.yes', role: 'leave' },
-        ],
-      });
-      await alert.present();
-      if ((await alert.onDidDismiss()).role !== 'leave') return;
-    }
-    await this.close();
+    if (await this.mayLeave()) await this.close();
+  }
+
+  protected override async mayLeave(): Promise<boolean> {
+    if (!Object.keys(this.edits()).length) return true;
+    const alert = await this.alerts.create({
+      header: 'events.editEvent.unsavedChanges',
+      message: 'events.editEvent.areYouSure',
+      backdropDismiss: false,
+      buttons: [
+        { text: 'events.newEvent.multipleFixtures.no', role: 'cancel' },
+        { text: 'events.newEvent.multipleFixtures.yes', role: 'leave' },
+      ],
+    });
+    await alert.present();
+    return (await alert.onDidDismiss()).role === 'leave';
   }
 
   /** Loads what the form tells of the event, and does what it was opened for. */

@@ -258,7 +258,9 @@ export class PushToClubPage implements OnInit, OnDestroy {
   }
 
   protected async closeModal(): Promise<void> {
-    if (history.length > 1) this.navigation.back();
+    // What was open over this page left an entry of its own.
+    const own = 1 + (history.state?.cover?.level ?? 0);
+    if (history.length > own) this.navigation.back();
     else await this.navigation.navigateRoot('/welcome');
   }
 }

@@ -113,7 +113,8 @@ export class WelcomeSlidesComponent {
         left ??= document.activeElement;
         const flow = this.flow();
         untracked(() => flow?.focus());
-        if (!history.state?.inFlow) history.pushState({ ...history.state, inFlow: true }, '');
+        if (!history.state?.inFlow)
+          history.pushState({ ...history.state, inFlow: true, cover: undefined }, '');
       } else if (left instanceof HTMLElement) {
         left.focus();
         left = null;
@@ -126,7 +127,7 @@ export class WelcomeSlidesComponent {
   protected wentBack({ state }: PopStateEvent): void {
     if (!this.flowInFront() || state?.inFlow || !this.isHere()) return;
     this.flow()?.leave();
-    if (this.flowInFront()) history.pushState({ ...history.state, inFlow: true }, '');
+    if (this.flowInFront()) history.pushState({ ...history.state, inFlow: true, cover: undefined }, '');
   }
 
   private async open(work: (flow: SignUpComponent) => void | Promise<void>): Promise<void> {

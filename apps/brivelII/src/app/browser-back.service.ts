@@ -1,0 +1,103 @@
+import { inject, Injectable } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { NavigationEnd, Router } from '@angular/router';
+import { filter, fromEvent } from 'rxjs';
+
+type Overlay = HTMLIonModalElement | HTMLIonPopoverElement | HTMLIonActionSheetElement | HTMLIonAlertElement;
+
+/** What an entry of the history says that was made for something over a page. */
+interface Cover {
+  /** How many entries it stands above the page's own. */
+  level: number;
+  /** The address of the page beneath. */
+  page: string;
+}
+
+const overlays = ['Modal', 'Popover', 'ActionSheet', 'Alert'];
+
+/**
+ * A browser's way back closes what lies over a page before it leaves the page.
+ *
+ * What opens gets an entry in the history. If it closes in another way, the entry is left to the next that opens and
+ * skipped by who goes back: taking it away takes a moment, and would undo a navigation that begins meanwhile.
+ */
+@Injectable({ providedIn: 'root' })
+export class BrowserBackService {
+  private readonly router = inject(Router);
+
+  private open: { overlay: Overlay; level: number }[] = [];
+  /** Where the person stands; when the browser tells of a way back, it is there already. */
+  private here = coverNow();
+
+  constructor() {
+    for (const name of overlays) {
+      fromEvent(document, `ion${name}WillPresent`)
+        .pipe(takeUntilDestroyed())
+        .subscribe(({ target }) => this.add(target as Overlay));
+      fromEvent(document, `ion${name}WillDismiss`)
+        .pipe(takeUntilDestroyed())
+        .subscribe(({ target }) => (this.open = this.open.filter(({ overlay }) => overlay !== target)));
+    }
+    // Before the router hears of it.
+    fromEvent<PopStateEvent>(window, 'popstate', { capture: true })
+      .pipe(takeUntilDestroyed())
+      .subscribe((event) => this.move(event));
+    this.router.events
+      .pipe(
+        filter((event) => event instanceof NavigationEnd),
+        takeUntilDestroyed(),
+      )
+      .subscribe(() => this.arrive());
+  }
+
+  private add(overlay: Overlay): void {
+    this.here = coverNow();
+    const isFree = this.here.level > (this.top()?.level ?? 0) && this.here.page === location.href;
+    if (!isFree) {
+      this.here = { level: this.here.level + 1, page: location.href };
+      history.pushState({ ...history.state, cover: this.here }, '');
+    }
+    this.open.push({ overlay, level: this.here.level });
+  }
+
+  private move(event: PopStateEvent): void {
+    const from = this.here;
+    this.here = coverNow();
+    const { level } = this.here;
+    if (level >= from.level || location.href !== from.page) return;
+    event.stopImmediatePropagation();
+
+    const top = this.top();
+    if (!top) return history.go(-1 - level);
+    // Who presses twice quickly may go two entries at once.
+    const above = this.open.filter((open) => open.level > level).reverse();
+    for (const { overlay, level: own } of above.length ? above : [top]) {
+      const isAsked = mayStay(overlay);
+      if (isAsked && own > level) history.go(own - level);
+      if (!mustBeAnswered(overlay)) void overlay.dismiss(undefined, 'backdrop');
+      if (isAsked) return;
+    }
+  }
+
+  /** A page that takes the place of the last one took the entry on top: the last one's own is beneath it. */
+  private arrive(): void {
+    const isReplaced = this.router.currentNavigation()?.extras.replaceUrl;
+    if (isReplaced && this.here.level && !history.state?.cover) {
+      history.replaceState({ ...history.state, cover: this.here }, '');
+    }
+    this.here = coverNow();
+  }
+
+  private top() {
+    // One that was part of a page may have gone with it.
+    this.open = this.open.filter(({ overlay }) => overlay.isConnected);
+    return this.open.at(-1);
+  }
+}
+
+const coverNow = (): Cover => history.state?.cover ?? { level: 0, page: location.href };
+
+const mustBeAnswered = (overlay: Overlay) => overlay.localName === 'ion-alert' && !overlay.backdropDismiss;
+
+const mayStay = (overlay: Overlay) =>
+  mustBeAnswered(overlay) || ('canDismiss' in overlay && typeof overlay.canDismiss === 'function');
