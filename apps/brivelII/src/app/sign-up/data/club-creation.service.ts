@@ -25,7 +25,7 @@ import type { Branding } from '@common/wire/club';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { FoundClub, NewClub, NewClubAnswer } from '@common/wire/sign-up';
 import { NavController } from '@ionic/angular/nav-controller';
-import { catchError, filter, firstValueFrom, map, of, switchMap, timeout, timer } from 'rxjs';
+import { catchError, filter, firstValueFrom, of, switchMap, timeout, timer } from 'rxjs';
 import { stays, validateSms } from '../sign-up.screens';
 import { ClubSearchService } from './club-search.service';
 import { MobileSignInService } from './mobile-sign-in.service';
@@ -54,6 +54,14 @@ interface Draft {
   groupType: GroupType | '';
   clubName: string;
   sportCodeId: number;
+  unanswered?: Unanswered;
+}
+
+/** Requests for the club that got no answer. The server may have made it all the same. */
+interface Unanswered {
+  titles: string[];
+  /** The codes of clubs of such a name that were there before. */
+  others: string[];
 }
 
 /** How far this window has come with a club that is there already. */
@@ -114,8 +122,8 @@ export class ClubCreation {
   readonly selectedSports = signal<Sport | undefined>(
     allSports.find(({ sportCodeId }) => sportCodeId === this.draft?.sportCodeId),
   );
-  /** Clubs of about that name that are here already. */
-  readonly clubData = toSignal(
+  private readonly unanswered = signal<Unanswered>(this.draft?.unanswered ?? { titles: [], others: [] });
+  private readonly found = toSignal(
     toObservable(this.clubName).pipe(
       switchMap((name) =>
         name.trim().length < shortestName
@@ -125,10 +133,17 @@ export class ClubCreation {
               catchError(() => of([])),
             ),
       ),
-      map((clubs: FoundClub[]) => clubs.slice(0, 20)),
     ),
-    { initialValue: [] },
+    { initialValue: [] as FoundClub[] },
   );
+  /** Clubs of about that name that are here already. Nobody is offered to join the one they are making. */
+  readonly clubData = computed(() => {
+    const { titles, others } = this.unanswered();
+    const isOwn = ({ club, title }: FoundClub) => titles.includes(title) && !others.includes(club);
+    return this.found()
+      .filter((club) => !isOwn(club))
+      .slice(0, 20);
+  });
 
   readonly listTeam = signal<{ teamName: string; contactLabelId?: number }[]>([{ teamName: '' }]);
   readonly anyTeamLessThan5 = computed(() =>
@@ -162,6 +177,7 @@ export class ClubCreation {
         groupType: this.selectedGroupType(),
         clubName: this.clubName(),
         sportCodeId: this.selectedSports()?.sportCodeId ?? 0,
+        unanswered: this.unanswered(),
       };
       if (draft.step > 0 && draft.step < 4) sessionStorage.setItem(draftKey, JSON.stringify(draft));
       else if (draft.step) sessionStorage.removeItem(draftKey);
@@ -265,8 +281,18 @@ export class ClubCreation {
   }
 
   private async ask(): Promise<NewClubAnswer> {
+    const club = this.newClubObj();
+    const others = this.clubData().map((other) => other.club);
+    const before = this.unanswered();
+    // Noted first: the window may be loaded again before there is an answer.
+    this.unanswered.set({
+      titles: [...before.titles, club.title],
+      others: [...before.others, ...others],
+    });
     try {
-      return await this.newClubs.create(this.newClubObj(), this.user);
+      const answer = await this.newClubs.create(club, this.user);
+      this.unanswered.set({ titles: [], others: [] });
+      return answer;
     } catch {
       throw new RequestError(this.language.text('signUp.noAnswer'));
     }
