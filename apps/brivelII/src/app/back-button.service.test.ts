@@ -46,20 +46,30 @@ it('undoes one thing a press, what lies on top first', async () => {
   expect(done).toEqual(['modal', 'slide 1', 'menu', 'slide 1', 'slide 0', 'left to others', 'slide 0']);
 });
 
-it('moves nothing beneath a modal that stays', async () => {
+it('moves nothing beneath a modal that stays, or a question that wants an answer', async () => {
   const dismiss = vi.fn(async () => false);
+  let alert: { backdropDismiss: boolean } | undefined;
   const none = { getTop: async () => undefined };
   const close = vi.fn();
   TestBed.configureTestingModule({
     providers: [
       { provide: ActionSheetController, useValue: none },
-      { provide: AlertsService, useValue: none },
+      { provide: AlertsService, useValue: { getTop: async () => alert } },
       { provide: MenuController, useValue: { isOpen: async () => true, close } },
       { provide: ModalController, useValue: { getTop: async () => ({ dismiss }) } },
       { provide: PopoverController, useValue: none },
     ],
   });
-  await TestBed.inject(BackButtonService).press(close);
+  const button = TestBed.inject(BackButtonService);
+  await button.press(close);
   expect(dismiss).toHaveBeenCalledWith(undefined, 'backdrop');
   expect(close).not.toHaveBeenCalled();
+
+  alert = { backdropDismiss: false };
+  await button.press(close);
+  expect(close).not.toHaveBeenCalled();
+  alert = { backdropDismiss: true };
+  await button.press(close);
+  expect(close).toHaveBeenCalledOnce();
+  expect(dismiss).toHaveBeenCalledOnce();
 });

@@ -18,13 +18,17 @@ export class BackButtonService {
   private readonly modals = inject(ModalController);
   private readonly popovers = inject(PopoverController);
 
+  /** A modal that was told to close, and may be asking the person first. */
+  private leaving?: HTMLIonModalElement;
+
   constructor() {
     inject(Platform).backButton.subscribeWithPriority(101, (next) => void this.press(next));
   }
 
   async press(next: () => void): Promise<void> {
-    // An alert is closed as Ionic does it, so that it hears its own answer.
-    if (await this.alerts.getTop()) return next();
+    const alert = await this.alerts.getTop();
+    // One that wants an answer keeps everything as it is. Others are closed as Ionic does it, so that they hear it.
+    if (alert) return alert.backdropDismiss ? next() : undefined;
     const steps = {
       actionSheet: async () => (await this.actionSheets.getTop())?.dismiss(),
       popover: async () => (await this.popovers.getTop())?.dismiss(),
@@ -47,7 +51,10 @@ export class BackButtonService {
   /** One with unsaved changes may stay, and nothing beneath it moves then. */
   private async closeModal(): Promise<boolean> {
     const top = await this.modals.getTop();
-    await top?.dismiss(undefined, 'backdrop');
+    if (top && top !== this.leaving) {
+      this.leaving = top;
+      await top.dismiss(undefined, 'backdrop').finally(() => (this.leaving = undefined));
+    }
     return !!top;
   }
 

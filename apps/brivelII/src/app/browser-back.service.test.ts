@@ -1,7 +1,7 @@
 import { APP_BASE_HREF, BrowserPlatformLocation, PlatformLocation } from '@angular/common';
 import { TestBed } from '@angular/core/testing';
 import { provideRouter, Router } from '@angular/router';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { BrowserBackService } from './browser-back.service';
 
 let router: Router;
@@ -150,6 +150,15 @@ it('keeps what the person wants to keep, however often they go back', async () =
   expect(seen()).toEqual(['/page', '/page', 0]);
   await back();
   expect(seen()).toEqual(['/start', '/start', 0]);
+});
+
+it('asks once, also who goes back again before the question is there', async () => {
+  const asked = vi.fn(() => new Promise(() => undefined));
+  open('Modal', { canDismiss: asked });
+  await back();
+  await back();
+  expect(asked).toHaveBeenCalledOnce();
+  expect(seen()).toEqual(['/page', '/page', 1]);
 });
 
 it('needs one press after the app was loaded again with a modal open', async () => {

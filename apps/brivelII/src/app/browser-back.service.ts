@@ -13,6 +13,13 @@ interface Cover {
   page: string;
 }
 
+interface Open {
+  overlay: Overlay;
+  level: number;
+  /** It was told to close, and may be asking the person first. */
+  isLeaving?: boolean;
+}
+
 const overlays = ['Modal', 'Popover', 'ActionSheet', 'Alert'];
 
 /**
@@ -25,7 +32,7 @@ const overlays = ['Modal', 'Popover', 'ActionSheet', 'Alert'];
 export class BrowserBackService {
   private readonly router = inject(Router);
 
-  private open: { overlay: Overlay; level: number }[] = [];
+  private open: Open[] = [];
   /** Where the person stands; when the browser tells of a way back, it is there already. */
   private here = coverNow();
 
@@ -55,7 +62,7 @@ export class BrowserBackService {
     const isFree = this.here.level > (this.top()?.level ?? 0) && this.here.page === location.href;
     if (!isFree) {
       this.here = { level: this.here.level + 1, page: location.href };
-      history.pushState({ ...history.state, cover: this.here }, '');
+      history.pushState({ ...history.state, modal: this.here }, '');
     }
     this.open.push({ overlay, level: this.here.level });
   }
@@ -71,19 +78,26 @@ export class BrowserBackService {
     if (!top) return history.go(-1 - level);
     // Who presses twice quickly may go two entries at once.
     const above = this.open.filter((open) => open.level > level).reverse();
-    for (const { overlay, level: own } of above.length ? above : [top]) {
-      const isAsked = mayStay(overlay);
-      if (isAsked && own > level) history.go(own - level);
-      if (!mustBeAnswered(overlay)) void overlay.dismiss(undefined, 'backdrop');
+    for (const open of above.length ? above : [top]) {
+      const isAsked = mayStay(open.overlay);
+      if (isAsked && open.level > level) history.go(open.level - level);
+      void this.close(open);
       if (isAsked) return;
     }
+  }
+
+  private async close(open: Open): Promise<void> {
+    if (open.isLeaving || mustBeAnswered(open.overlay)) return;
+    open.isLeaving = true;
+    await open.overlay.dismiss(undefined, 'backdrop');
+    open.isLeaving = false;
   }
 
   /** A page that takes the place of the last one took the entry on top: the last one's own is beneath it. */
   private arrive(): void {
     const isReplaced = this.router.currentNavigation()?.extras.replaceUrl;
-    if (isReplaced && this.here.level && !history.state?.cover) {
-      history.replaceState({ ...history.state, cover: this.here }, '');
+    if (isReplaced && this.here.level && !history.state?.modal) {
+      history.replaceState({ ...history.state, modal: this.here }, '');
     }
     this.here = coverNow();
   }
@@ -95,7 +109,7 @@ export class BrowserBackService {
   }
 }
 
-const coverNow = (): Cover => history.state?.cover ?? { level: 0, page: location.href };
+const coverNow = (): Cover => history.state?.modal ?? { level: 0, page: location.href };
 
 const mustBeAnswered = (overlay: Overlay) => overlay.localName === 'ion-alert' && !overlay.backdropDismiss;
 

@@ -259,7 +259,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
 
   protected async closeModal(): Promise<void> {
     // What was open over this page left an entry of its own.
-    const own = 1 + (history.state?.cover?.level ?? 0);
+    const own = 1 + (history.state?.modal?.level ?? 0);
     if (history.length > own) this.navigation.back();
     else await this.navigation.navigateRoot('/welcome');
   }

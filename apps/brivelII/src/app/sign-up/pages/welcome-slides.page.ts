@@ -114,7 +114,7 @@ export class WelcomeSlidesComponent {
         const flow = this.flow();
         untracked(() => flow?.focus());
         if (!history.state?.inFlow)
-          history.pushState({ ...history.state, inFlow: true, cover: undefined }, '');
+          history.pushState({ ...history.state, inFlow: true, modal: undefined }, '');
       } else if (left instanceof HTMLElement) {
         left.focus();
         left = null;
@@ -127,7 +127,7 @@ export class WelcomeSlidesComponent {
   protected wentBack({ state }: PopStateEvent): void {
     if (!this.flowInFront() || state?.inFlow || !this.isHere()) return;
     this.flow()?.leave();
-    if (this.flowInFront()) history.pushState({ ...history.state, inFlow: true, cover: undefined }, '');
+    if (this.flowInFront()) history.pushState({ ...history.state, inFlow: true, modal: undefined }, '');
   }
 
   private async open(work: (flow: SignUpComponent) => void | Promise<void>): Promise<void> {
