@@ -36,7 +36,7 @@ const event = (kind: string, name: string) => new Event(`ion${kind}${name}`, { b
 
 /** Something over the page that closes as Ionic's do. */
 function open(kind: 'Modal' | 'Alert' | 'Popover', more: { canDismiss?: () => unknown } = {}) {
-  const dismiss = async () => {
+  const dismiss = async (): Promise<boolean> => {
     if (more.canDismiss && !(await more.canDismiss())) return false;
     overlay.dispatchEvent(event(kind, 'WillDismiss'));
     overlay.remove();

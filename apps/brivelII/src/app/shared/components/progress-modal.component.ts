@@ -47,4 +47,9 @@ export class ProgressModalComponent extends ModalScreen<void> {
     toObservable(this.progressIndexBehaviour).pipe(switchMap((steps) => steps)),
   );
   protected readonly index = computed(() => this.latest() ?? 0);
+
+  /** The work goes on, and closes it. */
+  protected override mayLeave(): boolean {
+    return false;
+  }
 }
