@@ -23,6 +23,15 @@ export function seedClubs(world: World): void {
   saltmarsh.partnerData = {
     brivelKindred: { live: true, fundraisingDate: at(-120), target: 500, boostStartDate: at(-14) },
   };
+  Object.assign(saltmarsh, {
+    billingAddressId: 1,
+    billingAddress: {
+      address1: 'The Boathouse',
+      address2: '2 Quay Lane',
+      city: 'Saltmarsh',
+      postCode: 'SM4 2QL',
+    },
+  });
   saltmarsh.socialHandles = { instagram: 'saltmarshathletic', twitter: 'saltmarshath' };
   for (const club of [saltmarsh, tern, brannocs])
     club.clientSettings = { customise: { clubDocuments: true } };

@@ -46,7 +46,11 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
   },
 
   deleteStripeInvoice: ({ stripeInvoiceId }, session) => {
-    const { ledger, invoice } = collected(stripeInvoiceId, session);
+    const ledger = ledgerOf(session.world)(session.club);
+    const invoice = ledger.find(stripeInvoiceId);
+    // Who wanted to give something may think again.
+    const isOwnGift = kindOf(invoice) === ProductType.Donation && session.speaksFor(invoice.userAccountId);
+    if (!isOwnGift) collected(stripeInvoiceId, session);
     insistOpen(invoice);
     ledger.delete(stripeInvoiceId, session);
     return { deletedStripeInvoiceId: stripeInvoiceId };

@@ -37,17 +37,17 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
       (invoice) =>
         invoice.eventFixtureId === eventFixtureId &&
         kindOf(invoice) !== ProductType.Credit &&
-        counts(invoice) &&
         (mayKnow || session.speaksFor(invoice.userAccountId)),
     );
-    const paid = invoices.filter(isPaid);
-    const owing = invoices.filter((invoice) => !isPaid(invoice));
+    // What was refunded is among the paid ones, but pays for nobody.
+    const paid = invoices.filter(({ paidTimestamp }) => paidTimestamp > -1);
+    const owing = invoices.filter(({ paidTimestamp }) => paidTimestamp === -1);
     const payers = (list: Invoice[]) => [...new Set(list.map(({ userAccountId }) => userAccountId))];
     const summary = {
-      ...{ paidUserAccountIds: payers(paid), paidInvoices: paid },
+      ...{ paidUserAccountIds: payers(paid.filter(isPaid)), paidInvoices: paid },
       ...{ owingUserAccountIds: payers(owing), owingInvoices: owing },
-      totalInvoiced: total(invoices),
-      totalFinesInvoiced: total(invoices.filter(isFine)),
+      totalInvoiced: total(invoices.filter(counts)),
+      totalFinesInvoiced: total(invoices.filter((invoice) => isFine(invoice) && counts(invoice))),
       totalPending: total(owing.filter(isUnderWay)),
     };
     return { eventFixtureId, summary: invoices.length ? [summary] : [] };

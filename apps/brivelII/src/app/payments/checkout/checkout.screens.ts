@@ -1,5 +1,9 @@
 import type { Modal } from '@app/shared/modal.service';
 import type { CardBillingDetails, CardDetails, IntentRequest } from '@common/card-provider';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { Product } from '@common/wire/payments/products';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { CardOutcome } from './data/card-provider.service';
 
 // What other areas may open here.
@@ -19,3 +23,18 @@ export const cardEntry: Modal<
 /** The page of a bank that asks whether it is really the card's owner. Closes by itself once that is answered. */
 export const bankCheck: Modal<{ intent: IntentRequest; address: string }, CardOutcome> = () =>
   import('./pages/bank-check.page').then((m) => m.BankCheckPage);
+
+/** Pays an invoice together with what the club offers beside it. Closes with true once it is paid. */
+export const confirmPayments = undefined as
+  | Modal<
+      {
+        invoiceToPay: Invoice;
+        checkoutProducts: Product[];
+        currentUser: CurrentUser;
+        currentClub: ClubRecord;
+        contactLabels: ContactLabel[];
+        willRequireReload: boolean;
+      },
+      boolean | 'reload'
+    >
+  | undefined;

@@ -1,9 +1,12 @@
 import type { Modal, StackPage } from '@app/shared/modal.service';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
-import type { EventFixture } from '@common/wire/events';
+import type { EventFixture, EventUser } from '@common/wire/events';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type { PaymentReviewRow } from './data/event-review';
+import type { TakenAs } from './data/invoice-options.service';
+import type { MembershipOption } from './data/membership-options';
 import type { Refused } from './data/refusals';
 
 // What other areas may open here.
@@ -65,3 +68,75 @@ export const donationFine: Modal<FreeAmountInputs, FreeAmountResult> = () =>
 /** Says why something can't be done, and what can. Open it with `QuickLinksService.noAccess`. */
 export const sorryPage: Modal<{ refused: Refused }, void> = () =>
   import('./pages/sorry.page').then((m) => m.SorryPageComponent);
+
+/** What became of the invoices of an event. On a stack of pages it goes back there. */
+export const eventPaymentsReview: Modal<
+  {
+    eventFixtureId: number | string;
+    contactLabelId?: number | string;
+    feeType?: string;
+    inModal?: boolean;
+    inPaymentsCenter?: boolean;
+  },
+  void
+> = () => import('./pages/event-payments-review.page').then((m) => m.EventPaymentsReviewPage);
+
+/** Who of each of an event's teams has a ticket. */
+export const ticketsByTeamScreen: Modal<
+  { event: EventFixture; invited: EventUser[]; rows: PaymentReviewRow[] },
+  void
+> = () => import('./pages/tickets-by-team.page').then((m) => m.TicketsByTeamPage);
+
+/** An invoice to read and print. Open it with the class "invoice-modal". */
+export const invoiceDetail: Modal<{ invoice: Invoice; currentClub: ClubRecord }, void> = () =>
+  import('./pages/invoice-detail.page').then((m) => m.InvoiceDetailComponent);
+
+/** What is taken off an invoice: what a paid one brought, by its id, or an amount. */
+export interface Credit {
+  stripeInvoiceId?: number;
+  amount?: number;
+  clubIncome?: number;
+  notes: string;
+}
+
+/** Open it with `InvoiceOptionsService.applyCreditNote`, which sends it. */
+export const creditNote: Modal<
+  {
+    invoice: Invoice;
+    user?: Contact;
+    currentUser: CurrentUser;
+    event?: EventFixture;
+    fromAdmin?: boolean;
+  },
+  Credit
+> = () => import('./pages/credit-note.page').then((m) => m.CreditNoteModalComponent);
+
+/** Complete amounts, such as "12.50". */
+export interface ChangedAmounts {
+  cardCost: string;
+  cashCost: string;
+  notes: string;
+}
+
+/** Open it with `InvoiceOptionsService.editInvoice`, which sends it. */
+export const editInvoiceAmounts: Modal<
+  { header: string; message: string; invoice: Invoice },
+  ChangedAmounts
+> = () => import('./pages/edit-invoice.page').then((m) => m.EditInvoiceModalComponent);
+
+/** Open it with `InvoiceOptionsService.paidCashOrBACSMultiple`, which sends it. */
+export const markInstalmentsPaid: Modal<
+  { header: string; message: string; invoices: Invoice[]; kind: TakenAs },
+  { invoicesPaid: Invoice[] }
+> = () => import('./pages/mark-instalments-paid.page').then((m) => m.MarkInstalmentsPaidModalComponent);
+
+/** Which teams a member joins by paying. Closes with the same product and its `selectedContactLabelIds`. */
+export const teamsToJoin: Modal<
+  {
+    inModal?: boolean;
+    product: MembershipOption;
+    joinLabelOptions?: ContactLabel[];
+    currentClub: ClubRecord;
+  },
+  MembershipOption
+> = () => import('./components/membership-product.component').then((m) => m.MembershipProductComponent);

@@ -1,0 +1,327 @@
+import { booleanAttribute, Component, computed, inject, input, output } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
+import { EventCardComponent } from '@app/shared/components/event-card.component';
+import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.directive';
+import { ModalService, panel } from '@app/shared/modal.service';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { Task } from '@app/shared/task';
+import { amountAsked, instalmentNumber, planTotal } from '@common/invoices';
+import { isLive, relativeIds } from '@common/members';
+import { ProductType } from '@common/product-type';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { ClubSeason, Product } from '@common/wire/payments/products';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  alertCircle,
+  calendarOutline,
+  cardOutline,
+  checkmark,
+  createOutline,
+  ellipsisHorizontal,
+  hourglassOutline,
+  swapHorizontalOutline,
+  syncOutline,
+} from 'ionicons/icons';
+import { confirmPayments } from '../../checkout/checkout.screens';
+import { InvoiceMenuService } from '../data/invoice-menu.service';
+import { InvoiceOptionsService } from '../data/invoice-options.service';
+import { statusKey } from '../data/invoice-state';
+import { optionOfInvoice } from '../data/membership-options';
+import { PaymentUtilsService } from '../data/payment-utils.service';
+import { shownMember } from '../data/shown-member';
+import { invoiceDetail, teamsToJoin } from '../invoices.screens';
+
+/** One thing that a member has to pay or has paid, wherever those are listed. */
+@Component({
+  selector: 'app-contact-invoice',
+  imports: [
+    DateTimePipe,
+    DependantInEventComponent,
+    EventCardComponent,
+    IonButton,
+    IonIcon,
+    IonSpinner,
+    MoneyPipe,
+    SafePipe,
+    ThrottleClickDirective,
+    TranslatePipe,
+  ],
+  templateUrl: './contact-invoice.component.html',
+  styleUrl: './contact-invoice.component.css',
+  host: { '[attr.aria-current]': 'selectable() && selected() === invoice().stripeInvoiceId || null' },
+})
+export class ContactInvoiceComponent {
+  private readonly book = inject(AddressBookService);
+  private readonly language = inject(LanguageService);
+  private readonly menu = inject(InvoiceMenuService);
+  private readonly modals = inject(ModalService);
+  private readonly options = inject(InvoiceOptionsService);
+  private readonly payments = inject(PaymentUtilsService);
+  private readonly sheets = inject(ActionSheetController);
+  private readonly resolution = inject(ResolutionService);
+  private readonly members = toSignal(this.book.viewAddressBook);
+
+  readonly invoice = input.required<Invoice>();
+  readonly currentClub = input.required<ClubRecord>();
+  readonly currentUser = input.required<CurrentUser>();
+  readonly contactLabels = input<ContactLabel[]>([]);
+  readonly clubSeasons = input<ClubSeason[]>([]);
+  /** Whose invoices are listed; without it one's own. */
+  readonly targetUserAccountId = input<number>();
+  readonly adminView = input(false, { transform: booleanAttribute });
+  readonly selectable = input(false, { transform: booleanAttribute });
+  /** The id of the one that is chosen in the list. */
+  readonly selected = input(0);
+  /** It needs nobody now: paying waits in the menu. */
+  readonly showSmallPay = input(false, { transform: booleanAttribute });
+  readonly futureAutoPay = input(false, { transform: booleanAttribute });
+  readonly inAutoPayHistory = input(false, { transform: booleanAttribute });
+  readonly inAutoPayOutstanding = input(false, { transform: booleanAttribute });
+  readonly inUpcoming = input(false, { transform: booleanAttribute });
+  /** It stands at the head of the checkout. */
+  readonly forConfirmPayments = input(false, { transform: booleanAttribute });
+  readonly showEdit = input(false, { transform: booleanAttribute });
+
+  // No field of the card fires the event of that name.
+  // eslint-disable-next-line @angular-eslint/no-output-native
+  readonly select = output<number>();
+  readonly reload = output();
+  readonly recalcAutoPay = output<boolean>();
+
+  protected readonly kinds = ProductType;
+  protected readonly currency = computed(() => this.currentClub().currency || 'gbp');
+  protected readonly product = computed(() => this.invoice().invoiceProducts[0]);
+  protected readonly kind = computed(() => this.product()?.stripeProductTypeId);
+  protected readonly asked = computed(() => amountAsked(this.invoice()));
+  protected readonly status = computed(() => statusKey(this.invoice()));
+  protected readonly season = computed(
+    () =>
+      this.invoice().season ??
+      this.clubSeasons().find(({ clubSeasonId }) => clubSeasonId === this.invoice().clubSeasonId),
+  );
+  protected readonly isWorking = computed(
+    () => this.pay.running() || !!this.invoice().inProgress || this.options.isWorking(this.invoice()),
+  );
+  protected readonly isPaid = computed(() => this.invoice().paidTimestamp > -1);
+  protected readonly isRefunded = computed(() => this.invoice().refundedTimestamp > -1);
+  protected readonly isOverdue = computed(() => {
+    const { paymentDueTimestamp: due } = this.invoice();
+    return due > 0 && due < Date.now() - DAY && this.isPayable();
+  });
+  protected readonly instalment = computed(() => {
+    const count = this.product()?.instalmentCount ?? 1;
+    return count > 1 && { number: instalmentNumber(this.invoice()), count };
+  });
+  protected readonly planTotal = computed(() => {
+    const { cost = 0, instalmentCost = cost, instalmentCount = 1 } = this.product() ?? {};
+    return planTotal({ cost, instalmentCost, instalmentCount });
+  });
+  /** Each costs this much, where the invoice is for several. */
+  protected readonly quantity = computed(() => {
+    const items = this.invoice().stripeInvoiceItems;
+    return items.length > 1 && { count: items.length, cost: items[0]?.stripeInvoiceProduct.cost ?? 0 };
+  });
+  /** What the title doesn't say already. */
+  protected readonly concession = computed(() => {
+    const { concession, title = '' } = this.product() ?? {};
+    return concession && !title.includes(concession.concessionType) ? concession.concessionType : '';
+  });
+  protected readonly description = computed(() => {
+    const { description } = this.invoice();
+    const says = this.kind() === ProductType.Membership || this.kind() === ProductType.MatchFee;
+    const isEvents = description === this.invoice().invoiceEvent?.title;
+    return says && !isEvents && !this.product()?.title.includes(description) ? description : '';
+  });
+  protected readonly hasCashPrice = computed(() => {
+    const { amount, amountCash = amount } = this.invoice();
+    return !this.isPaid() && amountCash > 0 && amountCash !== amount;
+  });
+  protected readonly eventContactLabels = computed(() => {
+    const labels = this.contactLabels();
+    return (this.invoice().invoiceEvent?.contactLabelIds ?? []).flatMap(
+      (id) => labels.find((label) => label.contactLabelId === id && isLive(label)) ?? [],
+    );
+  });
+
+  protected readonly targetUser = computed(() => {
+    this.members();
+    const { addressBookId } = this.currentClub();
+    const { userAccountId: me, dependants: own } = this.currentUser();
+    const target = this.targetUserAccountId() || 0;
+    const dependants = target ? this.book.getContactSync(target)?.dependants : own;
+    const hasDependants = relativeIds(dependants, addressBookId).length > 0;
+    const id = shownMember(this.invoice(), { target, me, hasDependants, adminView: this.adminView() });
+    return id === undefined ? undefined : this.book.getContactSync(id);
+  });
+  protected readonly people = computed(() => {
+    const { showRelative, guestsPaidFor } = this.invoice();
+    if (guestsPaidFor?.length) return guestsPaidFor.flatMap(({ user }) => user?.contact ?? []);
+    if (this.kind() === ProductType.Donation && !showRelative) return [];
+    return [this.targetUser() ?? showRelative?.contact].flatMap((contact) => contact ?? []);
+  });
+  protected readonly guests = computed(() => {
+    const { guestsPaidFor, stripeInvoiceItems } = this.invoice();
+    if (guestsPaidFor?.length) return guestsPaidFor.flatMap(({ name }) => name || []).join(', ');
+    return stripeInvoiceItems[0]?.notes ?? '';
+  });
+  protected readonly amendedBy = computed(() => this.nameOf(this.invoice().amendById));
+  protected readonly createdBy = computed(() => {
+    const { creatorId, userAccountId } = this.invoice();
+    return creatorId === userAccountId ? '' : this.nameOf(creatorId);
+  });
+
+  /** Nothing was paid for it yet, and nothing is on its way. */
+  private readonly isPayable = computed(() => {
+    const { paidTimestamp, goCardlessStatus: status, failNotes, firstInvoiceNotPaid } = this.invoice();
+    const isUnderWay = /PENDING|PAID/.test(status ?? '') || (status === 'DEFERRED' && !failNotes);
+    return paidTimestamp === -1 && !isUnderWay && !firstInvoiceNotPaid;
+  });
+  private readonly mayPay = computed(
+    () => this.isPayable() && !this.isOther() && !this.adminView() && !this.forConfirmPayments(),
+  );
+  private readonly isOther = computed(() => {
+    const target = this.targetUserAccountId() || 0;
+    return target > 0 && target !== this.currentUser().userAccountId;
+  });
+  protected readonly showsPay = computed(() => {
+    const { overdueScanned = 0, goCardlessStatus } = this.invoice();
+    const hasFailed = overdueScanned > 0 && goCardlessStatus === 'FAILED';
+    return this.mayPay() && !this.inAutoPayHistory() && (!this.showSmallPay() || hasFailed);
+  });
+  protected readonly showsEdit = computed(() => {
+    const { paidTimestamp, goCardlessStatus, failNotes } = this.invoice();
+    const isOpen = paidTimestamp === -1 && (goCardlessStatus !== 'DEFERRED' || !!failNotes);
+    return isOpen && (this.showEdit() || this.adminView()) && !this.selectable();
+  });
+  protected readonly hasMenu = computed(
+    () => !this.adminView() && !this.selectable() && !this.forConfirmPayments(),
+  );
+
+  /** Pays, once the person chose what has to be chosen first. It runs once, however often it is tapped. */
+  protected readonly pay = new Task(async () => {
+    if (!this.mayPay()) return;
+    const extras = await this.checkoutProducts();
+    const invoice = await this.withTeams();
+    if (!invoice) return;
+    if (extras.length && confirmPayments) return this.popConfirmPayment(invoice, extras);
+    this.payments.setPaymentSuccess();
+    if (await this.payments.payNow(invoice, true)) this.reload.emit();
+  });
+
+  constructor() {
+    addIcons({
+      alertCircle,
+      calendarOutline,
+      cardOutline,
+      checkmark,
+      createOutline,
+      ellipsisHorizontal,
+      hourglassOutline,
+      swapHorizontalOutline,
+      syncOutline,
+    });
+  }
+
+  protected async infoModal(): Promise<void> {
+    const inputs = { invoice: this.invoice(), currentClub: this.currentClub() };
+    await this.modals.open(invoiceDetail, inputs, { cssClass: 'invoice-modal' });
+  }
+
+  /** Who looks after the club's money is offered all that can be done. */
+  protected async edit(): Promise<void> {
+    if (this.selectable()) return this.select.emit(this.invoice().stripeInvoiceId);
+    if (!this.adminView() && !this.showEdit()) return this.infoModal();
+    if (await this.menu.open(this.invoice())) this.changed();
+  }
+
+  protected async more(): Promise<void> {
+    const canDelete = this.isPayable() && !this.isOther() && this.kind() === ProductType.Donation;
+    const sheet = await this.sheets.create({
+      buttons: [
+        ...(this.showSmallPay() && this.mayPay()
+          ? [{ text: this.language.text('payments.payNow'), data: 'pay' }]
+          : []),
+        { text: this.language.text('invoiceMenu.show'), data: 'show' },
+        ...(canDelete
+          ? [{ text: this.language.text('teamPayments.delete'), role: 'destructive', data: 'delete' }]
+          : []),
+        { text: this.language.text('Cancel'), role: 'cancel' },
+      ],
+    });
+    await sheet.present();
+    const { data } = await sheet.onDidDismiss<string | undefined>();
+    if (data === 'pay') await this.pay.run();
+    if (data === 'show') await this.infoModal();
+    if (data === 'delete' && (await this.options.deleteInvoice(this.invoice()))) this.changed();
+  }
+
+  private changed(): void {
+    this.reload.emit();
+    if (this.inAutoPayOutstanding()) this.recalcAutoPay.emit(true);
+  }
+
+  private async popConfirmPayment(invoiceToPay: Invoice, checkoutProducts: Product[]): Promise<void> {
+    if (!confirmPayments) return;
+    const look = this.resolution.isMobileResolution ? {} : panel;
+    const paid = await this.modals.open(
+      confirmPayments,
+      {
+        ...{ invoiceToPay, checkoutProducts, currentUser: this.currentUser() },
+        ...{ currentClub: this.currentClub(), contactLabels: this.contactLabels() },
+        willRequireReload: true,
+      },
+      { ...look, backdropDismiss: false },
+    );
+    if (paid) this.reload.emit();
+  }
+
+  /** What the club offers to who pays for their membership. */
+  private async checkoutProducts(): Promise<Product[]> {
+    const { firstInstalmentInvoiceId = 0, stripeInvoiceItems, clubSeasonId, userAccountId } = this.invoice();
+    const line = stripeInvoiceItems[0]?.stripeInvoiceProduct;
+    if (this.kind() !== ProductType.Membership || firstInstalmentInvoiceId || !line) return [];
+    const buyer = { userAccountId, contactLabels: this.contactLabels() };
+    return this.payments.checkForCheckoutProducts(line, clubSeasonId, buyer);
+  }
+
+  /** The invoice with the teams that are joined by paying it. Nothing when the person chose none. */
+  private async withTeams(): Promise<Invoice | undefined> {
+    const invoice = this.invoice();
+    const product = this.product();
+    const bought = product?.boughtContactLabelIds ?? [];
+    if (!product || invoice.userTeams?.length || !bought.length) return invoice;
+    let teams = bought;
+    if (bought.length > 1) {
+      const chosen = await this.modals.open(teamsToJoin, {
+        inModal: true,
+        product: optionOfInvoice(product),
+        joinLabelOptions: this.contactLabels().filter((label) => bought.includes(label.contactLabelId)),
+        currentClub: this.currentClub(),
+      });
+      if (!chosen?.selectedContactLabelIds?.length) return undefined;
+      teams = chosen.selectedContactLabelIds;
+    }
+    return { ...invoice, userTeams: [{ userAccountId: invoice.userAccountId, teams }] };
+  }
+
+  private nameOf(userAccountId: number | undefined): string {
+    this.members();
+    const contact = userAccountId ? this.book.getContactSync(userAccountId) : undefined;
+    return contact ? `${contact.firstName} ${contact.lastName}` : '';
+  }
+}
+
+const DAY = 86_400_000;

@@ -1,0 +1,141 @@
+import { NgTemplateOutlet } from '@angular/common';
+import { booleanAttribute, Component, computed, input, linkedSignal, output, signal } from '@angular/core';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.directive';
+import { ModalScreen } from '@app/shared/modal.service';
+import { PaymentStringPipe } from '@app/shared/pipes/payment-string.pipe';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { ClubRecord } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonCheckbox } from '@ionic/angular/ion-checkbox';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronForward, close } from 'ionicons/icons';
+import { joinedIds, joinRule, keepsRule } from '../data/join-choice';
+import type { MembershipOption } from '../data/membership-options';
+
+const SHORT = 80;
+
+/** The teams that a buyer chose, and whether that choice can stand. */
+export interface TeamChoice {
+  selectedTeamIds: number[];
+  disableButtonInfo: boolean;
+}
+
+/**
+ * One price of what a member buys, or gets from the club: what it is, what it costs, and the teams to join with it. As
+ * a modal it only asks for those, and closes with them.
+ */
+@Component({
+  selector: 'app-membership-product-option',
+  imports: [
+    NgTemplateOutlet,
+    ContactLabelIconComponent,
+    IonButton,
+    IonButtons,
+    IonCheckbox,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonList,
+    IonSpinner,
+    IonTitle,
+    IonToolbar,
+    MoneyPipe,
+    PaymentStringPipe,
+    SafePipe,
+    ThrottleClickDirective,
+    TranslatePipe,
+  ],
+  templateUrl: './membership-product.component.html',
+  styleUrl: './membership-product.component.css',
+  host: { '[class.card]': '!inModal()' },
+})
+export class MembershipProductComponent extends ModalScreen<MembershipOption> {
+  readonly product = input.required<MembershipOption>();
+  readonly currentClub = input.required<ClubRecord>();
+  readonly contactLabels = input<ContactLabel[]>([]);
+  readonly adminView = input(false, { transform: booleanAttribute });
+  /** Its teams are chosen on a page of their own first. */
+  readonly selectNotBuy = input(false, { transform: booleanAttribute });
+  readonly inModal = input<boolean>();
+  readonly alreadyShowingDescription = input(false, { transform: booleanAttribute });
+  readonly previewFromProducts = input(false, { transform: booleanAttribute });
+  /** The teams to choose from. */
+  readonly joinLabelOptions = input<ContactLabel[]>();
+  readonly inProgress = input(false);
+
+  readonly payNow = output<MembershipOption>();
+  readonly setMembership = output<MembershipOption>();
+  readonly updateSelectedTeamIds = output<TeamChoice>();
+
+  protected readonly rule = computed(() => joinRule(this.product().displayOptions));
+  protected readonly chosen = linkedSignal<readonly ContactLabel[]>(() => {
+    const known = this.product().selectedContactLabelIds ?? [];
+    return this.joinLabelOptions()?.filter(({ contactLabelId }) => known.includes(contactLabelId)) ?? [];
+  });
+  protected readonly keepsRule = computed(() => keepsRule(this.chosen().length, this.rule()));
+  protected readonly isFull = computed(() => {
+    const { maxJoinTeams } = this.rule();
+    return maxJoinTeams > 0 && this.chosen().length >= maxJoinTeams;
+  });
+  protected readonly name = computed(() => {
+    const { displayName, concession, title } = this.product();
+    return displayName || concession?.concessionType || title;
+  });
+  protected readonly readFullDescription = signal(false);
+  protected readonly description = computed(() => {
+    const { description = '' } = this.product();
+    const isLong = description.length > SHORT && !this.readFullDescription();
+    return { text: isLong ? `${description.slice(0, SHORT)}... ` : description, isLong };
+  });
+
+  constructor() {
+    super();
+    addIcons({ chevronForward, close });
+  }
+
+  protected isChosen({ contactLabelId }: ContactLabel): boolean {
+    return this.chosen().some((label) => label.contactLabelId === contactLabelId);
+  }
+
+  protected checkboxChange(label: ContactLabel, isChosen: boolean): void {
+    const others = this.chosen().filter(({ contactLabelId }) => contactLabelId !== label.contactLabelId);
+    const kept = this.rule().selectMultiple ? others : isChosen ? [] : others;
+    this.chosen.set(isChosen ? [...kept, label] : kept);
+    this.updateSelectedTeamIds.emit({
+      selectedTeamIds: joinedIds(this.chosen(), this.rule()),
+      disableButtonInfo: !this.keepsRule(),
+    });
+  }
+
+  protected async buy(): Promise<void> {
+    const bought = this.product().boughtContactLabelIds;
+    const only =
+      bought.length === 1
+        ? this.contactLabels().filter(({ contactLabelId }) => contactLabelId === bought[0])
+        : this.chosen();
+    const ids = joinedIds(only, this.rule());
+    const selectedContactLabelIds = ids.length || bought.length !== 1 ? ids : bought;
+    const product = {
+      ...this.product(),
+      ...(selectedContactLabelIds.length && { selectedContactLabelIds }),
+    };
+    if (this.inModal()) await this.close(product);
+    else this.payNow.emit(product);
+  }
+}

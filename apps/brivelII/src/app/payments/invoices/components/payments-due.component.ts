@@ -1,0 +1,150 @@
+import {
+  booleanAttribute,
+  Component,
+  computed,
+  effect,
+  inject,
+  input,
+  output,
+  signal,
+  untracked,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.directive';
+import { Task } from '@app/shared/task';
+import { sumOf } from '@common/money';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { IonBadge } from '@ionic/angular/ion-badge';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { TranslatePipe } from '@ngx-translate/core';
+import { AutoPayService } from '../../accounts/data/auto-pay.service';
+import { GoCardlessService } from '../../accounts/data/go-cardless.service';
+import { StripeAccountService } from '../../accounts/data/stripe-account.service';
+import { PaymentUtilsService } from '../data/payment-utils.service';
+import type { PaymentsDueSummary } from '../data/payments-due';
+import { ContactInvoiceComponent } from './contact-invoice.component';
+
+/** What a member has to pay, and what follows later. */
+@Component({
+  selector: 'app-payments-due',
+  imports: [
+    ContactInvoiceComponent,
+    IonBadge,
+    IonButton,
+    IonSkeletonText,
+    IonSpinner,
+    MoneyPipe,
+    ThrottleClickDirective,
+    TranslatePipe,
+  ],
+  templateUrl: './payments-due.component.html',
+  styleUrl: './payments-due.component.css',
+})
+export class PaymentsDueComponent {
+  private readonly autoPay = inject(AutoPayService);
+  private readonly book = inject(AddressBookService);
+  private readonly cards = inject(StripeAccountService);
+  private readonly debits = inject(GoCardlessService);
+  private readonly payments = inject(PaymentUtilsService);
+  private readonly members = toSignal(this.book.viewAddressBook);
+
+  readonly currentUser = input.required<CurrentUser>();
+  readonly currentClub = input.required<ClubRecord>();
+  /** Whose they are; without it one's own. */
+  readonly targetUserAccountId = input<number>();
+  readonly contactLabels = input<ContactLabel[]>();
+  /** How many people still need a membership; undefined until that is known. */
+  readonly hasMembershipsDue = input<number>();
+  readonly adminView = input(false, { transform: booleanAttribute });
+  readonly hasAutoPayPayment = input(false, { transform: booleanAttribute });
+
+  /** How many. */
+  readonly hasPaymentsDue = output<number>();
+  /** Something that was put off is still open. */
+  readonly checkDeferredPayments = output<boolean>();
+  /** The section of the page that comes next, "paymentsHistory" after a purchase. */
+  readonly goToHistory = output<string>();
+
+  protected readonly summary = signal<PaymentsDueSummary | undefined>(undefined);
+  protected readonly hasFailed = signal(false);
+  protected readonly dueInvoices = computed(() => this.summary()?.dueInvoices ?? []);
+  protected readonly upcomingInvoices = computed(() => this.summary()?.upcomingInvoices ?? []);
+  /** Those that somebody has to pay: not paid, on their way or put off. */
+  private readonly open = computed(() =>
+    this.dueInvoices().filter(
+      (invoice) => !this.payments.isGoCardlessPaid(invoice) && !this.isTakenMonthly(invoice),
+    ),
+  );
+  protected readonly openCount = computed(() => this.open().length);
+  protected readonly total = computed(() => sumOf(this.open().map(({ amount }) => amount)));
+  protected readonly names = computed(() => {
+    this.members();
+    const ids = new Set(this.open().map(({ userAccountId }) => userAccountId));
+    return [...ids].flatMap((id) => this.book.getContactSync(id)?.firstName ?? []);
+  });
+  /** Who pays monthly sees what is due only where something is left for them. */
+  protected readonly showsDue = computed(
+    () => this.dueInvoices().length > 0 && (!this.hasAutoPayPayment() || this.openCount() > 0),
+  );
+  protected readonly sameSeller = computed((): 'card' | 'debit' | undefined => {
+    const open = this.open();
+    const needsTeams = open.some(
+      ({ userTeams, invoiceProducts: [line] }) => !userTeams?.length && line?.boughtContactLabelIds?.length,
+    );
+    if (open.length < 2 || needsTeams) return undefined;
+    if (sameAccount(open.map((invoice) => invoice.stripeConnectedAccountId))) return 'card';
+    return sameAccount(open.map((invoice) => invoice.goCardlessAccountId)) ? 'debit' : undefined;
+  });
+  protected readonly mayPay = computed(() => {
+    const target = this.targetUserAccountId() || 0;
+    return !this.adminView() && (!target || target === this.currentUser().userAccountId);
+  });
+
+  /** All that is open, together. */
+  protected readonly payMultiple = new Task(async () => {
+    const { userAccountId } = this.currentUser();
+    const [invoices, way] = [this.open(), this.sameSeller()];
+    if (!way || !this.mayPay()) return;
+    const paid =
+      way === 'card'
+        ? await this.cards.checkCardsAndPay(invoices, userAccountId, undefined, true)
+        : await this.debits.checkMandateAndPay(invoices, userAccountId, undefined, true);
+    await this.getPayments(true);
+    this.payments.setPaymentSuccess(paid ? 'reload' : false);
+  });
+
+  constructor() {
+    effect(() => {
+      this.targetUserAccountId();
+      if (this.currentClub().club) untracked(() => void this.getPayments());
+    });
+  }
+
+  /** Loads the list, after a payment afresh. */
+  async getPayments(force = false): Promise<void> {
+    const [target, { club }] = [this.targetUserAccountId() || 0, this.currentClub()];
+    const summary = await this.payments.getPaymentsDue(target, { force });
+    if (target !== (this.targetUserAccountId() || 0) || club !== this.currentClub().club) return;
+    this.hasFailed.set(!summary);
+    if (!summary) return;
+    this.summary.set(summary);
+    this.hasPaymentsDue.emit(this.openCount());
+    this.checkDeferredPayments.emit(summary.outstandingDeferredPayments);
+  }
+
+  protected doReload(): Promise<void> {
+    return this.getPayments(true);
+  }
+
+  protected isTakenMonthly(invoice: Invoice): boolean {
+    return this.autoPay.isInvoiceAutoPayAble(this.currentClub(), invoice);
+  }
+}
+
+const sameAccount = (accounts: (number | undefined)[]) => new Set(accounts).size === 1 && !!accounts[0];

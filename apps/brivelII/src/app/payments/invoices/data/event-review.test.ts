@@ -1,0 +1,67 @@
+import type { Contact } from '@common/wire/contacts';
+import type { EventUser } from '@common/wire/events';
+import type { Invoice } from '@common/wire/payments/invoices';
+import { expect, it } from 'vitest';
+import { missingPeople, reviewRows, reviewTotals, spacesSold, treasurerSummary } from './event-review';
+
+const people = new Map<number, Contact>(
+  (
+    [
+      [1, 'Zola', 0],
+      [2, 'Abbot', 0],
+      [3, 'Moss', 9],
+    ] as const
+  ).map(([userAccountId, lastName, autoPayerId]) => [
+    userAccountId,
+    { userAccountId, lastName, address: { autoPayerId } } as unknown as Contact,
+  ]),
+);
+const find = (id: number) => people.get(id);
+const [fee, fine, pass] = [1000, 1040, 1080];
+const invoice = (userAccountId: number, fields: Partial<Invoice> = {}, kind = fee): Invoice =>
+  ({
+    ...{ userAccountId, amount: 10, amountCash: 8, paidTimestamp: -1, refundedTimestamp: -1 },
+    ...{
+      invoiceProducts: [{ stripeProductTypeId: kind }],
+      stripeInvoiceItems: [{ userAccountId }],
+      ...fields,
+    },
+  }) as unknown as Invoice;
+const summary = (owingInvoices: Invoice[], paidInvoices: Invoice[] = []) => ({
+  ...{ owingInvoices, paidInvoices, owingUserAccountIds: [], paidUserAccountIds: [] },
+});
+
+it('lists fees, then passes, then fines, each by last name, and strangers last', () => {
+  const rows = reviewRows(
+    summary([invoice(2, {}, fine), invoice(1), invoice(2, {}, pass), invoice(99), invoice(3)]),
+    find,
+    () => false,
+  );
+  expect(rows.map((row) => [row.contact?.lastName, row.isPass, row.isFine])).toEqual([
+    ['Moss', false, false],
+    ['Zola', false, false],
+    [undefined, false, false],
+    ['Abbot', true, false],
+    ['Abbot', false, true],
+  ]);
+});
+
+it('counts money where it is: in the bank, on its way, taken monthly, given back or still owed', () => {
+  const paid = { paidTimestamp: 5, paymentType: 'CASH', amendById: 2 } as const;
+  const owing = [invoice(1), invoice(2, { goCardlessStatus: 'DEFERRED' }), invoice(3)];
+  const all = summary(owing, [invoice(1, paid), invoice(2, { ...paid, refundedTimestamp: 9 })]);
+  const rows = reviewRows(all, find, () => true);
+  // Only who has somebody to pay monthly is charged so.
+  expect(reviewTotals(rows)).toEqual({
+    counts: { paid: 2, refunded: 1, pending: 1, owing: 1 },
+    ...{ totalPaid: 18, totalPaidInBank: 8, totalPaidAutoPay: 10, totalOutstanding: 10, totalPending: 10 },
+  });
+  expect(spacesSold(all)).toBe(2);
+  expect(treasurerSummary(rows, find).cashCollectors).toEqual([{ contact: find(2), cashCollected: 8 }]);
+});
+
+it('misses who has paid and is not invited any more', () => {
+  const forTwo = { paidTimestamp: 5, stripeInvoiceItems: [{ userAccountId: 1 }, { userAccountId: 3 }] };
+  const rows = reviewRows(summary([invoice(2)], [invoice(1, forTwo as never)]), find, () => false);
+  expect(missingPeople(rows, [{ userAccountId: 1 } as EventUser], find)).toEqual([find(3)]);
+});

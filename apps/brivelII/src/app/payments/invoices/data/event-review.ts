@@ -1,0 +1,217 @@
+import { amountAsked, isCollected } from '@common/invoices';
+import { sumOf } from '@common/money';
+import { ProductType } from '@common/product-type';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { EventFixture, EventUser } from '@common/wire/events';
+import type { EventInvoiceSummary, Invoice, InvoiceItem } from '@common/wire/payments/invoices';
+
+/** What became of what was asked for an event. */
+export type ReviewSection = 'paid' | 'refunded' | 'pending' | 'owing';
+
+export interface PaymentReviewRow {
+  eventStatus: ReviewSection;
+  invoice: Invoice;
+  contact?: Contact;
+  isFine: boolean;
+  isPass: boolean;
+  /** The monthly payment takes it. */
+  paidWithAutoPay: boolean;
+  guestsPaidFor: GuestPaidFor[];
+}
+
+/** Somebody else who comes for this money: a member, or a guest with a name. */
+export interface GuestPaidFor {
+  user?: Contact;
+  name: string;
+  product: InvoiceItem['stripeInvoiceProduct'];
+}
+
+type Find = (userAccountId: number) => Contact | undefined;
+
+/** Fees first, then passes, then fines, each by the payers' last names. */
+export function reviewRows(
+  { paidInvoices, owingInvoices }: EventInvoiceSummary,
+  find: Find,
+  isTakenMonthly: (invoice: Invoice, payer: Contact) => boolean,
+): PaymentReviewRow[] {
+  const row = (invoice: Invoice, eventStatus: ReviewSection, paidWithAutoPay = false): PaymentReviewRow => ({
+    ...{ eventStatus, invoice, paidWithAutoPay, contact: find(invoice.userAccountId) },
+    isFine: isOf(invoice, ProductType.Fine),
+    isPass: isOf(invoice, ProductType.Pass),
+    guestsPaidFor: guestsOf(invoice, find),
+  });
+  const rows = [
+    ...owingInvoices.map((invoice) => {
+      const payer = find(invoice.userAccountId);
+      const isMonthly = !!payer?.address.autoPayerId && isTakenMonthly(invoice, payer);
+      return row(invoice, isMonthly ? 'paid' : isUnderWay(invoice) ? 'pending' : 'owing', isMonthly);
+    }),
+    ...paidInvoices.map((invoice) => row(invoice, invoice.refundedTimestamp === -1 ? 'paid' : 'refunded')),
+  ];
+  const rank = ({ isFine, isPass }: PaymentReviewRow) => (isFine ? 2 : isPass ? 1 : 0);
+  const name = ({ contact }: PaymentReviewRow) => contact?.lastName.toLowerCase() ?? '';
+  return rows.sort(
+    (a, b) => rank(a) - rank(b) || Number(!name(a)) - Number(!name(b)) || collator.compare(name(a), name(b)),
+  );
+}
+
+const collator = new Intl.Collator();
+const isOf = ({ invoiceProducts }: Invoice, kind: ProductType) =>
+  invoiceProducts[0]?.stripeProductTypeId === kind;
+const isUnderWay = (invoice: Invoice) => isCollected(invoice) || invoice.goCardlessStatus === 'DEFERRED';
+
+function guestsOf({ stripeInvoiceItems: items, userAccountId: payer }: Invoice, find: Find): GuestPaidFor[] {
+  if (items.length < 2 && (!items[0] || items[0].userAccountId === payer)) return [];
+  return items.flatMap(({ userAccountId, notes, stripeInvoiceProduct: product }) => {
+    const user = userAccountId > 0 ? find(userAccountId) : undefined;
+    return user || notes ? [{ user, name: user ? '' : (notes ?? ''), product }] : [];
+  });
+}
+
+export interface ReviewTotals {
+  /** How many invoices each section has. */
+  counts: Record<ReviewSection, number>;
+  /** With what the monthly payment will take. */
+  totalPaid: number;
+  /** Without that. */
+  totalPaidInBank: number;
+  totalPaidAutoPay: number;
+  /** Nobody has begun to pay it. */
+  totalOutstanding: number;
+  totalPending: number;
+}
+
+export function reviewTotals(rows: readonly PaymentReviewRow[]): ReviewTotals {
+  const of = (section: ReviewSection) => rows.filter(({ eventStatus }) => eventStatus === section);
+  const total = (some: readonly PaymentReviewRow[]) => sumOf(some.map(({ invoice }) => amountAsked(invoice)));
+  const [paid, refunded, pending, owing] = (['paid', 'refunded', 'pending', 'owing'] as const).map(of) as [
+    PaymentReviewRow[],
+    PaymentReviewRow[],
+    PaymentReviewRow[],
+    PaymentReviewRow[],
+  ];
+  return {
+    counts: {
+      ...{ paid: paid.length, refunded: refunded.length },
+      ...{ pending: pending.length, owing: owing.length },
+    },
+    totalPaid: total(paid),
+    totalPaidInBank: total(paid.filter(({ paidWithAutoPay }) => !paidWithAutoPay)),
+    totalPaidAutoPay: total(paid.filter(({ paidWithAutoPay }) => paidWithAutoPay)),
+    totalOutstanding: total(owing),
+    totalPending: total(pending),
+  };
+}
+
+/** The places that were paid for or are being paid. */
+export const spacesSold = ({ paidInvoices, owingInvoices }: EventInvoiceSummary): number =>
+  [
+    ...paidInvoices.filter(({ refundedTimestamp }) => refundedTimestamp === -1),
+    ...owingInvoices.filter(isUnderWay),
+  ].reduce((places, { stripeInvoiceItems }) => places + stripeInvoiceItems.length, 0);
+
+/** By which ways the money came, and who took it in hand. */
+export interface TreasurerSummary {
+  cashCollected: number;
+  stripeCollected: number;
+  goCardlessCollected: number;
+  bacsCollected: number;
+  posCollected: number;
+  cashCollectors: { contact: Contact; cashCollected: number }[];
+  matchFeeCreator: Contact[];
+}
+
+export function treasurerSummary(rows: readonly PaymentReviewRow[], find: Find): TreasurerSummary {
+  const paid = rows
+    .filter(({ eventStatus, paidWithAutoPay }) => eventStatus === 'paid' && !paidWithAutoPay)
+    .map(({ invoice }) => invoice);
+  const by = (type: Invoice['paymentType'], invoices = paid) =>
+    sumOf(invoices.filter(({ paymentType }) => paymentType === type).map(amountAsked));
+  const known = (ids: number[]) => [...new Set(ids)].flatMap((id) => find(id) ?? []);
+  // Who notes a payment in cash has changed the invoice last.
+  const collector = ({ amendById, paidById, paymentType }: Invoice) =>
+    paymentType === 'CASH' ? (amendById ?? paidById ?? 0) : 0;
+  return {
+    ...{ cashCollected: by('CASH'), stripeCollected: by('STRIPE'), goCardlessCollected: by('GOCARDLESS') },
+    ...{ bacsCollected: by('BACS'), posCollected: by('POS') },
+    cashCollectors: known(paid.map(collector)).map((contact) => ({
+      contact,
+      cashCollected: by(
+        'CASH',
+        paid.filter((invoice) => collector(invoice) === contact.userAccountId),
+      ),
+    })),
+    matchFeeCreator: known(
+      rows
+        .filter(({ invoice }) => isOf(invoice, ProductType.MatchFee))
+        .map(({ invoice }) => invoice.creatorId ?? 0),
+    ),
+  };
+}
+
+export interface TeamTicketGroup {
+  contactLabelId: number;
+  /** Empty for those on none of the event's teams. */
+  name: string;
+  attendees: { contact: Contact; ticketInfo?: PaymentReviewRow }[];
+  attendeesPaidLength: number;
+  attendeesNotPaidLength: number;
+  attendeesLength: number;
+}
+
+/** Who belongs to none of the event's teams. */
+const OTHERS = 999;
+
+/** Who is invited, by the first of the event's teams on which they are, with their tickets. */
+export function ticketsByTeam(
+  { contactLabelIds }: Pick<EventFixture, 'contactLabelIds'>,
+  invited: readonly EventUser[],
+  rows: readonly PaymentReviewRow[],
+  labelTree: readonly ContactLabel[],
+  find: Find,
+): TeamTicketGroup[] {
+  const group = (contactLabelId: number, name: string, labelIds: number[] = []) => ({
+    ...{ contactLabelId, name, labelIds, attendees: [] as TeamTicketGroup['attendees'] },
+  });
+  const groups = labelTree
+    .filter((label) => contactLabelIds.includes(label.contactLabelId))
+    .map((label) => group(label.contactLabelId, label.name, idsBelow(label)));
+  const others = group(OTHERS, '');
+  const tickets = new Map(rows.map((row) => [row.invoice.userAccountId, row]));
+  for (const { userAccountId } of invited) {
+    const contact = find(userAccountId);
+    if (!contact) continue;
+    const own = new Set(
+      contact.addressLabels.filter((place) => place.deletedTimestamp === -1).map((one) => one.contactLabelId),
+    );
+    const team = groups.find(({ labelIds }) => labelIds.some((id) => own.has(id))) ?? others;
+    team.attendees.push({ contact, ticketInfo: tickets.get(userAccountId) });
+  }
+  return [...groups, ...(others.attendees.length ? [others] : [])].map((team) => {
+    const sold = team.attendees.filter(({ ticketInfo }) => ticketInfo);
+    const paid = sold.filter(({ ticketInfo }) => ticketInfo?.eventStatus === 'paid').length;
+    const counts = { attendeesPaidLength: paid, attendeesNotPaidLength: sold.length - paid };
+    const { contactLabelId, name, attendees } = team;
+    return { contactLabelId, name, attendees, ...counts, attendeesLength: attendees.length };
+  });
+}
+
+/** A whole section may be invited, whose people are on the teams in it. */
+const idsBelow = ({ contactLabelId, childLabels = [] }: ContactLabel): number[] => [
+  contactLabelId,
+  ...childLabels.flatMap(idsBelow),
+];
+
+/** Who has paid, or for whom was paid, and isn't invited any more. */
+export function missingPeople(
+  rows: readonly PaymentReviewRow[],
+  invited: readonly EventUser[],
+  find: Find,
+): Contact[] {
+  const there = new Set(invited.map(({ userAccountId }) => userAccountId));
+  const ids = rows
+    .filter(({ eventStatus }) => eventStatus === 'paid')
+    .flatMap(({ invoice }) => invoice.stripeInvoiceItems.map(({ userAccountId }) => userAccountId))
+    .filter((id) => id > 0 && !there.has(id));
+  return [...new Set(ids)].flatMap((id) => find(id) ?? []);
+}

@@ -1,0 +1,67 @@
+import { amountAsked, taxIn } from '@common/invoices';
+import { fromMinor, inMinor, sumOf } from '@common/money';
+import { ProductType } from '@common/product-type';
+import type { Invoice } from '@common/wire/payments/invoices';
+
+export type InvoiceStatus = 'PAID' | 'DUE' | 'REFUNDED';
+
+/** What an invoice says when it is printed. */
+export interface InvoiceDocument {
+  status: InvoiceStatus;
+  /** When it was paid or refunded, or is due. */
+  statusTime: number;
+  isCredit: boolean;
+  lines: { title: string; description: string; amount: number; vat: number; concession: string }[];
+  subTotal: number;
+  /** Per cent, where there is any tax. */
+  vatRate?: number;
+  vat: number;
+  total: number;
+  /** What it costs in cash, where that is another price and still to be paid. */
+  cashTotal?: number;
+  /** The amount isn't the product's any more. */
+  isAdjusted: boolean;
+}
+
+export function invoiceDocument(invoice: Invoice): InvoiceDocument {
+  const { amount, amountCash = amount, amountVat = 0, invoiceProducts, stripeInvoiceItems } = invoice;
+  const kind = invoiceProducts[0]?.stripeProductTypeId;
+  const isCredit = kind === ProductType.Credit;
+  const status: InvoiceStatus =
+    invoice.refundedTimestamp > -1 ? 'REFUNDED' : invoice.paidTimestamp > -1 ? 'PAID' : 'DUE';
+  const isCash = status === 'PAID' && invoice.paymentType === 'CASH';
+  const vatLine = invoiceProducts.find(({ vat = 0 }) => vat > 0);
+  const isLater = (invoice.firstInstalmentInvoiceId ?? 0) > 0;
+  const items = stripeInvoiceItems.length
+    ? stripeInvoiceItems.map(({ stripeInvoiceProduct }) => stripeInvoiceProduct)
+    : invoiceProducts;
+  const tax = isCredit ? 0 : amountVat;
+  return {
+    status,
+    statusTime: {
+      PAID: invoice.paidTimestamp,
+      DUE: invoice.paymentDueTimestamp,
+      REFUNDED: invoice.refundedTimestamp,
+    }[status],
+    isCredit,
+    lines: items.map((line) => {
+      const online = isLater ? (line.instalmentCost ?? line.cost) : line.cost;
+      const cash = isLater ? (line.instalmentCostCash ?? online) : (line.costCash ?? online);
+      const asked = isCash ? cash : online;
+      return {
+        ...{ title: line.displayName || line.title, description: line.description ?? '', amount: asked },
+        vat: isCredit ? 0 : taxIn(asked, line.vat),
+        concession: line.concession?.concessionType ?? '',
+      };
+    }),
+    subTotal: isCredit ? amount : sumOf([amount, -tax]),
+    ...(tax && vatLine && { vatRate: fromMinor(inMinor((vatLine.vat ?? 0) * 100)) }),
+    vat: tax,
+    total: amountAsked(invoice),
+    ...(status === 'DUE' &&
+      !isCredit &&
+      kind !== ProductType.Fine &&
+      amountCash !== amount && { cashTotal: amountCash }),
+    isAdjusted: (invoice.amendedAmountTimestamp ?? -1) > 1 && !isCredit,
+  };
+}

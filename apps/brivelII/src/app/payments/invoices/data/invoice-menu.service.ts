@@ -1,0 +1,121 @@
+import { inject, Injectable } from '@angular/core';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ClubService } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ModalService } from '@app/shared/modal.service';
+import { isCollected, isPaid } from '@common/invoices';
+import { ProductType } from '@common/product-type';
+import type { Invoice } from '@common/wire/payments/invoices';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
+import { invoiceDetail } from '../invoices.screens';
+import { type InvoiceActionResult, InvoiceOptionsService, type TakenAs } from './invoice-options.service';
+
+type Choice =
+  | 'cash'
+  | 'bacs'
+  | 'POS'
+  | 'instalments'
+  | 'credit'
+  | 'rate'
+  | 'edit'
+  | 'delete'
+  | 'unpaid'
+  | 'receipt'
+  | 'show';
+
+const takenAs: Partial<Record<NonNullable<Invoice['paymentType']>, TakenAs>> = {
+  CASH: 'cash',
+  BACS: 'bacs',
+  POS: 'POS',
+};
+
+/** Offers what can be done about an invoice, wherever one is tapped by who collects the club's money. */
+@Injectable({ providedIn: 'root' })
+export class InvoiceMenuService {
+  private readonly clubs = inject(ClubService);
+  private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
+  private readonly options = inject(InvoiceOptionsService);
+  private readonly sheets = inject(ActionSheetController);
+  private readonly user = inject(UserAccountService);
+
+  /** Answers with what was done, if anything. `plan` has all instalments of the same thing. */
+  async open(invoice: Invoice, plan: Invoice[] = []): Promise<InvoiceActionResult | undefined> {
+    if (this.options.isWorking(invoice)) return undefined;
+    const header = [invoice.invoiceProducts[0]?.title, invoice.reference].filter(Boolean).join(' · ');
+    const sheet = await this.sheets.create({
+      header,
+      buttons: [
+        ...this.choicesFor(invoice, plan).map((data) => ({
+          text: this.language.text(`invoiceMenu.${data}`),
+          data,
+          ...(data === 'delete' && { role: 'destructive' }),
+        })),
+        { text: this.language.text('Cancel'), role: 'cancel' },
+      ],
+    });
+    await sheet.present();
+    const { data } = await sheet.onDidDismiss<Choice | undefined>();
+    return data && this.run(data, invoice, plan);
+  }
+
+  private choicesFor(invoice: Invoice, plan: Invoice[]): Choice[] {
+    const { voucherAdministrator, address } = this.user.getCurrentUser();
+    const isTreasurer = !!voucherAdministrator || !!address?.clubAccesses?.access?.isTreasurer;
+    const isOpen = invoice.paidTimestamp === -1 && !invoice.inProgress && !isCollected(invoice);
+    const kind = invoice.invoiceProducts[0]?.stripeProductTypeId;
+    const hasTerminal = this.clubs.clubCanUsePOS(this.clubs.getCurrentClub().club);
+    const choices: [Choice, boolean][] = [
+      ['cash', isOpen],
+      ['bacs', isOpen],
+      ['POS', isOpen && hasTerminal],
+      ['instalments', plan.filter(({ paidTimestamp }) => paidTimestamp === -1).length > 1],
+      ['credit', isOpen && isTreasurer],
+      ['rate', isOpen && kind !== ProductType.Fine && kind !== ProductType.Donation],
+      ['edit', isOpen],
+      ['unpaid', isPaid(invoice) && !!takenAs[invoice.paymentType ?? 'CREDIT']],
+      ['receipt', isPaid(invoice)],
+      ['show', true],
+      ['delete', isOpen],
+    ];
+    return choices.filter(([, isOffered]) => isOffered).map(([choice]) => choice);
+  }
+
+  private async run(
+    choice: Choice,
+    invoice: Invoice,
+    plan: Invoice[],
+  ): Promise<InvoiceActionResult | undefined> {
+    const { options } = this;
+    const me = this.user.getCurrentUser();
+    switch (choice) {
+      case 'cash':
+        return options.paidCash(invoice, me);
+      case 'bacs':
+        return options.paidByBacs(invoice, me);
+      case 'POS':
+        return options.paidByPOS(invoice, me);
+      case 'instalments':
+        return options.paidCashOrBACSMultiple(plan, invoice.contact, me, 'cash');
+      case 'credit':
+        return options.applyCreditNote(invoice, me);
+      case 'rate':
+        return options.changeConcession(invoice);
+      case 'edit':
+        return options.editInvoice(invoice);
+      case 'delete':
+        return options.deleteInvoice(invoice);
+      case 'unpaid':
+        return options.clearPayment(invoice, takenAs[invoice.paymentType ?? 'CASH'] ?? 'cash');
+      case 'receipt':
+        return void (await options.emailReceipt(invoice));
+      case 'show':
+        await this.modals.open(
+          invoiceDetail,
+          { invoice, currentClub: this.clubs.getCurrentClub() },
+          { cssClass: 'invoice-modal' },
+        );
+        return undefined;
+    }
+  }
+}

@@ -1,0 +1,408 @@
+import { inject, Injectable, signal } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { GotoPageService } from '@app/home/data/goto-page.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { BrandingService } from '@app/platform/data/branding.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
+import type { Markup } from '@app/platform/data/markup';
+import { MoneyService } from '@app/platform/data/money.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
+import { ModalService, sheet } from '@app/shared/modal.service';
+import { Environment } from '@common/environment';
+import { amountAsked, instalmentNumber } from '@common/invoices';
+import { relativeIds } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { Product } from '@common/wire/payments/products';
+import type { CurrentUser } from '@common/wire/session';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
+import { addIcons } from 'ionicons';
+import { cardOutline, cashOutline, swapHorizontalOutline } from 'ionicons/icons';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import { creditNote, editInvoiceAmounts, markInstalmentsPaid } from '../invoices.screens';
+import { baseProductOf, priceOf } from './rates';
+
+/** What a treasurer did, and the invoices as they are now. */
+export interface InvoiceActionResult {
+  action: 'paid' | 'deleted' | 'creditNoteApplied' | 'concessionChanged' | 'unpaid' | 'edited';
+  invoice?: Invoice;
+  /** Instalments that were paid together. */
+  invoices?: Invoice[];
+  /** What a credit note touches: what is owed, what was paid before, and the credit itself. */
+  stripeInvoice?: Invoice;
+  existingStripeInvoice?: Invoice;
+  creditStripeInvoice?: Invoice;
+}
+
+/** How money reaches a club besides the app: as notes, on its account, or at a card terminal. */
+export type TakenAs = 'cash' | 'bacs' | 'POS';
+
+type Collector = Pick<CurrentUser, 'userAccountId'>;
+
+const ways = {
+  cash: { icon: 'cash-outline', prompt: 'paidCashPrompt', done: 'confirmPaidCash', type: 'CASH' },
+  bacs: {
+    icon: 'swap-horizontal-outline',
+    prompt: 'paidByBacsPrompt',
+    done: 'confirmPaidByBacs',
+    type: 'BACS',
+  },
+  POS: { icon: 'card-outline', prompt: 'paidByPOSPrompt', done: 'confirmPaidByPOS', type: 'POS' },
+} as const;
+
+/** Longer nobody is held up, though the work may still end well. */
+const SHORT = 2000;
+const LONG = 5000;
+
+/** What those who collect the club's money do about a member's invoice. Answers nothing when they turned back. */
+@Injectable({ providedIn: 'root' })
+export class InvoiceOptionsService {
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly branding = inject(BrandingService);
+  private readonly clubs = inject(ClubService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly dates = inject(DateTimeService);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
+  private readonly modals = inject(ModalService);
+  private readonly money = inject(MoneyService);
+  private readonly offline = inject(OfflineCheckService);
+  private readonly pages = inject(GotoPageService);
+  private readonly sheets = inject(ActionSheetController);
+  private readonly toasts = inject(ToastService);
+
+  private readonly busy = signal<ReadonlySet<number>>(new Set());
+
+  constructor() {
+    addIcons({ cardOutline, cashOutline, swapHorizontalOutline });
+  }
+
+  /** Something is being done about it. Lists show that in the place of its amount. */
+  isWorking({ stripeInvoiceId }: Pick<Invoice, 'stripeInvoiceId'>): boolean {
+    return this.busy().has(stripeInvoiceId);
+  }
+
+  paidCash(invoice: Invoice, collector: Collector) {
+    return this.take(invoice, collector, 'cash');
+  }
+
+  paidByBacs(invoice: Invoice, collector: Collector) {
+    return this.take(invoice, collector, 'bacs');
+  }
+
+  paidByPOS(invoice: Invoice, collector: Collector) {
+    return this.take(invoice, collector, 'POS');
+  }
+
+  /** Asks which instalments were paid. Answers with those that are noted now, also when others failed. */
+  async paidCashOrBACSMultiple(
+    instalments: Invoice[],
+    contact: Contact | undefined,
+    collector: Collector,
+    kind: TakenAs,
+  ): Promise<InvoiceActionResult | undefined> {
+    const message = this.language.text(`teamPayments.receievedInstalments${kind}`, {
+      contact: nameOf(contact),
+    });
+    const inputs = { header: 'teamPayments.markInstalmentsPaid', message, invoices: instalments, kind };
+    const closed = await this.modals.open(markInstalmentsPaid, inputs, { ...sheet, backdropDismiss: false });
+    const chosen = closed?.invoicesPaid ?? [];
+    if (!chosen.length) return undefined;
+    const answers = await this.held(
+      Promise.all(chosen.map((invoice) => this.note(invoice, collector, kind))),
+      LONG,
+    );
+    const invoices = chosen.flatMap((invoice, at) => {
+      const answer = answers[at];
+      return answer ? { ...answer, contact: invoice.contact ?? contact } : [];
+    });
+    const failed = chosen.filter((_, at) => !answers[at]).map(({ reference }) => reference);
+    if (failed.length) {
+      const refs = failed.join(', ');
+      void this.toasts.presentToast(this.language.text('teamPayments.instalmentsFailed', { refs }));
+    }
+    return invoices.length ? { action: 'paid', invoices } : undefined;
+  }
+
+  applyCreditNote(invoice: Invoice, currentUser: CurrentUser): Promise<InvoiceActionResult | undefined> {
+    return this.working(invoice, async () => {
+      const user = this.payer(invoice);
+      const event = invoice.invoiceEvent ?? undefined;
+      const inputs = { invoice, user, currentUser, event, fromAdmin: true };
+      const wish = await this.modals.open(creditNote, inputs, { backdropDismiss: false });
+      if (!wish) return undefined;
+      const request = {
+        stripeInvoiceId: invoice.stripeInvoiceId,
+        existingStripeInvoiceId: wish.stripeInvoiceId ?? -1,
+        amount: Number(wish.amount) || -1,
+        clubIncome: Number(wish.clubIncome) || -1,
+        notes: wish.notes ?? '',
+      };
+      const answer = await this.held(this.cps.applyCreditNote(request), LONG);
+      return answer && answer.stripeInvoice
+        ? {
+            action: 'creditNoteApplied',
+            ...answer,
+            stripeInvoice: { ...answer.stripeInvoice, contact: invoice.contact },
+          }
+        : undefined;
+    });
+  }
+
+  deleteInvoice(invoice: Invoice): Promise<InvoiceActionResult | undefined> {
+    return this.working(invoice, async () => {
+      const text = this.language.text('teamPayments.deleteInvoicePrompt', this.about(invoice));
+      const isSure = await this.ask(text, { header: 'Delete Invoice', yes: 'teamPayments.delete' });
+      const gone = isSure && (await this.held(this.cps.deleteStripeInvoice(invoice.stripeInvoiceId)));
+      return gone ? { action: 'deleted' } : undefined;
+    });
+  }
+
+  /** Changes what is asked, and says why. */
+  editInvoice(invoice: Invoice): Promise<InvoiceActionResult | undefined> {
+    return this.working(invoice, async () => {
+      const message = this.language.text('teamPayments.editInvoiceMessage', this.about(invoice));
+      const inputs = { header: 'teamPayments.editInvoice', message, invoice };
+      const changed = await this.modals.open(editInvoiceAmounts, inputs, sheet);
+      if (!changed) return undefined;
+      const { cardCost, cashCost, notes } = changed;
+      const request = { amount: Number(cardCost), amountCash: Number(cashCost), notes };
+      const { stripeInvoiceId, contact } = invoice;
+      const updated = await this.held(this.cps.editInvoice({ stripeInvoiceId, ...request }));
+      return updated ? { action: 'edited', invoice: { ...updated, contact } } : undefined;
+    });
+  }
+
+  /** Asks for less, or for the full price again. */
+  changeConcession(invoice: Invoice): Promise<InvoiceActionResult | undefined> {
+    return this.working(invoice, async () => {
+      if ((await this.offline.checkNow()).offline) return undefined;
+      const products = await this.held(this.latestProducts());
+      if (!products) return undefined;
+      const base = this.getBaseProduct(invoice, products);
+      if (!base) {
+        void this.toasts.presentToast('teamPayments.noBaseProductFound');
+        return undefined;
+      }
+      if (!base.concessionaryProducts.length) return void (await this.noConcessions());
+      return this.changeConcessionMenu(invoice, base);
+    });
+  }
+
+  /** The product of which the invoice asks one price. */
+  getBaseProduct(invoice: Invoice, products: readonly Product[]): Product | undefined {
+    return baseProductOf(invoice, products);
+  }
+
+  async changeConcessionMenu(invoice: Invoice, base: Product): Promise<InvoiceActionResult | undefined> {
+    const priced = (name: string, cost: number) => `${name} ${this.money.format(cost, base.currency)}`;
+    const contact = nameOf(this.payer(invoice));
+    const menu = await this.sheets.create({
+      header: this.language.text('events.assignMatchFees.setRate', { contact }),
+      buttons: [
+        { text: priced(base.displayName || base.title, base.cost), data: 0 },
+        ...base.concessionaryProducts
+          .filter(({ deletedTimestamp }) => deletedTimestamp === -1)
+          .map(({ displayName, concession, cost }) => ({
+            text: priced(displayName || concession.concessionType, cost),
+            data: concession.stripeConcessionId,
+          })),
+        { text: this.language.text('Cancel'), role: 'cancel' },
+      ],
+    });
+    await menu.present();
+    const { data } = await menu.onDidDismiss<number | undefined>();
+    return data === undefined ? undefined : this.setConcession(data, invoice, base);
+  }
+
+  /** With 0 the full price. */
+  async setConcession(
+    stripeConcessionId: number,
+    invoice: Invoice,
+    base: Product,
+  ): Promise<InvoiceActionResult | undefined> {
+    const price = priceOf(base, stripeConcessionId);
+    if (!price || price === invoice.invoiceProducts[0]?.stripeInvoiceProductId) return undefined;
+    const { stripeInvoiceId, userAccountId, eventFixtureId, contact } = invoice;
+    const request = { stripeInvoiceId, stripeInvoiceProductId: price, targetUserAccountId: userAccountId };
+    const updated = await this.held(
+      this.cps.transferInvoicesProduct({ ...request, notifyUser: false, eventFixtureId }),
+      SHORT,
+    );
+    const changed = updated && (updated.find((one) => one.stripeInvoiceId === stripeInvoiceId) ?? updated[0]);
+    return changed ? { action: 'concessionChanged', invoice: { ...changed, contact } } : undefined;
+  }
+
+  /** Takes back that it was paid. `kind` says how it had been. */
+  clearPayment(invoice: Invoice, kind: TakenAs): Promise<InvoiceActionResult | undefined> {
+    return this.working(invoice, async () => {
+      const paid = { ...this.about(invoice), fmtAmount: this.format(invoice, amountAsked(invoice)) };
+      if (!(await this.ask(this.language.text(`teamPayments.clearPayment${kind}`, paid)))) return undefined;
+      const { stripeInvoiceId, contact } = invoice;
+      const cleared = await this.held(this.cps.clearPayment(stripeInvoiceId), SHORT);
+      if (!cleared) return undefined;
+      void this.toasts.presentToast(this.language.text('teamPayments.clearedPayment', this.about(invoice)));
+      return { action: 'unpaid', invoice: { ...cleared, contact } };
+    });
+  }
+
+  /** To the member, or to who answers for them. */
+  async emailReceipt(invoice: Invoice): Promise<void> {
+    const { branding, groupIcon = '', title } = this.clubs.getCurrentClub();
+    const payer = this.payer(invoice);
+    const email = payer?.email || (payer && (await this.getGuardianEmail(payer)));
+    if (!email) return this.toasts.presentToast('No email linked to account');
+    const isLight = (colour = '') => this.branding.lightOrDark(colour) === 'light';
+    const { bgColor = '', textColor = '', highlight = '' } = branding;
+    const product = invoice.invoiceProducts.map((line) => lineText(line, invoice)).join(',<br/>');
+    const { reference, paidTimestamp, paymentType } = invoice;
+    const sent = await this.cps.sendEmail({
+      templateId: Environment.receiptTemplate,
+      name: nameOf(payer),
+      email,
+      dataMap: {
+        ...{ clubImage: groupIcon, clubName: title, bgColor, reference, invoice_number: reference },
+        textColor: isLight(bgColor) ? (isLight(textColor) ? highlight : textColor) : bgColor,
+        ...{ product, product_description: product },
+        ...{ firstName: payer?.firstName ?? '', lastName: payer?.lastName ?? '' },
+        invoice_date: this.dates.toFormat(paidTimestamp, 'd/L/y'),
+        invoice_amount: this.format(invoice, amountAsked(invoice)),
+        paymentMethod: paymentType ?? '',
+      },
+    });
+    if (sent) void this.toasts.presentToast('teamPayments.receiptEmailed');
+  }
+
+  /** The first of the member's guardians who has an address; empty for none. */
+  async getGuardianEmail({ guardians }: Pick<Contact, 'guardians'>): Promise<string> {
+    const { addressBookId } = this.clubs.getCurrentClub();
+    for (const id of relativeIds(guardians, addressBookId)) {
+      const email = this.book.getContactSync(id)?.email;
+      if (email) return email;
+    }
+    return '';
+  }
+
+  private take(
+    invoice: Invoice,
+    collector: Collector,
+    kind: TakenAs,
+  ): Promise<InvoiceActionResult | undefined> {
+    return this.working(invoice, async () => {
+      const { icon, prompt, done } = ways[kind];
+      const { amount, amountCash = amount, contact } = invoice;
+      const about = {
+        ...this.about(invoice),
+        fmtAmount: this.format(invoice, kind === 'cash' ? amountCash : amount),
+      };
+      if (!(await this.ask(this.language.text(`teamPayments.${prompt}`, about), { icon }))) return undefined;
+      const paid = await this.held(this.note(invoice, collector, kind), SHORT);
+      if (!paid) return undefined;
+      void this.toasts.presentToast(this.language.text(`teamPayments.${done}`, about));
+      return { action: 'paid', invoice: { ...paid, contact } };
+    });
+  }
+
+  private note(
+    { stripeInvoiceId }: Invoice,
+    { userAccountId }: Collector,
+    kind: TakenAs,
+  ): Promise<Invoice | false> {
+    if (kind === 'cash') return this.cps.markCashPayment(stripeInvoiceId, userAccountId);
+    if (kind === 'bacs') return this.cps.paidByBACS(stripeInvoiceId, userAccountId);
+    return this.cps.paidByPOS(stripeInvoiceId, userAccountId);
+  }
+
+  private async working<T>({ stripeInvoiceId }: Invoice, work: () => Promise<T>): Promise<T | undefined> {
+    // A second tap would ask, and maybe pay, twice.
+    if (this.busy().has(stripeInvoiceId)) return undefined;
+    this.busy.update((ids) => new Set(ids).add(stripeInvoiceId));
+    try {
+      return await work();
+    } finally {
+      this.busy.update((ids) => new Set([...ids].filter((id) => id !== stripeInvoiceId)));
+    }
+  }
+
+  /** Holds the screen for a while at most, and waits for the answer in any case. */
+  private async held<T>(work: Promise<T>, limit?: number): Promise<T> {
+    await this.loader
+      .withLoader(() => work, limit)
+      .catch((error: unknown) => {
+        if (!(error instanceof TimeOutError)) throw error;
+      });
+    return work;
+  }
+
+  private async ask(
+    message: string | Markup,
+    { header, yes = 'teamPayments.confirm', icon }: { header?: string; yes?: string; icon?: string } = {},
+  ): Promise<boolean> {
+    const alert = await this.alerts.create({
+      ...{ header, message, backdropDismiss: false },
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: yes, role: 'confirm' },
+      ],
+    });
+    await alert.present();
+    if (icon) drawAbove(alert, icon);
+    return (await alert.onDidDismiss()).role === 'confirm';
+  }
+
+  private async noConcessions(): Promise<void> {
+    const alert = await this.alerts.create({
+      header: 'teamPayments.noConcessions',
+      message: 'teamPayments.noConcessionsMessage',
+      buttons: [
+        { text: 'clubProducts.cancel', role: 'cancel' },
+        { text: 'clubProducts.showMeAdmins', role: 'admins' },
+      ],
+    });
+    await alert.present();
+    if ((await alert.onDidDismiss()).role !== 'admins') return;
+    await this.pages.open({ appPath: '/app/contacts/contactAdmins' });
+  }
+
+  private async latestProducts(): Promise<Product[] | false | undefined> {
+    const season = await this.cps.getLatestClubSeason();
+    return season ? this.cps.getProducts(season.clubSeasonId) : undefined;
+  }
+
+  private payer({ contact, userAccountId }: Invoice): Contact | undefined {
+    return contact ?? this.book.getContactSync(userAccountId);
+  }
+
+  private about(invoice: Invoice): { contact: string; ref: string; fmtAmount: string } {
+    const { reference: ref, amount } = invoice;
+    return { contact: nameOf(this.payer(invoice)), ref, fmtAmount: this.format(invoice, amount) };
+  }
+
+  private format({ currency }: Invoice, amount: number): string {
+    return this.money.format(amount, currency);
+  }
+}
+
+const nameOf = (contact: Pick<Contact, 'firstName' | 'lastName'> | undefined) =>
+  contact ? `${contact.firstName} ${contact.lastName}` : '';
+
+function lineText(
+  { title, instalmentCount = 1 }: Invoice['invoiceProducts'][number],
+  invoice: Invoice,
+): string {
+  return instalmentCount > 1
+    ? `${title}, Instal.: ${instalmentNumber(invoice)} of ${instalmentCount}`
+    : title;
+}
+
+function drawAbove(alert: HTMLIonAlertElement, name: string): void {
+  const icon = document.createElement('ion-icon');
+  icon.name = name;
+  icon.style.cssText = 'display: block; margin: 0 auto 8px; font-size: 40px';
+  alert.querySelector('.alert-message')?.prepend(icon);
+}

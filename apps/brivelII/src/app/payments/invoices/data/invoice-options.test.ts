@@ -1,0 +1,102 @@
+import { TestBed } from '@angular/core/testing';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ModalService } from '@app/shared/modal.service';
+import type { Invoice } from '@common/wire/payments/invoices';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { ledgerOf } from '../../../../../../server/src/payments/invoices/ledger';
+import { signIn } from '../../../../../../server/src/testing/device';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import { InvoiceOptionsService } from './invoice-options.service';
+
+beforeEach(() => vi.useFakeTimers());
+
+/** A treasurer who agrees to everything. */
+async function treasurer(name = 'Bo Li') {
+  const device = await signIn(name);
+  vi.spyOn(TestBed.inject(LoaderService), 'withLoader').mockImplementation((work) => work());
+  const messages: unknown[] = [];
+  vi.spyOn(TestBed.inject(AlertsService), 'create').mockImplementation((async ({
+    message,
+  }: {
+    message: unknown;
+  }) => {
+    messages.push(message);
+    return {
+      present: async () => undefined,
+      querySelector: () => null,
+      onDidDismiss: async () => ({ role: 'confirm' }),
+    };
+  }) as never);
+  TestBed.inject(AddressBookService);
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(6000);
+  const noor = device.world.personNamed('Noor Haddad');
+  const cps = TestBed.inject(ClubProductsService);
+  const buy = async (title: string): Promise<Invoice[]> => {
+    const product = (await cps.getCurrentClubSeasonProducts()).find((one) => one.title === title);
+    const { userAccountId } = noor;
+    const made = await cps.createInvoices({
+      ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, description: '', paymentDueDate: -1 },
+      invoiceItems: [
+        { stripeInvoiceProductId: product?.currentStripeInvoiceProductId ?? 0, userAccountId, notes: '' },
+      ],
+    });
+    return made || [];
+  };
+  const options = TestBed.inject(InvoiceOptionsService);
+  return { ...device, me: { userAccountId: device.userAccountId }, messages, noor, buy, options };
+}
+
+it('takes a payment once for two taps, and marks the invoice meanwhile', async () => {
+  const { asked, buy, me, options } = await treasurer();
+  const [invoice] = (await buy('Match fee')) as [Invoice];
+  const [first, second] = [options.paidCash(invoice, me), options.paidCash(invoice, me)];
+  expect(options.isWorking(invoice)).toBe(true);
+  expect(await second).toBeUndefined();
+  expect(await first).toMatchObject({ action: 'paid', invoice: { paymentType: 'CASH' } });
+  expect(asked('markCashPayment')).toHaveLength(1);
+  expect(options.isWorking(invoice)).toBe(false);
+});
+
+it('tells which of several instalments were noted when one can’t be', async () => {
+  const { buy, me, options, toasts, world } = await treasurer();
+  const plan = await buy('Adult membership in instalments');
+  vi.mocked(TestBed.inject(ModalService).open).mockResolvedValue({ invoicesPaid: plan } as never);
+  // Somebody else took this one a moment ago.
+  const [, second] = plan as [Invoice, Invoice];
+  ledgerOf(world)('saltmarsh').change(second.stripeInvoiceId, { paidTimestamp: 5 }, { userId: 1 });
+  const result = await options.paidCashOrBACSMultiple(plan, undefined, me, 'cash');
+  expect(result?.invoices?.map(({ stripeInvoiceId }) => stripeInvoiceId)).toEqual(
+    plan.filter((one) => one !== second).map(({ stripeInvoiceId }) => stripeInvoiceId),
+  );
+  expect(toasts).toHaveBeenCalledWith(expect.stringContaining('instalmentsFailed'));
+});
+
+it('asks for less, and says nothing to the server when the rate stays', async () => {
+  const { asked, buy, options } = await treasurer();
+  const [invoice] = (await buy('Match fee')) as [Invoice];
+  const products = await TestBed.inject(ClubProductsService).getCurrentClubSeasonProducts();
+  const base = options.getBaseProduct(invoice, products)!;
+  expect(await options.setConcession(0, invoice, base)).toBeUndefined();
+  expect(asked('transferInvoicesProduct')).toEqual([]);
+  const student = base.concessionaryProducts[0]?.concession.stripeConcessionId ?? 0;
+  const changed = await options.setConcession(student, invoice, base);
+  expect(changed).toMatchObject({ action: 'concessionChanged', invoice: { amount: 4 } });
+});
+
+it('mails the receipt of a child to a parent', async () => {
+  // Treasurers alone don't see how to reach everybody.
+  const { asked, options, world } = await treasurer('Gwenllian Prys-Abercrombie');
+  const { userAccountId } = world.personNamed('Sami Haddad');
+  const invoice = ledgerOf(world)('saltmarsh').live((one) => one.userAccountId === userAccountId)[0]!;
+  await options.emailReceipt({
+    ...invoice,
+    firstInstalmentInvoiceId: invoice.stripeInvoiceId - 1,
+    invoiceProducts: [{ ...invoice.invoiceProducts[0]!, title: 'Junior', instalmentCount: 3 }],
+  });
+  expect(asked('cmSmartEmail').map(({ fields }) => fields)).toMatchObject([
+    { email: world.personNamed('Noor Haddad').email, dataMap: { product: 'Junior, Instal.: 2 of 3' } },
+  ]);
+});

@@ -1,0 +1,85 @@
+import { isOnSale } from '@common/invoices';
+import type { InvoiceProduct } from '@common/wire/payments/invoices';
+import type { Concession, Product, ProductDisplayOptions } from '@common/wire/payments/products';
+
+/** One price at which somebody can buy a product. */
+export interface MembershipOption extends Pick<
+  Product,
+  'stripeProductId' | 'stripeProductTypeId' | 'title' | 'cost' | 'currentStripeInvoiceProductId'
+> {
+  displayName?: string | null;
+  description?: string;
+  concession?: InvoiceProduct['concession'];
+  instalmentCount: number;
+  instalmentCost: number;
+  instalmentPeriod: number;
+  instalmentPeriodType: Product['instalmentPeriodType'];
+  treasurerProduct: boolean;
+  boughtContactLabelIds: number[];
+  displayOptions?: ProductDisplayOptions;
+  availableUntilTimestamp: number;
+  /** The teams that the buyer chose to join. */
+  selectedContactLabelIds?: number[];
+}
+
+/** The full price and those for less, in the order that the club gave them. Members see none that treasurers assign. */
+export function optionsOf(product: Product, adminView: boolean): MembershipOption[] {
+  const order = product.displayOptions?.displayOrder ?? [];
+  const place = ({ stripeProductId }: MembershipOption) => {
+    const at = order.indexOf(stripeProductId);
+    return at < 0 ? order.length : at;
+  };
+  return [option(product), ...product.concessionaryProducts.filter(isLive).map((row) => option(product, row))]
+    .filter(({ treasurerProduct }) => adminView || !treasurerProduct)
+    .sort((a, b) => place(a) - place(b));
+}
+
+const isLive = ({ deletedTimestamp }: Pick<Product, 'deletedTimestamp'>) => deletedTimestamp === -1;
+
+function option(product: Product, row?: Concession): MembershipOption {
+  const price = row ?? product;
+  return {
+    stripeProductId: price.stripeProductId,
+    stripeProductTypeId: product.stripeProductTypeId,
+    title: row ? product.title : price.title,
+    displayName: price.displayName,
+    description: price.description ?? '',
+    concession: row?.concession,
+    cost: price.cost,
+    currentStripeInvoiceProductId: price.currentStripeInvoiceProductId,
+    instalmentCount: product.instalmentCount,
+    instalmentCost: price.instalmentCost ?? product.instalmentCost,
+    instalmentPeriod: product.instalmentPeriod,
+    instalmentPeriodType: product.instalmentPeriodType,
+    treasurerProduct: product.treasurerProduct || !!row?.treasurerProduct,
+    boughtContactLabelIds: row?.boughtContactLabelIds ?? product.boughtContactLabelIds ?? [],
+    displayOptions: product.displayOptions ?? undefined,
+    availableUntilTimestamp: product.availableUntilTimestamp,
+  };
+}
+
+/** What a member was asked to pay, as something that can still be chosen for. */
+export function optionOfInvoice(line: InvoiceProduct): MembershipOption {
+  return {
+    ...line,
+    currentStripeInvoiceProductId: line.stripeInvoiceProductId,
+    instalmentCount: line.instalmentCount ?? 1,
+    instalmentCost: line.instalmentCost ?? 0,
+    instalmentPeriod: line.instalmentPeriod ?? -1,
+    instalmentPeriodType: (line.instalmentPeriodType ?? 'MONTHS') as Product['instalmentPeriodType'],
+    treasurerProduct: false,
+    boughtContactLabelIds: line.boughtContactLabelIds ?? [],
+    availableUntilTimestamp: -1,
+  };
+}
+
+/** What a member may buy for somebody: nothing that treasurers assign, and only what is for their teams and age. */
+export function isOffered(product: Product, labelIds: ReadonlySet<number>, age: number | 'Unknown'): boolean {
+  const minimumAge = product.displayOptions?.minimumAge ?? -1;
+  return (
+    isOnSale(product) &&
+    !product.treasurerProduct &&
+    (!product.contactLabelIds.length || product.contactLabelIds.some((id) => labelIds.has(id))) &&
+    (minimumAge < 1 || age === 'Unknown' || age >= minimumAge)
+  );
+}

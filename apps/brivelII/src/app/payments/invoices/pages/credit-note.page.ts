@@ -1,0 +1,134 @@
+import { Component, computed, inject, input, resource, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { ClubService } from '@app/session/data/club.service';
+import { EventCardComponent } from '@app/shared/components/event-card.component';
+import { NumberInputComponent } from '@app/shared/components/number-input.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { isPaid } from '@common/invoices';
+import type { Contact } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { CurrentUser } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronBack, close, documentTextOutline, pricetagOutline } from 'ionicons/icons';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import { ContactInvoiceComponent } from '../components/contact-invoice.component';
+import type { Credit } from '../invoices.screens';
+
+/** Who reads the books later wants to know why. */
+const SHORTEST_NOTE = 4;
+
+/** Takes something off what a member owes: what they paid for something else, or what the club gives them. */
+@Component({
+  selector: 'app-credit-note',
+  imports: [
+    ContactInvoiceComponent,
+    EventCardComponent,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonInput,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSkeletonText,
+    IonTitle,
+    IonToolbar,
+    NumberInputComponent,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './credit-note.page.html',
+  styles: `
+    .who {
+      display: flex;
+      align-items: center;
+      gap: var(--space-3);
+      font: var(--text-name);
+    }
+    .note {
+      margin-block-end: var(--space-3);
+    }
+  `,
+})
+export class CreditNoteModalComponent extends ModalScreen<Credit> {
+  private readonly cps = inject(ClubProductsService);
+
+  readonly invoice = input.required<Invoice>();
+  readonly user = input<Contact>();
+  readonly currentUser = input.required<CurrentUser>();
+  readonly event = input<EventFixture>();
+  readonly fromAdmin = input<boolean>();
+  /** It lies over a member's page, which has the way out. */
+  readonly fromContact = input<boolean>();
+
+  protected readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  protected readonly contactLabels = toSignal(inject(ContactLabelService).allContactLabels, {
+    initialValue: [],
+  });
+  protected readonly section = signal<'' | 'fromPrevious' | 'creditNote'>('');
+  protected readonly selectedStripeInvoiceId = signal(-1);
+  protected readonly amount = signal(0);
+  protected readonly notes = signal('');
+
+  private readonly history = resource({
+    params: () => (this.section() === 'fromPrevious' ? this.invoice().userAccountId : undefined),
+    loader: ({ params }) => this.cps.getPaymentsHistory(params, []),
+  });
+  /** The member's own, without what was a credit already. */
+  protected readonly paid = computed(() => {
+    const answer = this.history.hasValue() && this.history.value();
+    if (!answer) return this.history.isLoading() ? undefined : [];
+    return answer.stripeInvoices.filter(
+      (invoice) =>
+        isPaid(invoice) &&
+        invoice.paymentType !== 'CREDIT' &&
+        invoice.userAccountId === this.invoice().userAccountId,
+    );
+  });
+  protected readonly isComplete = computed(() => {
+    const isExplained = this.notes().trim().length >= SHORTEST_NOTE;
+    return (
+      isExplained &&
+      (this.section() === 'creditNote' ? this.amount() > 0 : this.selectedStripeInvoiceId() > 0)
+    );
+  });
+
+  constructor() {
+    super();
+    addIcons({ chevronBack, close, documentTextOutline, pricetagOutline });
+  }
+
+  protected back(): void {
+    this.section.set('');
+  }
+
+  protected async save(): Promise<void> {
+    if (!this.isComplete()) return;
+    const notes = this.notes().trim();
+    await this.close(
+      this.section() === 'creditNote'
+        ? { amount: this.amount(), notes }
+        : { stripeInvoiceId: this.selectedStripeInvoiceId(), notes },
+    );
+  }
+}

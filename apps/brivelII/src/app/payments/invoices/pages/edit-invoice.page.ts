@@ -1,0 +1,103 @@
+import { Component, computed, input, linkedSignal, signal } from '@angular/core';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { CurrencySymbolPipe } from '@app/shared/pipes/currency-symbol.pipe';
+import { isPrice } from '@common/money';
+import type { Invoice } from '@common/wire/payments/invoices';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonTextarea } from '@ionic/angular/ion-textarea';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import type { ChangedAmounts } from '../invoices.screens';
+
+const SHOWN = 2000;
+type Field = 'cardCost' | 'cashCost';
+
+/** Changes what one invoice asks. */
+@Component({
+  selector: 'app-edit-invoice',
+  imports: [
+    CurrencySymbolPipe,
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonInput,
+    IonTextarea,
+    IonToolbar,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  template: `
+    <app-vimbly-header [otherTitle]="header() | translate" [swipeClose]="false" />
+    <ion-content>
+      <p>{{ message() }}</p>
+      @for (field of fields; track field) {
+        <ion-input
+          labelPlacement="stacked"
+          inputmode="decimal"
+          [label]="'teamPayments.' + field | translate: { currency: invoice().currency.toUpperCase() }"
+          [value]="typed()[field]"
+          [class.ion-invalid]="wrong() === field"
+          [class.ion-touched]="wrong() === field"
+          [errorText]="'teamPayments.editInvoiceInvalidValue' | translate"
+          (ionInput)="type(field, $event.detail.value ?? '')"
+        >
+          <span slot="start" aria-hidden="true">{{ invoice().currency | currencySymbol }}</span>
+        </ion-input>
+      }
+      <ion-textarea
+        labelPlacement="stacked"
+        rows="2"
+        autoGrow
+        [label]="'teamPayments.editReason' | translate"
+        [placeholder]="'teamPayments.editReason' | translate"
+        [value]="notes()"
+        (ionInput)="notes.set($event.detail.value ?? '')"
+      />
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        <ion-button expand="block" (click)="confirm()">{{ 'teamPayments.confirm' | translate }}</ion-button>
+      </ion-toolbar>
+    </ion-footer>
+  `,
+})
+export class EditInvoiceModalComponent extends ModalScreen<ChangedAmounts> {
+  readonly header = input.required<string>();
+  readonly message = input.required<string>();
+  readonly invoice = input.required<Invoice>();
+
+  protected readonly fields: Field[] = ['cardCost', 'cashCost'];
+  protected readonly typed = linkedSignal(() => {
+    const { amount, amountCash = amount } = this.invoice();
+    return { cardCost: amount.toFixed(2), cashCost: amountCash.toFixed(2) };
+  });
+  protected readonly notes = linkedSignal(() => this.invoice().notes ?? '');
+  protected readonly wrong = signal<Field | undefined>(undefined);
+  private readonly amounts = computed(() => {
+    const { cardCost, cashCost } = this.typed();
+    return { cardCost: complete(cardCost), cashCost: complete(cashCost) };
+  });
+
+  protected type(field: Field, value: string | number): void {
+    this.typed.update((typed) => ({ ...typed, [field]: String(value) }));
+  }
+
+  protected async confirm(): Promise<void> {
+    const { cardCost, cashCost } = this.amounts();
+    if (cardCost !== undefined && cashCost !== undefined) {
+      return this.close({ cardCost, cashCost, notes: this.notes().trim() });
+    }
+    this.wrong.set(cardCost === undefined ? 'cardCost' : 'cashCost');
+    setTimeout(() => this.wrong.set(undefined), SHOWN);
+  }
+}
+
+/** Also "12,50", as much of the world writes it. Nothing for what is no amount, and 0.00 for an empty field. */
+function complete(text: string): string | undefined {
+  const plain = text.trim().replace(/^(\d+),(\d{1,2})$/, '$1.$2') || '0.00';
+  return /^\d+(\.\d{1,2})?$/.test(plain) && isPrice(Number(plain)) ? plain : undefined;
+}

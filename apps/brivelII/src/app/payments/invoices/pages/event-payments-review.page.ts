@@ -1,0 +1,372 @@
+import { NgTemplateOutlet } from '@angular/common';
+import { Component, computed, effect, inject, input, linkedSignal, signal, untracked } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ChatService } from '@app/chats/data/chat.service';
+import { broadcastComposer } from '@app/chats/chats.screens';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
+import { EventUserMapService } from '@app/events/data/event-user-map.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { ClubService } from '@app/session/data/club.service';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { EventCardComponent } from '@app/shared/components/event-card.component';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
+import { amountAsked } from '@common/invoices';
+import type { Contact } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import type { EventInvoiceSummary, Invoice } from '@common/wire/payments/invoices';
+import type { InfiniteScrollCustomEvent } from '@ionic/angular';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInfiniteScroll } from '@ionic/angular/ion-infinite-scroll';
+import { IonInfiniteScrollContent } from '@ionic/angular/ion-infinite-scroll-content';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonItemDivider } from '@ionic/angular/ion-item-divider';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonNav } from '@ionic/angular/ion-nav';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  chatbubbleOutline,
+  chatbubblesOutline,
+  cloudOfflineOutline,
+  close,
+  downloadOutline,
+  peopleOutline,
+} from 'ionicons/icons';
+import { AutoPayService } from '../../accounts/data/auto-pay.service';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import {
+  missingPeople,
+  type PaymentReviewRow,
+  reviewRows,
+  type ReviewSection,
+  reviewTotals,
+  spacesSold,
+  treasurerSummary,
+} from '../data/event-review';
+import { statusKey } from '../data/invoice-state';
+import { InvoiceMenuService } from '../data/invoice-menu.service';
+import { InvoiceOptionsService } from '../data/invoice-options.service';
+import { ticketsByTeamScreen } from '../invoices.screens';
+
+const BLOCK = 60;
+const MINUTE = 60_000;
+const ways = [
+  'cashCollected',
+  'stripeCollected',
+  'goCardlessCollected',
+  'bacsCollected',
+  'posCollected',
+] as const;
+const sections: ReviewSection[] = ['paid', 'refunded', 'pending', 'owing'];
+
+/** What an event has brought in, who still owes for it, and what can be done about that. */
+@Component({
+  selector: 'app-event-payments-review',
+  imports: [
+    NgTemplateOutlet,
+    EventCardComponent,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonInfiniteScroll,
+    IonInfiniteScrollContent,
+    IonItem,
+    IonItemDivider,
+    IonLabel,
+    IonList,
+    IonSegment,
+    IonSegmentButton,
+    IonSkeletonText,
+    IonSpinner,
+    IonToolbar,
+    MoneyPipe,
+    StandardHeaderComponent,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './event-payments-review.page.html',
+  styleUrl: './event-payments-review.page.css',
+})
+export class EventPaymentsReviewPage extends ModalScreen<void> {
+  private readonly alerts = inject(AlertsService);
+  private readonly autoPay = inject(AutoPayService);
+  private readonly book = inject(AddressBookService);
+  private readonly chats = inject(ChatService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly dates = inject(DateTimeService);
+  private readonly downloads = inject(DownloadCVSService);
+  private readonly events = inject(EventFixtureService);
+  private readonly invited = inject(EventUserMapService);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
+  private readonly menu = inject(InvoiceMenuService);
+  private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
+  private readonly offline = inject(OfflineCheckService);
+  protected readonly options = inject(InvoiceOptionsService);
+  private readonly stack = inject(IonNav, { optional: true });
+  private readonly toasts = inject(ToastService);
+  private readonly utils = inject(EventFixtureUtilsService);
+
+  // From the address they are texts.
+  readonly eventFixtureId = input.required<number | string>();
+  readonly contactLabelId = input<number | string>();
+  /** "matchFee", "training" or "social"; without it the event tells. */
+  readonly feeType = input<string>();
+  readonly inModal = input<boolean>();
+  readonly inPaymentsCenter = input<boolean>();
+
+  protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
+  protected readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
+  private readonly members = toSignal(this.book.viewAddressBook);
+
+  protected readonly sections = sections;
+  protected readonly ways = ways;
+  protected readonly event = signal<EventFixture | undefined>(undefined);
+  protected readonly summary = signal<EventInvoiceSummary | undefined>(undefined);
+  protected readonly usingAutoPay = signal(false);
+  protected readonly showOffline = signal(false);
+  protected readonly currentSection = signal<ReviewSection>('owing');
+
+  private readonly id = computed(() => Number(this.eventFixtureId()));
+  protected readonly kind = computed(() => {
+    const given = this.feeType();
+    if (given && given !== 'fixture') return given;
+    const type = this.event()?.eventType ?? 'Fixture';
+    return type === 'Fixture' ? 'matchFee' : type.toLowerCase();
+  });
+  protected readonly currency = computed(() => this.club().currency || 'gbp');
+  protected readonly isTreasurer = computed(() => {
+    const { voucherAdministrator, address } = this.user();
+    return !!voucherAdministrator || !!address?.clubAccesses?.access?.isTreasurer;
+  });
+
+  private readonly find = (userAccountId: number) => this.book.getContactSync(userAccountId);
+  protected readonly rows = computed(() => {
+    const summary = this.summary();
+    // Names may arrive after the invoices.
+    this.members();
+    const isTakenMonthly = (invoice: Invoice, payer: Contact) =>
+      this.usingAutoPay() && this.autoPay.isInvoiceAutoPayAble(this.club(), invoice, payer);
+    return summary ? reviewRows(summary, this.find, isTakenMonthly) : [];
+  });
+  protected readonly totals = computed(() => reviewTotals(this.rows()));
+  protected readonly treasurer = computed(() =>
+    this.isTreasurer() && this.summary() ? treasurerSummary(this.rows(), this.find) : undefined,
+  );
+  protected readonly sold = computed(() => {
+    const summary = this.summary();
+    return (summary && spacesSold(summary)) || (this.event()?.spacesTaken ?? 0);
+  });
+  protected readonly shown = computed(() =>
+    this.rows().filter(({ eventStatus }) => eventStatus === this.currentSection()),
+  );
+  protected readonly ticketCount = computed(() =>
+    this.shown().reduce((count, { invoice }) => count + invoice.stripeInvoiceItems.length, 0),
+  );
+  protected readonly limit = linkedSignal({ source: this.currentSection, computation: () => BLOCK });
+  protected readonly canReviewTeams = computed(() => {
+    const event = this.event();
+    return !!event && event.eventType !== 'Fixture' && event.contactLabelIds.length > 0;
+  });
+  private hasLookedForMissing = false;
+
+  constructor() {
+    super();
+    addIcons({
+      chatbubbleOutline,
+      chatbubblesOutline,
+      cloudOfflineOutline,
+      close,
+      downloadOutline,
+      peopleOutline,
+    });
+    effect(() => {
+      const [id, { club }] = [this.id(), this.club()];
+      if (id > 0 && club) untracked(() => void this.setUpView());
+    });
+    effect(() => {
+      const rows = this.rows();
+      if (rows.length && this.members()) untracked(() => void this.checkMissingPeopleInEvent());
+    });
+  }
+
+  protected async setUpView(refresh = false): Promise<void> {
+    const [id, club] = [this.id(), this.club()];
+    const { offline } = await this.offline.checkNow();
+    this.showOffline.set(offline);
+    if (offline) return;
+    const [event, summaries, usesAutoPay] = await Promise.all([
+      this.events.getEventFixture(id),
+      this.cps.getEventInvoiceSummary(id, refresh),
+      this.autoPay.checkClubAutoPay(club),
+    ]);
+    if (id !== this.id() || club.club !== this.club().club) return;
+    this.usingAutoPay.set(usesAutoPay);
+    if (event) this.event.set(event);
+    const [summary] = summaries || [];
+    if (!summary) return this.showOffline.set(true);
+    this.summary.set(summary);
+    if (!summary.owingInvoices.length && !summary.paidInvoices.length) await this.leaveEmpty();
+  }
+
+  protected header(row: PaymentReviewRow, before: PaymentReviewRow | undefined): string {
+    if (row.isFine && !before?.isFine) return 'fines';
+    return row.isPass && !before?.isPass ? 'passes' : '';
+  }
+
+  protected isGone({ contact }: PaymentReviewRow): boolean {
+    return !!contact && (contact.deleted > 1 || (contact.address.deleted ?? -1) > -1);
+  }
+
+  protected asked({ invoice }: PaymentReviewRow): number {
+    return amountAsked(invoice);
+  }
+
+  protected status({ invoice }: PaymentReviewRow): string | undefined {
+    return statusKey(invoice);
+  }
+
+  protected showMore(event: InfiniteScrollCustomEvent): void {
+    this.limit.update((limit) => limit + BLOCK);
+    void event.target.complete();
+  }
+
+  protected async showUserInvoiceOptions({ invoice, contact }: PaymentReviewRow): Promise<void> {
+    if (await this.menu.open({ ...invoice, contact })) await this.setUpView(true);
+  }
+
+  protected startChat({ userAccountId }: Contact): Promise<void> {
+    return this.chats.findAndOpenStandardChat(userAccountId, true);
+  }
+
+  /** Writes to everybody of the section. */
+  protected async message(): Promise<void> {
+    const section = this.currentSection();
+    const people = new Map(
+      this.shown().flatMap(({ contact }) => (contact ? [[contact.userAccountId, contact] as const] : [])),
+    );
+    const recipientUserAccounts = [...people.values()];
+    const count = recipientUserAccounts.length;
+    void this.toasts.presentToast(this.language.text(`teamPayments.messageAll.${section}`, { count }));
+    const inputs = { sendType: 'broadcast', showChoice: false, isModal: true } as const;
+    await this.modals.open(broadcastComposer, { ...inputs, recipientUserAccounts }, panel);
+  }
+
+  protected async download(): Promise<void> {
+    const text = (key: string) => this.language.text(`teamPayments.review.columns.${key}`);
+    const columns = ['name', 'product', 'reference', 'status', 'method', 'amount', 'paid', 'for', 'notes'];
+    const day = (time: number) => (time > 0 ? this.dates.toFormat(time, 'dd/MM/yyyy') : '');
+    const rows = this.rows().map((row) => {
+      const { contact, invoice, eventStatus, guestsPaidFor, paidWithAutoPay } = row;
+      return [
+        contact ? `${contact.firstName} ${contact.lastName}` : '',
+        invoice.invoiceProducts.map(({ title }) => title).join(', '),
+        invoice.reference,
+        this.language.text(`teamPayments.review.${paidWithAutoPay ? 'autoPay' : eventStatus}`),
+        invoice.paymentType ?? '',
+        amountAsked(invoice).toFixed(2),
+        day(invoice.paidTimestamp),
+        guestsPaidFor
+          .map(({ user, name }) => (user ? `${user.firstName} ${user.lastName}` : name))
+          .join(', '),
+        invoice.notes ?? '',
+      ];
+    });
+    await this.downloads.makeCVS(columns.map(text), rows, `payments_${this.id()}`);
+  }
+
+  /** Shows the tickets of each of the event's teams. */
+  protected async reviewByTeam(): Promise<void> {
+    const event = this.event();
+    if (!event) return;
+    const known = event.eventUsersData;
+    if (!known || known.lastUpdated < Date.now() - MINUTE) {
+      void this.toasts.presentToast('teamPayments.review.loadingPeople');
+      await this.loader.withLoader(() => this.events.getInviteData(event.eventFixtureId, true));
+    }
+    const invited = this.peopleOf(event);
+    if (!invited.length) return this.toasts.presentToast('teamPayments.review.noPeople');
+    await this.modals.open(ticketsByTeamScreen, { event, invited, rows: this.rows() }, panel);
+  }
+
+  protected async leave(): Promise<void> {
+    if (this.inModal()) return this.close();
+    if (await this.stack?.canGoBack()) return void (await this.stack?.pop());
+    await this.navigation.pop().catch(() => undefined);
+  }
+
+  private async leaveEmpty(): Promise<void> {
+    const alert = await this.alerts.create({
+      header: 'No Invoices Found',
+      message: 'There are no outstanding or paid invoices connected to this event.',
+      buttons: ['Ok'],
+    });
+    await alert.present();
+    await alert.onDidDismiss();
+    await this.leave();
+  }
+
+  private peopleOf({ eventFixtureId, eventUsersData }: EventFixture) {
+    const known = this.invited.getEventUserMap(eventFixtureId);
+    return known.length ? known : (eventUsersData?.data ?? []);
+  }
+
+  /** Offers once to invite again who has paid and fell off the event's list. */
+  private async checkMissingPeopleInEvent(): Promise<void> {
+    const event = this.event();
+    if (!event || this.hasLookedForMissing) return;
+    this.hasLookedForMissing = true;
+    await this.events.getInviteData(event.eventFixtureId);
+    const invited = this.peopleOf(event);
+    const people = invited.length ? missingPeople(this.rows(), invited, this.find) : [];
+    if (!people.length || (await this.alerts.getTop()) || event !== this.event()) return;
+    const alert = await this.alerts.create({
+      header: 'Missing Users',
+      message:
+        'The following people have paid for this event but are no longer linked to it. Re-link them to the event to see them in the list.',
+      backdropDismiss: false,
+      inputs: people.map(({ firstName, lastName }, value) => ({
+        ...{ type: 'checkbox', label: `${firstName} ${lastName}`, value, checked: true },
+      })),
+      buttons: [
+        { text: 'Not now', role: 'cancel' },
+        { text: 'Re-link', role: 'link' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: number[] }>();
+    const chosen = people.filter((_, place) => data?.values?.includes(place));
+    if (role !== 'link' || !chosen.length) return;
+    await this.loader.withLoader(async () => {
+      await this.utils.addContactsOneByOne(chosen, event);
+      await this.events.getEventFixturesUsers([event.eventFixtureId]);
+    });
+  }
+}

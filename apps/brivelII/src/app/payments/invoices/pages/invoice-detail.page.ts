@@ -1,0 +1,79 @@
+import { Component, computed, type ElementRef, inject, input, viewChild } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { ClubRecord } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close, printOutline } from 'ionicons/icons';
+import { invoiceDocument } from '../data/invoice-document';
+import { printElement } from '../data/print-element';
+
+/** An invoice to read, print and keep. */
+@Component({
+  selector: 'app-invoice-detail',
+  imports: [
+    DateTimePipe,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonTitle,
+    IonToolbar,
+    MoneyPipe,
+    ClubCrestComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './invoice-detail.page.html',
+  styleUrl: './invoice-detail.page.css',
+})
+export class InvoiceDetailComponent extends ModalScreen<void> {
+  private readonly book = inject(AddressBookService);
+
+  readonly invoice = input.required<Invoice>();
+  readonly currentClub = input.required<ClubRecord>();
+
+  private readonly paper = viewChild.required<ElementRef<HTMLElement>>('paper');
+  protected readonly content = computed(() => invoiceDocument(this.invoice()));
+  protected readonly payer = computed(
+    () => this.invoice().contact ?? this.book.getContactSync(this.invoice().userAccountId),
+  );
+  protected readonly billedTo = computed(() => addressLines(this.payer()?.address));
+  protected readonly billingAddress = computed(() => {
+    const { billingAddressId = 0, billingAddress } = this.currentClub();
+    return billingAddressId > 0 ? addressLines(billingAddress) : [];
+  });
+
+  constructor() {
+    super();
+    addIcons({ close, printOutline });
+  }
+
+  protected printIt(): Promise<void> {
+    return printElement(this.paper().nativeElement, this.invoice().reference);
+  }
+}
+
+interface Address {
+  address1?: string;
+  address2?: string;
+  address3?: string;
+  city?: string;
+  postCode?: string;
+}
+
+const addressLines = (address: Address | undefined): string[] =>
+  [address?.address1, address?.address2, address?.address3, address?.city, address?.postCode].flatMap(
+    (line) => line?.trim() || [],
+  );

@@ -1,0 +1,91 @@
+import { Component, input, signal } from '@angular/core';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { Invoice } from '@common/wire/payments/invoices';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonCheckbox } from '@ionic/angular/ion-checkbox';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import type { TakenAs } from '../data/invoice-options.service';
+
+/** Which instalments the club has received. */
+@Component({
+  selector: 'app-mark-instalments-paid',
+  imports: [
+    DateTimePipe,
+    IonButton,
+    IonCheckbox,
+    IonContent,
+    IonFooter,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonToolbar,
+    MoneyPipe,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  template: `
+    <app-vimbly-header [otherTitle]="header() | translate" [swipeClose]="false" />
+    <ion-content>
+      <p>{{ message() }}</p>
+      <ion-list>
+        @for (invoice of invoices(); track invoice.stripeInvoiceId; let at = $index) {
+          <ion-item>
+            @if (invoice.paidTimestamp > -1) {
+              <ion-label>
+                {{ at + 1 }}. {{ asked(invoice) | money: invoice.currency }}
+                <p>{{ invoice.paidTimestamp | dateTime: 'toFormat' : 'd MMM yyyy' }}</p>
+              </ion-label>
+              <span slot="end" class="chip paid">{{ 'teamPayments.paid' | translate }}</span>
+            } @else {
+              <ion-checkbox
+                [checked]="chosen().has(invoice.stripeInvoiceId)"
+                (ionChange)="choose(invoice, $event.detail.checked)"
+              >
+                {{ at + 1 }}. {{ asked(invoice) | money: invoice.currency }}
+                <p class="soft">{{ invoice.paymentDueTimestamp | dateTime: 'toFormat' : 'd MMM yyyy' }}</p>
+              </ion-checkbox>
+            }
+          </ion-item>
+        }
+      </ion-list>
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        <ion-button expand="block" [disabled]="!chosen().size" (click)="confirm()">{{
+          'teamPayments.confirm' | translate
+        }}</ion-button>
+      </ion-toolbar>
+    </ion-footer>
+  `,
+})
+export class MarkInstalmentsPaidModalComponent extends ModalScreen<{ invoicesPaid: Invoice[] }> {
+  readonly header = input.required<string>();
+  readonly message = input.required<string>();
+  readonly invoices = input.required<Invoice[]>();
+  readonly kind = input.required<TakenAs>();
+
+  protected readonly chosen = signal<ReadonlySet<number>>(new Set());
+
+  protected asked({ amount, amountCash = amount }: Invoice): number {
+    return this.kind() === 'cash' ? amountCash : amount;
+  }
+
+  protected choose({ stripeInvoiceId }: Invoice, isChosen: boolean): void {
+    const others = [...this.chosen()].filter((id) => id !== stripeInvoiceId);
+    this.chosen.set(new Set(isChosen ? [...others, stripeInvoiceId] : others));
+  }
+
+  protected async confirm(): Promise<void> {
+    const invoicesPaid = this.invoices().filter(({ stripeInvoiceId }) => this.chosen().has(stripeInvoiceId));
+    await this.close({ invoicesPaid });
+  }
+}

@@ -1,0 +1,162 @@
+import { Component, computed, inject, input, signal } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { ModalScreen } from '@app/shared/modal.service';
+import { amountAsked } from '@common/invoices';
+import type { EventFixture, EventUser } from '@common/wire/events';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronBack, close } from 'ionicons/icons';
+import { type PaymentReviewRow, ticketsByTeam, type TeamTicketGroup } from '../data/event-review';
+
+/** Who of an event's teams has a ticket: the teams, and of one of them its people. */
+@Component({
+  selector: 'app-tickets-by-team',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonTitle,
+    IonToolbar,
+    MoneyPipe,
+    TranslatePipe,
+  ],
+  template: `
+    <ion-header>
+      <ion-toolbar>
+        @if (group()) {
+          <ion-buttons slot="start">
+            <ion-button fill="clear" [attr.aria-label]="'Back' | translate" (click)="selected.set(-1)">
+              <ion-icon slot="icon-only" name="chevron-back" />
+            </ion-button>
+          </ion-buttons>
+        }
+        <ion-title>
+          <h1 class="clip">
+            {{ group() ? name(group()!) : ('teamPayments.review.byTeam' | translate) }}
+          </h1>
+        </ion-title>
+        <ion-buttons slot="end">
+          <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="close()">
+            <ion-icon slot="icon-only" name="close" />
+          </ion-button>
+        </ion-buttons>
+      </ion-toolbar>
+    </ion-header>
+    <ion-content>
+      <div class="card list">
+        <table class="grid">
+          @if (group(); as group) {
+            <thead>
+              <tr>
+                <th>{{ 'teamPayments.review.columns.name' | translate }}</th>
+                <th class="sum">{{ 'teamPayments.byTeam.tickets' | translate }}</th>
+                <th class="sum">{{ 'teamPayments.byTeam.paid' | translate }}</th>
+                <th class="sum">{{ 'teamPayments.byTeam.outstanding' | translate }}</th>
+              </tr>
+            </thead>
+            <tbody>
+              @for (one of group.attendees; track one.contact.userAccountId) {
+                @let ticket = one.ticketInfo;
+                <tr>
+                  <td class="clip">{{ one.contact.firstName }} {{ one.contact.lastName }}</td>
+                  <td class="sum">{{ ticket?.invoice?.stripeInvoiceItems?.length }}</td>
+                  <td class="sum">
+                    @if (ticket?.eventStatus === 'paid') {
+                      {{ asked(ticket!) | money: ticket!.invoice.currency : true }}
+                    }
+                  </td>
+                  <td class="sum">
+                    @if (ticket && ticket.eventStatus !== 'paid') {
+                      {{ asked(ticket) | money: ticket.invoice.currency : true }}
+                    }
+                  </td>
+                </tr>
+              }
+            </tbody>
+          } @else {
+            <thead>
+              <tr>
+                <th>{{ 'teamPayments.byTeam.team' | translate }}</th>
+                <th class="sum">{{ 'teamPayments.byTeam.paid' | translate }}</th>
+                <th class="sum">{{ 'teamPayments.byTeam.pending' | translate }}</th>
+                <th class="sum">{{ 'teamPayments.byTeam.invited' | translate }}</th>
+              </tr>
+            </thead>
+            <tbody>
+              @for (team of groups(); track team.contactLabelId) {
+                <tr>
+                  <td>
+                    <button type="button" class="clip" (click)="selected.set(team.contactLabelId)">
+                      {{ name(team) }}
+                    </button>
+                  </td>
+                  <td class="sum">{{ team.attendeesPaidLength }}</td>
+                  <td class="sum">{{ team.attendeesNotPaidLength }}</td>
+                  <td class="sum">{{ team.attendeesLength }}</td>
+                </tr>
+              }
+            </tbody>
+          }
+        </table>
+      </div>
+    </ion-content>
+  `,
+  styles: `
+    td button {
+      display: block;
+      inline-size: 100%;
+      min-block-size: 48px;
+      text-align: start;
+      font-weight: 650;
+    }
+    td:first-child {
+      max-inline-size: 0;
+      inline-size: 55%;
+    }
+  `,
+})
+export class TicketsByTeamPage extends ModalScreen<void> {
+  private readonly language = inject(LanguageService);
+  private readonly book = inject(AddressBookService);
+  private readonly labels = inject(ContactLabelService);
+
+  readonly event = input.required<EventFixture>();
+  readonly invited = input.required<EventUser[]>();
+  readonly rows = input.required<PaymentReviewRow[]>();
+
+  protected readonly groups = computed(() =>
+    ticketsByTeam(this.event(), this.invited(), this.rows(), this.labels.flattenLabelTree(), (id) =>
+      this.book.getContactSync(id),
+    ),
+  );
+  /** -1 while all teams are listed. */
+  protected readonly selected = signal(-1);
+  protected readonly group = computed(() =>
+    this.groups().find(({ contactLabelId }) => contactLabelId === this.selected()),
+  );
+
+  constructor() {
+    super();
+    addIcons({ chevronBack, close });
+  }
+
+  protected name({ name }: TeamTicketGroup): string {
+    return name || this.language.text('teamPayments.byTeam.others');
+  }
+
+  protected asked({ invoice }: PaymentReviewRow): number {
+    return amountAsked(invoice);
+  }
+}
