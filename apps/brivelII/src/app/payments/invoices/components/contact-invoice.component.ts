@@ -206,8 +206,16 @@ export class ContactInvoiceComponent {
     const isOpen = paidTimestamp === -1 && (goCardlessStatus !== 'DEFERRED' || !!failNotes);
     return isOpen && (this.showEdit() || this.adminView()) && !this.selectable();
   });
+  private readonly canDelete = computed(
+    () => this.isPayable() && !this.isOther() && this.kind() === ProductType.Donation,
+  );
+  /** A tap on the card shows the invoice. */
   protected readonly hasMenu = computed(
-    () => !this.adminView() && !this.selectable() && !this.forConfirmPayments(),
+    () =>
+      !this.adminView() &&
+      !this.selectable() &&
+      !this.forConfirmPayments() &&
+      ((this.showSmallPay() && this.mayPay()) || this.canDelete()),
   );
 
   /** Pays, once the person chose what has to be chosen first. It runs once, however often it is tapped. */
@@ -248,14 +256,13 @@ export class ContactInvoiceComponent {
   }
 
   protected async more(): Promise<void> {
-    const canDelete = this.isPayable() && !this.isOther() && this.kind() === ProductType.Donation;
     const sheet = await this.sheets.create({
       buttons: [
         ...(this.showSmallPay() && this.mayPay()
           ? [{ text: this.language.text('payments.payNow'), data: 'pay' }]
           : []),
         { text: this.language.text('invoiceMenu.show'), data: 'show' },
-        ...(canDelete
+        ...(this.canDelete()
           ? [{ text: this.language.text('teamPayments.delete'), role: 'destructive', data: 'delete' }]
           : []),
         { text: this.language.text('Cancel'), role: 'cancel' },

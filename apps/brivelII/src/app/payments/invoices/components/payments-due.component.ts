@@ -98,8 +98,9 @@ export class PaymentsDueComponent {
       ({ userTeams, invoiceProducts: [line] }) => !userTeams?.length && line?.boughtContactLabelIds?.length,
     );
     if (open.length < 2 || needsTeams) return undefined;
-    if (sameAccount(open.map((invoice) => invoice.stripeConnectedAccountId))) return 'card';
-    return sameAccount(open.map((invoice) => invoice.goCardlessAccountId)) ? 'debit' : undefined;
+    const { stripeConnectedAccountId: card, goCardlessAccountId: debit } = this.currentClub();
+    if (sameAccount(open.map((invoice) => invoice.stripeConnectedAccountId || card))) return 'card';
+    return sameAccount(open.map((invoice) => invoice.goCardlessAccountId || debit)) ? 'debit' : undefined;
   });
   protected readonly mayPay = computed(() => {
     const target = this.targetUserAccountId() || 0;
