@@ -139,3 +139,25 @@ it('keeps what went to some people out of the club’s news, and mails a copy to
   const mails = world.outbox.letters.filter(({ text }) => text.includes('For you two'));
   expect(mails.map(({ to: address }) => address).sort()).toEqual(['noor@club.example', 'wren@club.example']);
 });
+
+it('keeps a test to oneself apart from what others got, with a copy by mail', async () => {
+  const { ask, world } = server();
+  const { userAccountId } = world.personNamed('Gwenllian Prys-Abercrombie');
+  const wren = world.personNamed('Wren Ito').userAccountId;
+  const noor = world.personNamed('Noor Haddad').userAccountId;
+  const send = (message: string, userAccountIds: number[], list = {}) =>
+    ask('Gwenllian Prys-Abercrombie', 'sendMessageMkII', {
+      ...{ ...said, message, conversationHash: 'broadcast', broadcast: true, userAccountIds, ...list },
+    });
+  const test = await send('Does this look right?', [userAccountId], { copyViaEmail: true });
+  const real = await send('Kit is here', [wren, noor]);
+  const helpers = await send('Thank you', [wren, noor], { listName: 'Helpers' });
+  const later = await send('Kit is gone', [wren, noor]);
+  expect(new Set([test, real, helpers].map(({ conversationId }) => conversationId)).size).toBe(3);
+  expect(later.conversationId).toBe(real.conversationId);
+  const { members, messages } = chatsOf(world).all.get(test.conversationId) ?? {};
+  expect(members?.map(({ userAccountId: id }) => id)).toEqual([userAccountId]);
+  expect(messages?.map(({ message }) => message)).toEqual(['Does this look right?']);
+  const mails = world.outbox.letters.filter(({ text }) => text.includes('look right'));
+  expect(mails.map(({ to }) => to)).toEqual([world.accounts.get(userAccountId)?.email]);
+});

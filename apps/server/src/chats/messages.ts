@@ -184,7 +184,9 @@ function postToEach(
 ): SentMessage {
   const { world, club, userId, member, administrator } = session;
   const chats = chatsOf(world);
-  const people = [...new Set(userIds)].filter((id) => id !== userId);
+  // Who writes to nobody but themself tries out how it looks.
+  const isTest = userIds.length > 0 && userIds.every((id) => id === userId);
+  const people = isTest ? [userId] : [...new Set(userIds)].filter((id) => id !== userId);
   const members = people.map((id) => world.membership(club, id));
   insist(people.length && members.every((one) => one && !one.waiting), 'A message needs members to go to');
   const manages = administrator || member.roles.some(({ isManager }) => isManager);
@@ -198,8 +200,9 @@ function postToEach(
   );
 
   const written = content(message, session);
-  const isList = people.length > 1 || !!listName;
-  const access = { chats, chat: isList ? outbox(chats, session, people, listName) : undefined };
+  const isList = isTest || people.length > 1 || !!listName;
+  const title = isTest ? 'Test messages' : listName || 'Broadcasts';
+  const access = { chats, chat: isList ? outbox(chats, session, people, title) : undefined };
   if (access.chat) {
     const known = access.chat.record.linkedTeams?.map(({ contactLabelId }) => contactLabelId) ?? [];
     const own = world.teamsOf(club).map(({ teamId }) => teamId);
@@ -213,7 +216,7 @@ function postToEach(
     broadcastConversationMessageId: record.conversationMessageId,
     broadcastConversationMessage: record,
   };
-  const sent = people.map((id) => {
+  const sent = (isTest ? [] : people).map((id) => {
     const chat = oneToOne(chats, session, id);
     return deliver({ chats, chat }, session, { ...written, ...marks });
   });
@@ -234,7 +237,7 @@ function postToEach(
 }
 
 /** What somebody sent to many people at once. */
-function outbox(chats: Chats, { userId, club }: Session, people: number[], name?: string): Chat {
+function outbox(chats: Chats, { userId, club }: Session, people: number[], title: string): Chat {
   const known = [...chats.all.values()].find(
     ({ record, club: other, members }) =>
       // News that others read, too, are no place for this.
@@ -242,9 +245,9 @@ function outbox(chats: Chats, { userId, club }: Session, people: number[], name?
       record.broadcast &&
       record.creatorId === userId &&
       other === club &&
-      (!name || record.title === name),
+      record.title === title,
   );
-  const chat = known ?? chats.start(club, [userId], { title: name ?? 'Broadcasts', broadcast: true });
+  const chat = known ?? chats.start(club, [userId], { title, broadcast: true });
   chat.record.description = `${people.length}`;
   return chat;
 }

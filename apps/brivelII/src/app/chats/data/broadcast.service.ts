@@ -34,9 +34,13 @@ export class BroadcastService {
   private readonly user = inject(UserAccountService);
   private readonly wss = inject(WebsocketService);
 
-  /** With `playersOnly` a team stands for its players. */
-  async reach(recipients: readonly Recipient[], playersOnly = false): Promise<Reached> {
+  /**
+   * With `playersOnly` a team stands for its players. Nothing when the club's members could not be read, which the
+   * person was told.
+   */
+  async reach(recipients: readonly Recipient[], playersOnly = false): Promise<Reached | undefined> {
     const found = await this.forwarding.calcUserAccounts(recipients, playersOnly);
+    if (recipients.some(isLabel) && !this.forwarding.allClubsMembers.value) return undefined;
     const people = [...found.userAccounts, ...found.userAccountsFromPeople];
     const own = this.user.getCurrentUser().userAccountId;
     const ids = new Set(people.map(({ userAccountId }) => userAccountId));
@@ -48,6 +52,12 @@ export class BroadcastService {
     ]);
     const linkedTeamIds = recipients.filter(isLabel).map(({ contactLabelId }) => contactLabelId);
     return { userAccountIds: [...ids], chats, linkedTeamIds, total: all.size };
+  }
+
+  /** For a test of how it looks. */
+  oneself(): Reached {
+    const { userAccountId } = this.user.getCurrentUser();
+    return { userAccountIds: [userAccountId], chats: [], linkedTeamIds: [], total: 1 };
   }
 
   /** One to one to the people, and into each chat. Answers with where the sender finds it. */

@@ -315,39 +315,54 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
   protected readonly send = new Task(async () => {
     if (!this.isReady()) return;
     const reached = await this.reach();
+    if (!reached) return;
     const { userAccountIds, chats } = reached;
     const count = userAccountIds.length + (this.isBroadcast() ? chats.length : 0);
-    if (!count) return void this.toasts.presentToastWithOptions('recipients.nobody');
-    const question = this.language.text(`sendNotifications.sendNow.${this.type()}Message`, { count });
-    const sure = await this.alerts.confirm(
-      `sendNotifications.sendNow.${this.type()}`,
-      question,
-      'sendNotifications.sendNow.yes',
-    );
-    if (!sure) return;
+    const isTest = !count;
+    if (!(await (isTest ? this.offerTest() : this.confirmFor(count)))) return;
+    const receivers = isTest ? this.broadcasts.oneself() : reached;
     try {
-      if (this.isBroadcast()) await this.sendBroadcast(reached);
-      else await this.notify(userAccountIds);
+      if (this.isBroadcast()) await this.sendBroadcast(receivers, isTest);
+      else await this.notify(receivers.userAccountIds, isTest);
     } catch (error) {
       if (!(error instanceof RequestError || error instanceof UploadError)) throw error;
       void this.toasts.presentToastWithOptions(error.message, 'sendNotifications.notSent');
     }
   });
 
-  private async sendBroadcast(reached: Reached): Promise<void> {
+  private confirmFor(count: number): Promise<boolean> {
+    return this.alerts.confirm(
+      `sendNotifications.sendNow.${this.type()}`,
+      this.language.text(`sendNotifications.sendNow.${this.type()}Message`, { count }),
+      'sendNotifications.sendNow.yes',
+    );
+  }
+
+  /** A team may have no members yet. */
+  private offerTest(): Promise<boolean> {
+    return this.alerts.confirm(
+      'sendNotifications.nobody.header',
+      'sendNotifications.nobody.message',
+      'sendNotifications.nobody.continue',
+    );
+  }
+
+  private async sendBroadcast(reached: Reached, isTest: boolean): Promise<void> {
     const files = await this.picker.broadcastMessageAttachmentChecker();
+    // What is uploaded stays with the message, whatever becomes of it now.
+    this.attachments.update((attachments) => [...attachments, ...files]);
     const message = {
       ...this.chats.newMessage(this.composed()),
-      preUploadedAttachments: [...this.attachments(), ...files],
+      preUploadedAttachments: this.attachments(),
     };
     const conversationId = await this.broadcasts.sendBroadcast(message, reached, {
-      listName: this.saveList() ? this.saveListName().trim() : undefined,
+      listName: this.saveList() && !isTest ? this.saveListName().trim() : undefined,
       copyViaEmail: this.copyViaEmail(),
     });
     const done = await this.alerts.create({ header: 'sendNotifications.sent', buttons: ['Ok'] });
     await done.present();
     await done.onDidDismiss();
-    this.startAfresh();
+    if (!isTest) this.startAfresh();
     if (!conversationId) return;
     await wait(BEFORE_CHAT);
     const opens = await this.alerts.confirm(
@@ -361,7 +376,7 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
     await this.navigation.navigateRoot(`/app/chats/open${suffix}/${conversationId}`);
   }
 
-  private async notify(userAccountIds: number[]): Promise<void> {
+  private async notify(userAccountIds: number[], isTest: boolean): Promise<void> {
     const { appPath } = this.selectedLink();
     const { eventFixtureId } = this.event() ?? {};
     const address = webAddressOf(this.webAddress());
@@ -372,6 +387,7 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
       showNotification: this.showNotification(),
     });
     void this.toasts.presentToast('sendNotifications.notified');
+    if (isTest) return;
     if (this.isModal()) await this.close();
     else this.startAfresh();
   }
@@ -384,13 +400,13 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
   }
 
   /** Who is asked to join a team is one who plays. */
-  private reach(recipients = this.recipients()): Promise<Reached> {
+  private reach(recipients = this.recipients()): Promise<Reached | undefined> {
     return this.broadcasts.reach(recipients, this.selectedLink().value === 'joinTeam');
   }
 
   private async count(recipients: Recipient[]): Promise<void> {
-    const { total } = recipients.length ? await this.reach(recipients) : { total: 0 };
-    if (recipients === this.recipients()) this.totalRecipients.set(total);
+    const reached = recipients.length ? await this.reach(recipients) : undefined;
+    if (recipients === this.recipients()) this.totalRecipients.set(reached?.total ?? 0);
   }
 
   private clubDocsCallback(document: FolderFile | 'explain'): void {

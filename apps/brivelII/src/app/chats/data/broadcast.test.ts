@@ -1,0 +1,43 @@
+import { TestBed } from '@angular/core/testing';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { chatsOf } from '../../../../../server/src/chats/state';
+import { signIn } from '../../../../../server/src/testing/device';
+import { BroadcastService } from './broadcast.service';
+import { ChatService } from './chat.service';
+
+beforeEach(() => vi.useFakeTimers());
+
+async function open() {
+  const device = await signIn('Gwenllian Prys-Abercrombie');
+  vi.spyOn(TestBed.inject(LoaderService), 'withLoader').mockImplementation((work) => work());
+  const labels = TestBed.inject(ContactLabelService);
+  const broadcasts = TestBed.inject(BroadcastService);
+  const chats = TestBed.inject(ChatService);
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(8000);
+  const team = labels.flattenLabelTree().find(({ name }) => name === 'Women’s 2nds');
+  if (!team) throw new Error('There is no such team');
+  return { ...device, broadcasts, chats, team };
+}
+
+it('reaches nobody by mistake when the club’s members can’t be read', async () => {
+  const { broadcasts, team, trouble, toasts } = await open();
+  trouble('getMembers', { refuse: 'Not today' });
+  expect(await broadcasts.reach([team])).toBeUndefined();
+  expect(toasts).toHaveBeenCalledWith('Not today');
+  const reached = await broadcasts.reach([team]);
+  expect(reached?.total).toBeGreaterThan(5);
+  const players = await broadcasts.reach([team], true);
+  expect(players?.total).toBeLessThan(reached?.total ?? 0);
+});
+
+it('sends a test to the sender alone', async () => {
+  const { broadcasts, chats, world, userAccountId } = await open();
+  const sent = broadcasts.sendBroadcast(chats.newMessage('Does it look right?'), broadcasts.oneself(), {});
+  await vi.advanceTimersByTimeAsync(3000);
+  const { members, messages } = chatsOf(world).all.get((await sent) ?? 0) ?? {};
+  expect(members?.map((member) => member.userAccountId)).toEqual([userAccountId]);
+  expect(messages?.at(-1)?.message).toBe('Does it look right?');
+});
