@@ -109,7 +109,7 @@ export class MemberAdminService {
   private async deleteGuardian(guardian: Contact): Promise<void> {
     const deleted = await this.working(() => this.book.markAsDeleted(guardian.userAccountId));
     if (!deleted) return this.toasts.presentToast('contactDetail.deleteMem.problemDeleting');
-    const message = { action: 'contactUpdated', contact: deleted } as const;
+    const message = { action: 'deletedContact', contact: deleted } as const;
     this.centre.rightBarMessages.next(message);
     const text = this.language.text('contactDetail.deleteMem.guardianDone', { name: nameOf(guardian) });
     await this.toasts.presentToast(text);

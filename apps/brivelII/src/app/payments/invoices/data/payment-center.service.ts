@@ -44,7 +44,7 @@ export interface SelectionChangeSet {
 
 /** From a page in the pane on the right to the table beside it. */
 export type RightBarMessage =
-  | { action: 'contactUpdated' | 'reviewFamily' | 'emailRegForm'; contact: Contact }
+  | { action: 'contactUpdated' | 'deletedContact' | 'reviewFamily' | 'emailRegForm'; contact: Contact }
   | { action: 'addressNotesUpdated'; userAccountId: number; notes: string }
   | { action: 'addressLabelsUpdated'; userAccountId: number; addressLabels: AddressLabel[] }
   | { action: 'clearSelection' | 'startEditSelection' }

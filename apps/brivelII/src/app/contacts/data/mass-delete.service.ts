@@ -1,0 +1,129 @@
+import { inject, Injectable } from '@angular/core';
+import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
+import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { markup } from '@app/platform/data/markup';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ProgressService } from '@app/shared/data/progress.service';
+import { isDeletedMember, relativeIds } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+import { AddressBookService } from './address-book.service';
+
+/** Why somebody stayed in the club; "unknown" when the server didn't tell what has to be known first. */
+export type KeptFor = 'oneself' | 'onlyGuardian' | 'unpaid' | 'unknown' | 'refused';
+
+export interface Kept {
+  member: Contact;
+  reason: KeptFor;
+}
+
+/** Deletes many members, one after another. */
+@Injectable({ providedIn: 'root' })
+export class MassDeleteService {
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly centre = inject(PaymentCenterService);
+  private readonly language = inject(LanguageService);
+  private readonly products = inject(ClubProductsService);
+  private readonly progress = inject(ProgressService);
+  private readonly toasts = inject(ToastService);
+  private readonly user = inject(UserAccountService);
+
+  /** Asks first, and says in the end who stayed and why. False when the person turned back. */
+  async doMassDelete(members: readonly Contact[]): Promise<boolean> {
+    const count = members.length;
+    const header = this.language.text('massDelete.question', { count });
+    if (!count || !(await this.alerts.confirm(header, 'massDelete.forGood', 'Delete'))) return false;
+    const kept = await this.deleteMembers(members);
+    if (!kept.length) {
+      await this.toasts.presentToast(this.language.text('massDelete.done', { count }));
+      return true;
+    }
+    const lines = kept.map(({ member: { firstName, lastName }, reason }) => {
+      const why = this.language.text(`massDelete.kept.${reason}`);
+      return markup`<p><strong>${firstName} ${lastName}</strong><br>${why}</p>`;
+    });
+    const alert = await this.alerts.create({
+      header: this.language.text('massDelete.stayed', { count: kept.length }),
+      message: lines.reduce((all, line) => markup`${all}${line}`),
+      buttons: ['Ok'],
+    });
+    await alert.present();
+    await alert.onDidDismiss();
+    return true;
+  }
+
+  /** Answers with those who stayed. The others are gone for good. */
+  async deleteMembers(members: readonly Contact[]): Promise<Kept[]> {
+    const kept: Kept[] = [];
+    const gone = new Set<number>();
+    await this.progress.each('massDelete.working', childrenFirst(members), async (member) => {
+      const reason = await this.delete(member, gone);
+      if (reason) kept.push({ member, reason });
+      else gone.add(member.userAccountId);
+    });
+    return kept;
+  }
+
+  private async delete(member: Contact, gone: ReadonlySet<number>): Promise<KeptFor | undefined> {
+    const { userAccountId } = member;
+    if (userAccountId === this.user.getCurrentUser().userAccountId) return 'oneself';
+    const needed = await this.isNeeded(userAccountId, gone);
+    if (needed) return needed;
+    const due = await this.products.getPaymentsDue(userAccountId);
+    if (!due) return 'unknown';
+    if (due.length && !(await this.acceptsUnpaid(member))) return 'unpaid';
+    const contact = await this.book.markAsDeleted(userAccountId);
+    if (!contact) return 'refused';
+    this.centre.rightBarMessages.next({ action: 'deletedContact', contact });
+    return undefined;
+  }
+
+  /** The row in a table may be old, so the server is asked who depends on the member now. */
+  private async isNeeded(
+    userAccountId: number,
+    gone: ReadonlySet<number>,
+  ): Promise<'onlyGuardian' | 'unknown' | undefined> {
+    const { addressBookId } = this.book.currentClub;
+    const [member] = await this.book.getMissingContact(userAccountId, true);
+    if (!member) return 'unknown';
+    for (const id of relativeIds(member.dependants, addressBookId)) {
+      if (gone.has(id)) continue;
+      const [child] = await this.book.getMissingContact(id, true);
+      if (!child) return 'unknown';
+      if (isDeletedMember(child)) continue;
+      const others = relativeIds(child.guardians, addressBookId).filter(
+        (other) => other !== userAccountId && !gone.has(other),
+      );
+      if (!(await this.isAnyThere(others))) return 'onlyGuardian';
+    }
+    return undefined;
+  }
+
+  private async isAnyThere(userAccountIds: readonly number[]): Promise<boolean> {
+    for (const id of userAccountIds) {
+      const [contact] = await this.book.getMissingContact(id, true);
+      if (contact && !isDeletedMember(contact)) return true;
+    }
+    return false;
+  }
+
+  private acceptsUnpaid({ firstName, lastName }: Contact): Promise<boolean> {
+    const question = this.language.text('contactDetail.deleteMem.unpaidQuestion');
+    return this.alerts.confirm(
+      'contactDetail.deleteMem.unpaid',
+      `${firstName} ${lastName}: ${question}`,
+      'Yes',
+    );
+  }
+}
+
+/** So a whole family can go: nobody is kept for a child who goes with them. */
+function childrenFirst(members: readonly Contact[]): Contact[] {
+  const each = [...new Map(members.map((member) => [member.userAccountId, member])).values()];
+  const isGuardian = ({ dependants, addressBookId }: Contact) =>
+    relativeIds(dependants, addressBookId).length > 0;
+  return [...each.filter((member) => !isGuardian(member)), ...each.filter(isGuardian)];
+}

@@ -1,0 +1,94 @@
+import { TestBed } from '@angular/core/testing';
+import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
+import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ProgressService } from '@app/shared/data/progress.service';
+import type { Contact } from '@common/wire/contacts';
+import type { Invoice } from '@common/wire/payments/invoices';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { signIn } from '../../../../../server/src/testing/device';
+import { AddressBookService } from './address-book.service';
+import { MassDeleteService } from './mass-delete.service';
+
+beforeEach(() => vi.useFakeTimers());
+
+async function open() {
+  const device = await signIn('Gwenllian Prys-Abercrombie');
+  vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
+    for (const item of items) await work(item);
+  });
+  const book = TestBed.inject(AddressBookService);
+  const told: string[] = [];
+  TestBed.inject(PaymentCenterService).rightBarMessages.subscribe((message) => {
+    if (message.action === 'deletedContact') told.push(message.contact.firstName);
+  });
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(6000);
+  const member = (name: string) => {
+    const { userAccountId } = device.world.personNamed(name);
+    return book.getContactSync(userAccountId) as Contact;
+  };
+  const stays = (name: string) =>
+    !!device.world.membership('saltmarsh', device.world.personNamed(name).userAccountId);
+  const mass = TestBed.inject(MassDeleteService);
+  const deleteAll = async (...names: string[]) => {
+    const kept = await mass.deleteMembers(names.map(member));
+    return kept.map(({ member: { firstName }, reason }) => `${firstName}: ${reason}`);
+  };
+  return { ...device, member, deleteAll, stays, told };
+}
+
+it('leaves no child without a guardian, also when both parents are ticked', async () => {
+  const { deleteAll, stays, told, world } = await open();
+  const parents = ['Noor Haddad', 'Bo Li'];
+  for (const child of ['Sami Haddad', 'Laila Haddad']) {
+    const place = world.membership('saltmarsh', world.personNamed(child).userAccountId);
+    if (place) place.guardianIds = parents.map((name) => world.personNamed(name).userAccountId);
+  }
+  expect(await deleteAll(...parents, 'Wren Ito')).toHaveLength(1);
+  expect(parents.filter(stays)).toHaveLength(1);
+  expect([stays('Sami Haddad'), stays('Wren Ito')]).toEqual([true, false]);
+  expect(told).toHaveLength(2);
+});
+
+it('lets a whole family go, whoever was ticked first', async () => {
+  const { deleteAll, stays } = await open();
+  const family = ['Noor Haddad', 'Sami Haddad', 'Laila Haddad'];
+  expect(await deleteAll(...family)).toEqual([]);
+  expect(family.some(stays)).toBe(false);
+});
+
+it('asks before it deletes who still owes something, and keeps whom it knows too little of', async () => {
+  const { deleteAll, stays, trouble } = await open();
+  const ask = vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(false);
+  vi.spyOn(TestBed.inject(ClubProductsService), 'getPaymentsDue').mockResolvedValueOnce([{} as Invoice]);
+  trouble('deleteContact', { refuse: 'Not today' });
+  const names = ['Wren Ito', 'Bo Li', 'Gwenllian Prys-Abercrombie'];
+  expect(await deleteAll(...names)).toEqual(['Wren: unpaid', 'Bo: refused', 'Gwenllian: oneself']);
+  expect(ask).toHaveBeenCalledTimes(1);
+  trouble('getPaymentsDue', { refuse: 'Not today' });
+  expect(await deleteAll('Wren Ito')).toEqual(['Wren: unknown']);
+  trouble('getContacts', { refuse: 'Not today' });
+  expect(await deleteAll('Wren Ito')).toEqual(['Wren: unknown']);
+  expect(names.every(stays)).toBe(true);
+});
+
+it('deletes nobody before the person agreed, and names who stayed', async () => {
+  const { member, stays } = await open();
+  const alerts = TestBed.inject(AlertsService);
+  const mass = TestBed.inject(MassDeleteService);
+  const agree = vi.spyOn(alerts, 'confirm').mockResolvedValueOnce(false).mockResolvedValue(true);
+  const shown = vi.spyOn(alerts, 'create').mockResolvedValue({
+    present: async () => undefined,
+    onDidDismiss: async () => ({}),
+  } as HTMLIonAlertElement);
+  const ticked = [member('Wren Ito'), member('Noor Haddad')];
+  expect(await mass.doMassDelete(ticked)).toBe(false);
+  expect(stays('Wren Ito')).toBe(true);
+  expect(await mass.doMassDelete(ticked)).toBe(true);
+  expect(agree).toHaveBeenCalledTimes(2);
+  expect([stays('Wren Ito'), stays('Noor Haddad')]).toEqual([false, true]);
+  const [[said]] = shown.mock.calls;
+  expect(JSON.stringify(said?.message)).toContain('Noor Haddad');
+  expect(JSON.stringify(said?.message)).not.toContain('Wren');
+});
