@@ -64,6 +64,8 @@ export const Environment = {
   staticMaps: 'https://maps.googleapis.com/maps/api/staticmap',
   /** Searches a place on the device's own maps; more of the query follows. */
   mapsSearch: 'https://www.google.com/maps/search/?api=1',
+  /** Presents the club's own mails, for circulars. Without it they are only named. */
+  clubMailPage: '',
   /** The server's frame for the mails that members write. */
   mailTemplate: 'club-mail',
   /** What the mail service calls its mails about payments. */

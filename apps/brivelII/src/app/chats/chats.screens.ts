@@ -1,4 +1,5 @@
-import type { Modal } from '@app/shared/modal.service';
+import type { Sharing } from '@app/shared/data/general-modal.service';
+import type { Modal, StackPage } from '@app/shared/modal.service';
 import type { Person } from '@app/shared/data/person';
 import type { ChatType, Conversation, ConversationMessage, PollQuestion } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -7,6 +8,7 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { ConversationInput } from './data/chat.service';
 import type { Gif } from './data/gif-search.service';
 import type { Recipient } from './data/recipients';
+import type { SharingItem } from './data/sharing-item';
 
 // What other areas may open here.
 
@@ -27,11 +29,41 @@ export interface BroadcastInputs {
   event?: EventFixture;
   /** Which of an event's people they are, such as "available". */
   messageType?: string;
+  suggestedMessage?: string;
+  /** A web address. */
+  suggestedLink?: string;
+  /** About fines or donations. On a phone it may follow on their form. */
+  forFines?: boolean;
+  forDonations?: boolean;
+  /** Leads them to what they owe. */
+  adminSource?: AdminSource;
 }
 
+const composer = () => import('./pages/push-notifications.page').then((m) => m.PushNotificationsComponent);
+
 /** Writes to many people at once. */
-export const broadcastComposer: Modal<BroadcastInputs, void> = () =>
-  import('./pages/push-notifications.page').then((m) => m.PushNotificationsComponent);
+export const broadcastComposer: Modal<BroadcastInputs, void> = composer;
+
+/** Shares a folder, a file or a page of the app with members. Open it with `GeneralModalService.shareThis()`. */
+export const shareWithMembers: Modal<Sharing<SharingItem | undefined>, void> = composer;
+
+/** Who opened the composer: a table of members or of payments that it stands beside, or who chases payments. */
+export type AdminSource = 'membersCenter' | 'paymentsCenter' | 'chasePayments';
+
+/**
+ * The same as a page of the pane beside a table. It goes to the rows that the table named with
+ * `ClubProductsService.setSelectedUsers()`, and follows them.
+ */
+export const broadcastPane: StackPage<
+  BroadcastInputs & {
+    /** To these while no row is ticked. */
+    userAccountsIds?: number[];
+    /** Deletes the ticked members. */
+    isMassDelete?: boolean;
+    /** It was left: the table takes its ticks away. */
+    callBack: (() => unknown) | undefined;
+  }
+> = composer;
 
 /** Shows a mail before it goes out. */
 export const mailPreview: Modal<{ subject: string; html: string }, void> = () =>

@@ -54,10 +54,15 @@ export class BroadcastService {
     return { userAccountIds: [...ids], chats, linkedTeamIds, total: all.size };
   }
 
+  /** Members of whom no more is known than their ids. */
+  those(ids: readonly number[]): Reached {
+    const own = this.user.getCurrentUser().userAccountId;
+    return only([...new Set(ids)].filter((id) => id !== own));
+  }
+
   /** For a test of how it looks. */
   oneself(): Reached {
-    const { userAccountId } = this.user.getCurrentUser();
-    return { userAccountIds: [userAccountId], chats: [], linkedTeamIds: [], total: 1 };
+    return only([this.user.getCurrentUser().userAccountId]);
   }
 
   /** One to one to the people, and into each chat. Answers with where the sender finds it. */
@@ -112,3 +117,8 @@ export class BroadcastService {
     return { subject: `[${club}] Message from ${sender.firstName} ${sender.lastName}`, html };
   }
 }
+
+const only = (userAccountIds: number[]): Reached => ({
+  ...{ userAccountIds, chats: [], linkedTeamIds: [] },
+  total: userAccountIds.length,
+});

@@ -1,6 +1,8 @@
 import { TestBed } from '@angular/core/testing';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { LoaderService } from '@app/platform/data/loader.service';
+import type { Contact } from '@common/wire/contacts';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { chatsOf } from '../../../../../server/src/chats/state';
 import { signIn } from '../../../../../server/src/testing/device';
@@ -9,8 +11,8 @@ import { ChatService } from './chat.service';
 
 beforeEach(() => vi.useFakeTimers());
 
-async function open() {
-  const device = await signIn('Gwenllian Prys-Abercrombie');
+async function open(name = 'Gwenllian Prys-Abercrombie') {
+  const device = await signIn(name);
   vi.spyOn(TestBed.inject(LoaderService), 'withLoader').mockImplementation((work) => work());
   const labels = TestBed.inject(ContactLabelService);
   const broadcasts = TestBed.inject(BroadcastService);
@@ -40,4 +42,27 @@ it('sends a test to the sender alone', async () => {
   const { members, messages } = chatsOf(world).all.get((await sent) ?? 0) ?? {};
   expect(members?.map((member) => member.userAccountId)).toEqual([userAccountId]);
   expect(messages?.at(-1)?.message).toBe('Does it look right?');
+});
+
+it('follows the ticks of a table, each member once, until the club is changed', async () => {
+  const { world, enter } = await open('Noor Haddad');
+  const products = TestBed.inject(ClubProductsService);
+  const ticked: number[][] = [];
+  products
+    .getSelectedUsers()
+    .subscribe((members) => ticked.push(members.map((member) => member.userAccountId)));
+  const [wren, noor] = ['Wren Ito', 'Noor Haddad'].map(
+    (name) => world.personNamed(name) as unknown as Contact,
+  );
+  if (!wren || !noor) throw new Error('Somebody is missing');
+  products.setSelectedUsers([{ contact: wren }, { contact: noor }, { contact: wren }]);
+  products.setSelectedUsers([noor]);
+  enter('tern');
+  expect(ticked).toEqual([[], [wren.userAccountId, noor.userAccountId], [noor.userAccountId], []]);
+});
+
+it('goes to the members whom a table names, but not to the sender', async () => {
+  const { broadcasts, userAccountId } = await open();
+  const { userAccountIds, total } = broadcasts.those([5, userAccountId, 6, 5]);
+  expect([userAccountIds, total]).toEqual([[5, 6], 2]);
 });

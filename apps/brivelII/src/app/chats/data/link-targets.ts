@@ -31,3 +31,8 @@ export function webAddressOf(typed: string): string | undefined {
 export function internalLink(target: string, text: string): string {
   return `<a class="internalLink" data-link="${escapeMarkup(target)}">${escapeMarkup(text)}</a>`;
 }
+
+/** The same to a page of the app by its path, "/app/fundraising". */
+export function pageLink(path: string, text: string): string {
+  return `<a class="internalLink" data-href="${escapeMarkup(path)}">${escapeMarkup(text)}</a>`;
+}

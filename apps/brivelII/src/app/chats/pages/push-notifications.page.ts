@@ -1,3 +1,4 @@
+import { NgTemplateOutlet } from '@angular/common';
 import {
   Component,
   computed,
@@ -8,19 +9,26 @@ import {
   type OnDestroy,
   signal,
   untracked,
+  viewChild,
+  type ElementRef,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import type { FolderFile } from '@app/club-folders/data/folder.service';
 import { memberPicker } from '@app/contacts/contacts.screens';
 import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { MassDeleteService } from '@app/contacts/data/mass-delete.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
+import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { UploadError } from '@app/platform/data/background-uploader.service';
+import { KeyboardService } from '@app/platform/data/keyboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
+import { PlatformService } from '@app/platform/data/platform.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
@@ -31,22 +39,27 @@ import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
 import { explainClubDocuments } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
+import { Environment } from '@common/environment';
 import { firstKnown } from '@common/first-known';
 import { type Attachment, BROADCAST_CHAT_ID, ChatType, type Conversation } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
 import { IonIcon } from '@ionic/angular/ion-icon';
 import { IonInput } from '@ionic/angular/ion-input';
 import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
 import { IonList } from '@ionic/angular/ion-list';
+import { IonNav } from '@ionic/angular/ion-nav';
 import { IonSegment } from '@ionic/angular/ion-segment';
 import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
 import { IonSelect } from '@ionic/angular/ion-select';
 import { IonSelectOption } from '@ionic/angular/ion-select-option';
+import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToggle } from '@ionic/angular/ion-toggle';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -55,36 +68,65 @@ import { addIcons } from 'ionicons';
 import {
   addCircleOutline,
   arrowUp,
+  checkboxOutline,
+  chevronBack,
   closeOutline,
+  documentOutline,
+  folderOutline,
+  happyOutline,
   informationCircleOutline,
   personAddOutline,
 } from 'ionicons/icons';
 import { ChatMessageComponent } from '../components/chat-message.component';
-import { chooseRecipients, mailPreview } from '../chats.screens';
+import { EmojiPanelComponent } from '../components/emoji-panel.component';
+import { type AdminSource, chooseRecipients, mailPreview } from '../chats.screens';
 import { AttachmentSheetService } from '../data/attachment-sheet.service';
 import { BroadcastService, type Reached } from '../data/broadcast.service';
 import { ChatService } from '../data/chat.service';
 import { attachmentOf } from '../data/club-document';
 import { internalLink, type LinkTarget, linkTargets, webAddressOf } from '../data/link-targets';
-import { replaceItalicsIfNotUrlOrEmail, typedText } from '../data/message-text';
-import { isChat, isLabel, keyOfRecipient, personRecipient, type Recipient } from '../data/recipients';
+import { plainText, replaceItalicsIfNotUrlOrEmail, typedText } from '../data/message-text';
+import {
+  isChat,
+  isLabel,
+  isPerson,
+  keyOfRecipient,
+  personRecipient,
+  type Recipient,
+} from '../data/recipients';
+import { cardOf, sharedFiles, type SharingItem, sharingText } from '../data/sharing-item';
 
 const target = { currentChatId: BROADCAST_CHAT_ID };
 /** So many of the recipients have a chip of their own. */
 const CHIPS = 30;
 /** The word that it was sent is read first. */
 const BEFORE_CHAT = 3000;
+const administration = { appPath: '/app/manage' };
+
+const clubMail = () => {
+  const { clubMailPage } = Environment;
+  return clubMailPage
+    ? markup`<a href="${clubMailPage}" target="_system" rel="noopener noreferrer">Brivelmail</a>`
+    : 'Brivelmail';
+};
 
 const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, milliseconds));
 
-/** Writes to many people at once: a message to each of them, or only a notification. */
+/**
+ * Writes to many people at once: a message to each of them, or only a notification. Beside a table of members it goes to
+ * those who are ticked there, or deletes them.
+ */
 @Component({
   selector: 'app-push-notifications',
   imports: [
     ChatMessageComponent,
+    DateTimePipe,
+    EmojiPanelComponent,
     IonButton,
+    IonButtons,
     IonContent,
     IonFooter,
+    IonHeader,
     IonIcon,
     IonInput,
     IonItem,
@@ -94,8 +136,10 @@ const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, 
     IonSegmentButton,
     IonSelect,
     IonSelectOption,
+    IonTitle,
     IonToggle,
     IonToolbar,
+    NgTemplateOutlet,
     TranslatePipe,
     UploadPreviewComponent,
     VimblyHeaderComponent,
@@ -110,12 +154,15 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
   private readonly info = inject(MoreInfoService);
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
+  private readonly massDelete = inject(MassDeleteService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly pages = inject(GotoPageService);
+  private readonly products = inject(ClubProductsService);
   private readonly picker = inject(AttachmentPickerService);
   private readonly resolution = inject(ResolutionService);
   private readonly sheets = inject(AttachmentSheetService);
+  private readonly stack = inject(IonNav, { optional: true });
   private readonly teams = inject(ChooseTeamService);
   private readonly toasts = inject(ToastService);
 
@@ -128,27 +175,63 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
   readonly event = input<EventFixture>();
   /** Which of an event's people they are. */
   readonly messageType = input<string>();
+  readonly sharingItem = input<SharingItem>();
+  readonly suggestedMessage = input<string>();
+  readonly suggestedLink = input<string>();
+  readonly forFines = input<boolean>();
+  readonly forDonations = input<boolean>();
+  /** The table that it stands beside. */
+  readonly adminSource = input<AdminSource>();
+  /** To these while nobody is ticked in the table. */
+  readonly userAccountsIds = input<number[]>();
+  /** The ticked members are deleted. */
+  readonly isMassDelete = input<boolean>();
+  /** The page beside the table was left. */
+  readonly callBack = input<() => unknown>();
 
   protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
-  private readonly isSupportUser = inject(UserAccountService).isSupportUser();
+  protected readonly isSupportUser = inject(UserAccountService).isSupportUser();
+  /** The keyboard of a device has emojis of its own. */
+  protected readonly hasEmojis = !this.resolution.isMobileResolution && !inject(PlatformService).isNative;
+  protected readonly emojiOpen = signal(false);
+  private readonly field = viewChild<ElementRef<HTMLTextAreaElement>>('field');
 
   protected readonly type = linkedSignal(() => this.sendType());
+  /** On a phone, the form for a fine or a donation lies behind it. */
+  protected get isInForm(): boolean {
+    return !!this.stack && this.resolution.isMobileResolution && !!(this.forFines() || this.forDonations());
+  }
   protected readonly isBroadcast = computed(() => this.type() === 'broadcast');
+  protected readonly title = computed(() => {
+    if (this.isMassDelete()) return 'massDelete.title';
+    return `sendNotifications.title.${this.sharingItem() ? 'share' : this.type()}`;
+  });
+  private readonly ticked = toSignal(this.products.getSelectedUsers(), { initialValue: [] });
+  /** The table says who gets it. */
+  protected readonly followsTicks = computed(() => !!this.adminSource() && !this.recipientUserAccounts());
+  /** Who is shown here gets it, and nobody else. */
   protected readonly recipients = linkedSignal<Recipient[]>(() =>
-    (this.recipientUserAccounts() ?? []).map((contact) => personRecipient(contact)),
+    (this.recipientUserAccounts() ?? (this.followsTicks() ? this.ticked() : [])).map((contact) =>
+      personRecipient(contact),
+    ),
   );
+  protected readonly listed = computed(() => (!this.recipients().length && this.userAccountsIds()) || []);
   protected readonly shownRecipients = computed(() => this.recipients().slice(0, CHIPS));
   protected readonly showSearchTerm = signal('');
   protected readonly totalRecipients = signal(0);
 
+  protected readonly aboutEvent = computed(() => {
+    const { eventType = '' } = this.event() ?? {};
+    return ['Fixture', 'Training'].includes(eventType) ? eventType : 'other';
+  });
   /** An event's people are asked the same again and again. */
   protected readonly messageText = linkedSignal(() => {
+    const suggested = this.suggestedMessage();
+    if (suggested) return suggested;
     const event = this.event();
     if (!event || this.isBroadcast()) return '';
-    const { eventType, title } = event;
-    const key = ['Fixture', 'Training'].includes(eventType) ? eventType : 'other';
-    return this.language.text(`sendNotifications.suggested.${key}`, { title });
+    return this.language.text(`sendNotifications.suggested.${this.aboutEvent()}`, { title: event.title });
   });
   /** Only what leads somewhere. */
   protected readonly items = computed(() =>
@@ -158,8 +241,22 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
         (this.pages.leads(item) && (this.isBroadcast() || item.appPath)),
     ),
   );
-  protected readonly selectedLink = signal<LinkTarget>(linkTargets[0] as LinkTarget);
-  protected readonly webAddress = signal('');
+  private readonly firstLink = computed(() => {
+    const isAboutMoney = ['paymentsCenter', 'chasePayments'].includes(this.adminSource() ?? '');
+    return isAboutMoney || this.forFines() ? 'payments' : 'webAddress';
+  });
+  /** Not every link goes with a notification. */
+  protected readonly selectedLink = linkedSignal<LinkTarget[], LinkTarget>({
+    source: this.items,
+    computation: (items, before) => {
+      const wanted = before?.value.value ?? this.firstLink();
+      return items.find(({ value }) => value === wanted) ?? (linkTargets[0] as LinkTarget);
+    },
+  });
+  protected readonly choosesLink = computed(
+    () => !this.event() && !this.sharingItem() && !this.forDonations(),
+  );
+  protected readonly webAddress = linkedSignal(() => this.suggestedLink() ?? '');
   protected readonly teamToJoin = signal<ContactLabel | undefined>(undefined);
   protected readonly isUnsoundAddress = computed(
     () => !!this.webAddress().trim() && !webAddressOf(this.webAddress()),
@@ -171,6 +268,20 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
   protected readonly attachments = signal<Attachment[]>([]);
   protected readonly accepted = 'image/*,video/*,application/pdf';
 
+  protected readonly card = computed(() => {
+    const item = this.sharingItem();
+    return item && cardOf(item);
+  });
+  private readonly sharedFiles = computed(() => sharedFiles(this.sharingItem()));
+  private readonly sharing = computed(() => {
+    const item = this.sharingItem();
+    const { firstName, lastName } = this.currentUser();
+    const text = (key: string, values: object) =>
+      this.language.text(`sendNotifications.sharing.${key}`, { ...values });
+    return item ? sharingText(item, `${firstName} ${lastName}`, text) : '';
+  });
+  protected readonly sharingWords = computed(() => plainText(this.sharing()));
+
   /** As each of them will read it. */
   private readonly composed = computed(() => {
     const text = typedText(this.messageText().trim());
@@ -179,13 +290,15 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
     const event = this.event();
     const name = (key: string, values = {}) =>
       this.language.text(`sendNotifications.linkText.${key}`, values);
-    const link = event
-      ? internalLink(`calendar/events/${event.eventFixtureId}`, event.title)
-      : value === 'webAddress'
-        ? webAddressOf(this.webAddress())
-        : value === 'joinTeam'
-          ? team && internalLink(`join:team:${team.contactLabelId}`, name(value, { name: team.name }))
-          : internalLink(ourUrl, name(value));
+    const link = this.sharing()
+      ? this.sharing()
+      : event
+        ? internalLink(`calendar/events/${event.eventFixtureId}`, event.title)
+        : value === 'webAddress'
+          ? webAddressOf(this.webAddress())
+          : value === 'joinTeam'
+            ? team && internalLink(`join:team:${team.contactLabelId}`, name(value, { name: team.name }))
+            : internalLink(ourUrl, name(value));
     return [text, link].filter(Boolean).join('\n');
   });
   protected readonly preview = computed(() => ({
@@ -199,19 +312,30 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
   } as unknown as Conversation;
   protected readonly isReady = computed(
     () =>
-      !!this.messageText().trim() &&
-      this.recipients().length > 0 &&
+      (!!this.messageText().trim() || !!this.sharingItem()) &&
+      (this.recipients().length > 0 || this.listed().length > 0) &&
       !this.isUnsoundAddress() &&
       (this.selectedLink().value !== 'joinTeam' || !!this.teamToJoin()) &&
       (!this.saveList() || !!this.saveListName().trim()),
   );
 
+  /** Who is asked to join a team is one who plays. */
+  private readonly asked = computed(() => ({
+    recipients: this.recipients(),
+    listed: this.listed(),
+    playersOnly: this.selectedLink().value === 'joinTeam',
+  }));
+
   constructor() {
     super();
-    addIcons({ addCircleOutline, arrowUp, closeOutline, informationCircleOutline, personAddOutline });
+    addIcons({
+      ...{ addCircleOutline, arrowUp, checkboxOutline, chevronBack, closeOutline, documentOutline },
+      ...{ folderOutline, happyOutline, informationCircleOutline, personAddOutline },
+    });
+    void inject(KeyboardService).showAccessoryBar(true);
     effect(() => {
-      const recipients = this.recipients();
-      untracked(() => void this.count(recipients));
+      const asked = this.asked();
+      untracked(() => void this.count(asked));
     });
   }
 
@@ -259,6 +383,45 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
     if (team) this.teamToJoin.set(team);
   }
 
+  /** Shows where the boxes to tick are. */
+  protected promptWithHighlight(): void {
+    const boxes = document.querySelectorAll<HTMLElement>('ion-router-outlet ion-checkbox');
+    for (const box of boxes) {
+      const shades = [{ boxShadow: '0 0 0 0 var(--first-text)' }, { boxShadow: '0 0 0 8px transparent' }];
+      box.animate(shades, { duration: 700, iterations: 3 });
+    }
+  }
+
+  protected emojiClick({ emoji, staysOpen }: { emoji: string; staysOpen: boolean }): void {
+    const field = this.field()?.nativeElement;
+    if (!field) return;
+    field.setRangeText(emoji, field.selectionStart, field.selectionEnd, 'end');
+    this.messageText.set(field.value);
+    this.emojiOpen.set(staysOpen);
+    if (!staysOpen) field.focus();
+  }
+
+  /** Out of the modal, back to the page beside the table, or back to the administration. */
+  protected async onCancel(): Promise<void> {
+    if (this.isModal()) {
+      if (this.isInForm && (await this.stack?.canGoBack())) await this.stack?.pop();
+      else await this.close();
+    } else if (this.adminSource()) {
+      await this.stack?.popToRoot();
+      this.callBack()?.();
+    } else {
+      const isThere = this.pages.leads(administration);
+      await this.navigation.navigateBack(isThere ? administration.appPath : '/app/dashboard');
+    }
+  }
+
+  protected readonly doMassDelete = new Task(async () => {
+    const members = this.recipients()
+      .filter(isPerson)
+      .map(({ contact }) => contact);
+    if (await this.massDelete.doMassDelete(members)) await this.onCancel();
+  });
+
   protected explainWhy(event: Event, key: string): void {
     const heading = `sendNotifications.${key}`;
     void this.info.moreInfo(event, { heading, message: `${heading}Explain` });
@@ -272,7 +435,7 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
     const text = (key: string) => this.language.text(`sendNotifications.urgent.${key}`);
     const sure = await this.alerts.confirm(
       'sendNotifications.urgent.header',
-      markup`<p>${text('spam')}</p><p>${text('blocked')}</p>`,
+      markup`<p>${text('spam')}</p><p>${text('blocked')}</p><p>${text('circulars')} ${clubMail()}</p>`,
       'sendNotifications.urgent.yes',
     );
     this.copyViaEmail.set(sure);
@@ -282,11 +445,12 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
     const files = await firstKnown(this.picker.getChatFiles(BROADCAST_CHAT_ID));
     const names = [
       ...files.map(({ name }) => name),
-      ...this.attachments().map(({ contentData }) => contentData?.title ?? ''),
+      ...[...this.sharedFiles(), ...this.attachments()].map(({ contentData }) => contentData?.title ?? ''),
     ];
     const first = this.recipients().find((one) => 'firstName' in one);
     const firstName = first && 'firstName' in first ? first.firstName : '';
-    const mail = await this.broadcasts.previewEmail(this.messageText(), firstName, names);
+    const text = [this.messageText().trim(), this.sharingWords()].filter(Boolean).join('\n');
+    const mail = await this.broadcasts.previewEmail(text, firstName, names);
     await this.modals.open(mailPreview, mail);
   }
 
@@ -353,7 +517,7 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
     this.attachments.update((attachments) => [...attachments, ...files]);
     const message = {
       ...this.chats.newMessage(this.composed()),
-      preUploadedAttachments: this.attachments(),
+      preUploadedAttachments: [...this.sharedFiles(), ...this.attachments()],
     };
     const conversationId = await this.broadcasts.sendBroadcast(message, reached, {
       listName: this.saveList() && !isTest ? this.saveListName().trim() : undefined,
@@ -396,17 +560,17 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
     this.messageText.set('');
     this.attachments.set([]);
     this.copyViaEmail.set(false);
-    if (!this.recipientUserAccounts()) this.removeSearch();
+    // Ticks stay until they are taken away in their table.
+    if (!this.recipientUserAccounts() && !this.followsTicks()) this.removeSearch();
   }
 
-  /** Who is asked to join a team is one who plays. */
-  private reach(recipients = this.recipients()): Promise<Reached | undefined> {
-    return this.broadcasts.reach(recipients, this.selectedLink().value === 'joinTeam');
+  private async reach({ recipients, listed, playersOnly } = this.asked()): Promise<Reached | undefined> {
+    return recipients.length ? this.broadcasts.reach(recipients, playersOnly) : this.broadcasts.those(listed);
   }
 
-  private async count(recipients: Recipient[]): Promise<void> {
-    const reached = recipients.length ? await this.reach(recipients) : undefined;
-    if (recipients === this.recipients()) this.totalRecipients.set(reached?.total ?? 0);
+  private async count(asked: ReturnType<typeof this.asked>): Promise<void> {
+    const reached = await this.reach(asked);
+    if (asked === this.asked()) this.totalRecipients.set(reached?.total ?? 0);
   }
 
   private clubDocsCallback(document: FolderFile | 'explain'): void {

@@ -5,7 +5,13 @@ import { IonLabel } from '@ionic/angular/ion-label';
 import { IonList } from '@ionic/angular/ion-list';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { arrowRedoOutline, createOutline, lockClosedOutline, trashOutline } from 'ionicons/icons';
+import {
+  arrowRedoOutline,
+  createOutline,
+  lockClosedOutline,
+  megaphoneOutline,
+  trashOutline,
+} from 'ionicons/icons';
 import type { FileMenuAction } from '../data/folder-editing.service';
 
 /** What can be done with a folder or a file. Only folders have a name and locks of their own. */
@@ -34,6 +40,7 @@ export class FileMenuPopoverComponent {
       { action: 'lock', icon: 'lock-closed-outline', text: 'clubFolders.whoSees' },
     ];
     return [
+      { action: 'share' as const, icon: 'megaphone-outline', text: 'clubFolders.share' },
       ...(isFolder ? own : []),
       {
         action: 'move' as const,
@@ -45,6 +52,6 @@ export class FileMenuPopoverComponent {
   });
 
   constructor() {
-    addIcons({ arrowRedoOutline, createOutline, lockClosedOutline, trashOutline });
+    addIcons({ arrowRedoOutline, createOutline, lockClosedOutline, megaphoneOutline, trashOutline });
   }
 }

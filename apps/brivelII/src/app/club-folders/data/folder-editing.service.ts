@@ -1,17 +1,19 @@
 import { inject, Injectable } from '@angular/core';
+import { shareWithMembers } from '@app/chats/chats.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubFolderService } from '@app/shared/data/club-folder.service';
+import { GeneralModalService } from '@app/shared/data/general-modal.service';
 import { ModalService } from '@app/shared/modal.service';
 import type { FolderContents, SessionFolder } from '@common/wire/club-folders';
 import { createFolder, lockFolder, moveToFolder } from '../club-folders.screens';
 import { type FolderFile, FolderService, isFolder } from './folder.service';
 import { nameOf } from './folder-view';
 
-export type FileMenuAction = 'rename' | 'move' | 'lock' | 'delete';
+export type FileMenuAction = 'share' | 'rename' | 'move' | 'lock' | 'delete';
 
 /** What administrators and managers do with the things in a folder. Each step asks, then shows that it works. */
 @Injectable({ providedIn: 'root' })
@@ -19,6 +21,7 @@ export class FolderEditingService {
   private readonly alerts = inject(AlertsService);
   private readonly clubFolders = inject(ClubFolderService);
   private readonly folders = inject(FolderService);
+  private readonly general = inject(GeneralModalService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
@@ -41,7 +44,8 @@ export class FolderEditingService {
     currentFolder: SessionFolder,
     folderDisplay: FolderContents,
   ): Promise<void> {
-    if (action === 'delete') await this.delete(item);
+    if (action === 'share') await this.general.shareThis(item, shareWithMembers);
+    else if (action === 'delete') await this.delete(item);
     else if (action === 'move') await this.move(item, currentFolder, folderDisplay);
     else if (isFolder(item)) await (action === 'rename' ? this.updateName(item) : this.lock(item));
   }

@@ -10,7 +10,7 @@ import { UserActionService } from './user-action.service';
 
 /** What a screen that shares something with members takes. */
 export interface Sharing<Item> {
-  sendType: 'broadcast';
+  sendType: 'broadcast' | 'notification';
   showChoice: boolean;
   sharingItem: Item;
   isModal: boolean;
@@ -41,7 +41,7 @@ export class GeneralModalService {
   }
 
   /** Opens the screen with which an area shares its things with members. */
-  async shareThis<Item>(sharingItem: Item, screen: Modal<Sharing<Item>, unknown>): Promise<void> {
+  async shareThis<Item>(sharingItem: NoInfer<Item>, screen: Modal<Sharing<Item>, unknown>): Promise<void> {
     const look = this.resolution.isMobileResolution ? panel : { cssClass: 'push-noti-modal-desktop' };
     await this.modals.open(
       screen,
