@@ -1,4 +1,5 @@
-import { Component } from '@angular/core';
+import { Component, inject } from '@angular/core';
+import { ManageService } from '@app/manage-club/data/manage.service';
 import { PushNotificationsComponent } from './push-notifications.page';
 
 /** The composer as a tool of the club's administration. What stands in an address never fills it in. */
@@ -7,4 +8,8 @@ import { PushNotificationsComponent } from './push-notifications.page';
   imports: [PushNotificationsComponent],
   template: `<app-push-notifications class="ion-page" />`,
 })
-export class SendNotificationsPage {}
+export class SendNotificationsPage {
+  constructor() {
+    inject(ManageService).setChildOpen('notifications');
+  }
+}

@@ -8,7 +8,7 @@ import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { ClubSeason, Product, ProductTypeRecord } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
-import { BehaviorSubject, type Observable } from 'rxjs';
+import { BehaviorSubject, map, type Observable } from 'rxjs';
 import { ClubInvoices } from '../../invoices/data/club-invoices';
 import { chooseProduct } from '../../invoices/invoices.screens';
 
@@ -27,6 +27,9 @@ export interface ProductNeed {
   productsRequired: Product[];
 }
 
+/** A member in a table, or something about one, such as an invoice. */
+export type SelectedRow = Contact | { contact: Contact };
+
 /** What the club sells, and what became of it. */
 @Injectable({ providedIn: 'root' })
 export class ClubProductsService extends ClubInvoices {
@@ -40,7 +43,7 @@ export class ClubProductsService extends ClubInvoices {
   seenHowToAssignMatchFeesToday = false;
   readonly personNeedingProduct = this.clubs.hold<ProductNeed>();
 
-  private readonly selectedUsers = new BehaviorSubject<Contact[]>([]);
+  private readonly selectedUsers = new BehaviorSubject<readonly SelectedRow[]>([]);
   /** Of the club that was looked at last. */
   private memberships?: { dravoVoucherId: number; areSold: boolean };
   private endLastCheck?: () => void;
@@ -50,13 +53,19 @@ export class ClubProductsService extends ClubInvoices {
     this.clubs.switching.subscribe(() => this.selectedUsers.next([]));
   }
 
-  /** Those who are ticked in a table, to write to them. */
-  setSelectedUsers(users: Contact[]): void {
-    this.selectedUsers.next(users);
+  /** The rows that are ticked in a table, to write to their members. */
+  setSelectedUsers(rows: readonly SelectedRow[]): void {
+    this.selectedUsers.next(rows);
   }
 
+  /** The members of the ticked rows, each once, now and after every change. */
   getSelectedUsers(): Observable<Contact[]> {
-    return this.selectedUsers;
+    return this.selectedUsers.pipe(
+      map((rows) => {
+        const members = rows.map((row) => ('contact' in row ? row.contact : row));
+        return [...new Map(members.map((member) => [member.userAccountId, member])).values()];
+      }),
+    );
   }
 
   getCurrentClub(): ClubRecord {

@@ -1,0 +1,51 @@
+import { isPaid } from '@common/invoices';
+import { fromMinor, inMinor } from '@common/money';
+import type { ClubOverview, ProductNews } from '@common/wire/manage-club';
+import { at, day } from '../demo/tools';
+import type { Session } from '../handlers';
+import { ledgerOf } from '../payments/invoices/ledger';
+
+const DAYS = 90;
+
+export function overviewOf(session: Session): ClubOverview {
+  const { world, club } = session;
+  const days = Array.from({ length: DAYS }, (_, index) => at(index + 1 - DAYS));
+  const income = new Map(days.map((start) => [start, 0]));
+  for (const { paidTimestamp, amount } of ledgerOf(world)(club).live(isPaid)) {
+    const start = new Date(paidTimestamp).setHours(0, 0, 0, 0);
+    const before = income.get(start);
+    if (before !== undefined) income.set(start, fromMinor(inMinor(before) + inMinor(amount)));
+  }
+  const ages = world
+    .members(club)
+    .filter(({ waiting }) => !waiting)
+    .map(({ userAccountId }) => (Date.now() - (world.accounts.get(userAccountId)?.lastActive ?? 0)) / day);
+  const within = (from: number, to: number) => ages.filter((age) => age >= from && age < to).length;
+  return {
+    cached: Date.now(),
+    invoiceOverview: [...income].map(([start, sum]) => ({
+      day: new Date(start).toLocaleDateString('en-GB', { day: 'numeric', month: 'short' }),
+      income: sum,
+    })),
+    userOverview: [
+      { name: 'week', value: within(-1, 7) },
+      { name: 'month', value: within(7, 30) },
+      { name: 'longer', value: within(30, Infinity) },
+    ],
+  };
+}
+
+export const appNews: ProductNews[] = [
+  {
+    title: 'Write to a whole team at once',
+    text: 'Broadcasts reach people, teams and chats, with a copy by e-mail for what is urgent.',
+    date: '2026-03-02',
+  },
+];
+export const sitesNews: ProductNews[] = [
+  {
+    title: 'Your results on your website',
+    text: 'A page of the club’s website can show its latest results.',
+    date: '2026-02-11',
+  },
+];
