@@ -1,24 +1,42 @@
+import type { Page } from '@playwright/test';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
+const late = { timeout: 30_000 };
+
+async function chooseTeam(page: Page): Promise<void> {
+  await page.locator('app-push-notifications').getByRole('button', { name: 'Choose' }).click(late);
+  const chooser = page.locator('app-forward-message-page');
+  await chooser.locator('ion-segment-button', { hasText: 'Teams' }).click(late);
+  await chooser.getByRole('checkbox', { name: /^Women’s 2nds/ }).click(late);
+  await chooser.getByRole('button', { name: 'Done', exact: true }).click();
+}
+
 test('an administrator writes to a whole team at once', async ({ page, server }) => {
-  const late = { timeout: 30_000 };
   await page.goto('/app/chats');
   await page.getByRole('button', { name: 'New Chat' }).click(late);
   await page.locator('ion-modal').getByText('1-2-Many').click(late);
 
   const composer = page.locator('app-push-notifications');
-  await composer.getByRole('button', { name: 'Choose' }).click(late);
-  const chooser = page.locator('app-forward-message-page');
-  await chooser.locator('ion-segment-button', { hasText: 'Teams' }).click(late);
-  await chooser.getByRole('checkbox', { name: /^Women’s 2nds/ }).click(late);
-  await chooser.getByRole('button', { name: 'Done', exact: true }).click();
-
+  await chooseTeam(page);
   await composer.getByRole('textbox', { name: 'Message' }).fill('Kit is here!');
   await composer.getByRole('button', { name: 'Send', exact: true }).click();
   await page.getByRole('button', { name: 'Send now' }).click(late);
   await expect(page.getByText('Broadcast Sent Successfully')).toBeVisible(late);
   expect(server.received('sendMessageMkII')).toHaveLength(1);
   expect(server.received('sendMessageMkII')[0]?.fields['message']).toContain('Kit is here!');
+});
+
+test('an administrator shares a folder of the club with a team', async ({ page, server }) => {
+  await page.goto('/app/club/documents');
+  await page.getByRole('button', { name: 'More about' }).first().click(late);
+  await page.locator('app-file-menu-popover').getByText('Share with members').click();
+  const composer = page.locator('app-push-notifications');
+  await expect(composer.getByText('has shared the folder')).toBeVisible(late);
+  await chooseTeam(page);
+  await composer.getByRole('button', { name: 'Send', exact: true }).click();
+  await page.getByRole('button', { name: 'Send now' }).click(late);
+  await expect(page.getByText('Broadcast Sent Successfully')).toBeVisible(late);
+  expect(server.received('sendMessageMkII')[0]?.fields['message']).toContain('/app/club/documents/');
 });

@@ -88,7 +88,7 @@ it('deletes nobody before the person agreed, and names who stayed', async () => 
   expect(await mass.doMassDelete(ticked)).toBe(true);
   expect(agree).toHaveBeenCalledTimes(2);
   expect([stays('Wren Ito'), stays('Noor Haddad')]).toEqual([false, true]);
-  const [[said]] = shown.mock.calls;
+  const [said] = shown.mock.calls.flat();
   expect(JSON.stringify(said?.message)).toContain('Noor Haddad');
   expect(JSON.stringify(said?.message)).not.toContain('Wren');
 });
