@@ -61,7 +61,18 @@ export const messageHandlers: Handlers<ChatsMethods> = {
     return chats.showMessage(chat, message, session.userId);
   }),
 
-  sendMessage: allow('account', (message, session) => post(message, session)),
+  sendMessage: allow('account', ({ emailUserAccountIds = [], ...message }, session) => {
+    const sent = post(message, session);
+    const { chat } = reading(message, session);
+    const there = chat.members.filter(takesPart).map(({ userAccountId }) => userAccountId);
+    const asked = new Set(emailUserAccountIds);
+    mailCopies(
+      session,
+      there.filter((id) => asked.has(id)),
+      message.message,
+    );
+    return sent;
+  }),
   sendMessageMkII: allow(
     'account',
     ({ broadcast, userAccountIds, listName, copyViaEmail, linkedTeamIds, ...message }, session) => {
@@ -220,20 +231,22 @@ function postToEach(
     const chat = oneToOne(chats, session, id);
     return deliver({ chats, chat }, session, { ...written, ...marks });
   });
-  if (copyViaEmail) {
-    const text = (written.message ?? '').replace(/<[^>]*>/g, '');
-    for (const id of people) {
-      // A child's mail goes to who answers for the child.
-      const { guardianIds = [] } = world.membership(club, id) ?? {};
-      for (const reader of guardianIds.length ? guardianIds : [id]) {
-        const email = world.accounts.get(reader)?.email;
-        if (email) world.outbox.mail(email, `Message from ${session.user.firstName}`, text);
-      }
-    }
-  }
+  if (copyViaEmail) mailCopies(session, people, written.message);
   if (!record) return sent[0] as SentMessage;
   session.push('sendMessage', record, [userId]);
   return { ...(sent[0] as SentMessage), ...record };
+}
+
+function mailCopies({ world, club, user }: Session, userIds: readonly number[], message = ''): void {
+  const text = message.replace(/<[^>]*>/g, '');
+  for (const id of userIds) {
+    // A child's mail goes to who answers for the child.
+    const { guardianIds = [] } = world.membership(club, id) ?? {};
+    for (const reader of guardianIds.length ? guardianIds : [id]) {
+      const email = world.accounts.get(reader)?.email;
+      if (email) world.outbox.mail(email, `Message from ${user.firstName}`, text);
+    }
+  }
 }
 
 /** What somebody sent to many people at once. */

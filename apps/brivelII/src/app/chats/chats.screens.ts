@@ -91,10 +91,11 @@ export const forwardMessage: Modal<
 
 /**
  * Chooses who gets something, starting from those chosen before. Closes with them, and with the search that found all
- * of them. `ForwardService.calcUserAccounts()` tells which members they stand for.
+ * of them. With `fromShare` chats are offered, too. `ForwardService.calcUserAccounts()` tells which members they stand
+ * for.
  */
 export const chooseRecipients: Modal<
-  { recipients: Recipient[]; showSearchTerm: string },
+  { recipients: Recipient[]; showSearchTerm: string; fromShare: boolean },
   { recipients: Recipient[]; showSearchTerm: string }
 > = recipientChooser;
 

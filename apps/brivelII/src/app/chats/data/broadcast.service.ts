@@ -78,11 +78,17 @@ export class BroadcastService {
         linkedTeamIds,
       });
     }
+    const mailed = new Set(userAccountIds);
     for (const chat of chats.filter(isChat)) {
       const { conversationId, conversationHash } = chat;
       const { preUploadedAttachments = [], attachments } = message;
       const copy = { ...message, attachments: [...attachments, ...preUploadedAttachments] };
-      await this.chats.sendMessage({ ...copy, conversationId, conversationHash }, chat);
+      // Nobody gets two mails.
+      const others = chat.sendTo.map(({ userAccountId }) => userAccountId).filter((id) => !mailed.has(id));
+      for (const id of others) mailed.add(id);
+      const emails = list.copyViaEmail ? others : undefined;
+      const ready = { ...copy, conversationId, conversationHash };
+      await this.chats.sendMessage(ready, chat, { persisted: true }, emails);
     }
     return sent?.conversationId ?? chats.filter(isChat)[0]?.conversationId;
   }

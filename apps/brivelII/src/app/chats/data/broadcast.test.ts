@@ -2,12 +2,15 @@ import { TestBed } from '@angular/core/testing';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { LoaderService } from '@app/platform/data/loader.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
 import type { Contact } from '@common/wire/contacts';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { chatsOf } from '../../../../../server/src/chats/state';
 import { signIn } from '../../../../../server/src/testing/device';
 import { BroadcastService } from './broadcast.service';
 import { ChatService } from './chat.service';
+import { chatRecipient } from './recipients';
+import { sharedFiles } from './sharing-item';
 
 beforeEach(() => vi.useFakeTimers());
 
@@ -42,6 +45,41 @@ it('sends a test to the sender alone', async () => {
   const { members, messages } = chatsOf(world).all.get((await sent) ?? 0) ?? {};
   expect(members?.map((member) => member.userAccountId)).toEqual([userAccountId]);
   expect(messages?.at(-1)?.message).toBe('Does it look right?');
+});
+
+it('sends each kind of document to people and chats, with one mail for each person', async () => {
+  const { broadcasts, chats, world, userAccountId } = await open('Maëlle Kowalczyk');
+  const team = TestBed.inject(ContactLabelService)
+    .flattenLabelTree()
+    .find(({ name }) => name === 'Women’s 2nds');
+  const chat = [...chatsOf(world).all.values()].find(({ record }) => record.title === 'Women’s 2nds');
+  const { chat: known } = await chats.getConversation(chat?.record.conversationId ?? 0);
+  if (!team || !known) throw new Error('There is no such team or chat');
+  const wss = TestBed.inject(WebsocketService);
+  const { docs } = await wss.request('getFolder', { sessionFolderId: 0 });
+  const below = await Promise.all(
+    docs.folders.map(({ sessionFolderId }) =>
+      wss.request('getFolder', { sessionFolderId }).catch(() => ({ docs })),
+    ),
+  );
+  const all = [docs, ...below.map((folder) => folder.docs)];
+  const kinds = [all.flatMap(({ sessions }) => sessions)[0], all.flatMap(({ media }) => media)[0]];
+  const files = kinds.flatMap((file) => sharedFiles(file));
+  const message = { ...chats.newMessage('Please read'), preUploadedAttachments: files };
+
+  const reached = await broadcasts.reach([team, chatRecipient(known, userAccountId)]);
+  if (!reached) throw new Error('Nobody was reached');
+  const sent = broadcasts.sendBroadcast(message, reached, { copyViaEmail: true });
+  await vi.advanceTimersByTimeAsync(5000);
+  await sent;
+  const ids = files.map(({ contentId }) => contentId);
+  expect(ids).toHaveLength(2);
+  const last = chat?.messages.at(-1);
+  expect(last?.message).toBe('Please read');
+  expect(last?.attachments.map(({ contentId }) => contentId)).toEqual(ids);
+  const letters = world.outbox.letters.filter(({ text }) => text.includes('Please read'));
+  expect(letters.length).toBeGreaterThan(5);
+  expect(new Set(letters.map(({ to }) => to)).size).toBe(letters.length);
 });
 
 it('follows the ticks of a table, each member once, until the club is changed', async () => {

@@ -136,14 +136,15 @@ export abstract class Sending extends Messages {
     return sent;
   }
 
-  /** Sends a message as it is; it shows once the server has it. */
+  /** Sends a message as it is; it shows once the server has it. Some of the conversation may get a copy by mail. */
   async sendMessage(
     message: ConversationMessage,
     conversation: Conversation,
     options: RequestOptions = { persisted: true },
+    emailUserAccountIds?: number[],
   ): Promise<SentMessage | undefined> {
     const ready = { ...message, attachments: message.attachments.map(withoutData) };
-    const request = outgoing(ready, conversation.conversationHash);
+    const request = { ...outgoing(ready, conversation.conversationHash), emailUserAccountIds };
     try {
       const sent = await this.inTurn(conversation.conversationId, () =>
         this.wss.request('sendMessage', request, { ...this.clubOf(conversation), ...options }),
@@ -574,7 +575,8 @@ function toSend(attachment: Attachment): Attachment {
     return { ...rest, sketchData: { mimeType, customPracticeId, externalFilePath, title } };
   }
   const { awsData, sessionData } = attachment;
-  const isStored = sessionData?.pdfUrl || (awsData?.fullKey && awsData.awsDirectoryKey);
+  const isStored =
+    sessionData?.pdfUrl || sessionData?.resourceLocation || (awsData?.fullKey && awsData.awsDirectoryKey);
   if (!isStored) throw new Error('Failed to get AWS Data');
   const place = `standard${externalFilePath}`;
   const sessionEntityId = contentData.sessionEntityId ?? attachment.contentId;

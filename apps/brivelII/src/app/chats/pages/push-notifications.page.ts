@@ -360,7 +360,11 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
       }
       return;
     }
-    const inputs = { recipients: [...this.recipients()], showSearchTerm: this.showSearchTerm() };
+    const inputs = {
+      recipients: [...this.recipients()],
+      showSearchTerm: this.showSearchTerm(),
+      fromShare: !!this.sharingItem(),
+    };
     const chosen = await this.modals.open(chooseRecipients, inputs, { ...sheet, backdropDismiss: false });
     if (!chosen) return;
     this.recipients.set(chosen.recipients);

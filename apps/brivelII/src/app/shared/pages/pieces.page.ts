@@ -173,7 +173,11 @@ export class PiecesPage {
     },
     'choose-recipients': async () => {
       const { chooseRecipients } = await import('@app/chats/chats.screens');
-      await this.modals.open(chooseRecipients, { recipients: [], showSearchTerm: '' }, sheet);
+      await this.modals.open(
+        chooseRecipients,
+        { recipients: [], showSearchTerm: '', fromShare: false },
+        sheet,
+      );
     },
     'choose-product-members': async () => {
       const { chooseProductMembers } = await import('@app/chats/chats.screens');
