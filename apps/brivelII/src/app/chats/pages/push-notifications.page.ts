@@ -431,17 +431,17 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
     void this.info.moreInfo(event, { heading, message: `${heading}Explain` });
   }
 
-  /** Mail to many people may be taken for spam, so it is asked each time. */
-  protected async spamWaring(event: Event): Promise<void> {
-    event.preventDefault();
-    event.stopPropagation();
-    if (this.copyViaEmail()) return this.copyViaEmail.set(false);
+  /** Mail to many people may be taken for spam, so it is asked each time, and the switch waits for the answer. */
+  protected async spamWaring(toggle: IonToggle): Promise<void> {
+    if (!toggle.checked) return this.copyViaEmail.set(false);
+    toggle.checked = false;
     const text = (key: string) => this.language.text(`sendNotifications.urgent.${key}`);
     const sure = await this.alerts.confirm(
       'sendNotifications.urgent.header',
       markup`<p>${text('spam')}</p><p>${text('blocked')}</p><p>${text('circulars')} ${clubMail()}</p>`,
       'sendNotifications.urgent.yes',
     );
+    toggle.checked = sure;
     this.copyViaEmail.set(sure);
   }
 

@@ -53,6 +53,7 @@ it('leaves no child without a guardian, also when both parents are ticked', asyn
 
 it('lets a whole family go, whoever was ticked first', async () => {
   const { deleteAll, stays } = await open();
+  vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(true);
   const family = ['Noor Haddad', 'Sami Haddad', 'Laila Haddad'];
   expect(await deleteAll(...family)).toEqual([]);
   expect(family.some(stays)).toBe(false);
