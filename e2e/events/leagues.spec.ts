@@ -13,10 +13,8 @@ test.describe('a match of a football league', () => {
     });
     await page.goto(`/app/events/open/${moved?.eventFixtureId}`);
     const event = page.locator('app-open-event');
-    await event.getByRole('button', { name: 'More options', exact: true }).click({ timeout: 30_000 });
-    await page.getByRole('button', { name: 'FA FullTime Sync/Check' }).click();
     const question = page.getByRole('alertdialog');
-    await expect(question).toContainText('a change in date');
+    await expect(question).toContainText('a change in date', { timeout: 30_000 });
     await question.getByRole('button', { name: 'Yes' }).click();
     await expect(question).toContainText('from 14:00 to 11:30');
     await question.getByRole('button', { name: 'Yes' }).click();

@@ -98,6 +98,9 @@ export class Contacts {
         relationshipType: this.relationship(id, userAccountId),
       })),
       voucherAdministrator: administrator,
+      // Some only use a browser.
+      iosApp: account.registered > -1 && userAccountId % 3 === 0,
+      androidApp: account.registered > -1 && userAccountId % 3 === 1,
       lastActiveTimestamp: lastActive,
       lastEditedTimestamp: Math.max(edited, accountEdited),
       deleted: -1,

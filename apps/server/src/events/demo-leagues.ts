@@ -1,7 +1,7 @@
 import type { EventFixture } from '@common/wire/events';
 import { DateTime } from 'luxon';
 import { playCricketId } from '../contacts/state';
-import { Dice } from '../demo/tools';
+import { day, Dice } from '../demo/tools';
 import { families, men, women } from '../demo/names';
 import type { Team } from '../world';
 import { publishMatch, scorecardOf } from './platform-matches';
@@ -51,6 +51,8 @@ export class Leagues {
       // One whose page is gone.
       fixtureId: ahead === 3 ? '404' : fixtureId,
       status: 'New',
+      // Of the one that was moved, its manager hears on opening it.
+      ...(ahead !== 1 && { lastChecked: Date.now() - day }),
       ...(isCricket && { homeClubId: home.clubId, awayClubId: away.clubId }),
     };
     const card = isCricket ? scorecardOf(world, fixtureId) : undefined;

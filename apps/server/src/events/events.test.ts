@@ -94,6 +94,24 @@ it('lets only managers change an event or pick its team, and of those with a lim
   await expect(ask(manager, 'saveEvent', fields)).rejects.toThrow('managers');
 });
 
+it('lets a member mark who trains once a manager asked them to', async () => {
+  const { ask, id, next } = setUp();
+  const { eventFixtureId } = next('Women’s 2nds', 'Training');
+  const send = (name: string, userAccountId: number) =>
+    ask(name, 'sendMessageMkII', {
+      ...{ conversationHash: 'broadcast', broadcast: true, sentLocal: 1, attachments: [], quotedMessageId: -1 },
+      ...{ keepAudio: true, overwriteExisting: false, removeWatermark: true },
+      ...{ mobileFirst: true, makePdfThumbs: true },
+      userAccountIds: [userAccountId],
+      message: `<a class="internalLink" data-href="/app/events/register/${eventFixtureId}">Register</a>`,
+    });
+  const pick = { eventFixtureId, targetUserAccountId: id(player), notifyUser: false, position: '' };
+  await send(player, id(manager));
+  await expect(ask(player, 'selectForEvent', pick)).rejects.toThrow('managers');
+  await send(manager, id(player));
+  expect((await ask(player, 'selectForEvent', pick)).eventUser.selected).toBeGreaterThan(0);
+});
+
 it('lets managers know who looked at an event', async () => {
   const { ask, id, next } = setUp();
   const { eventFixtureId } = next('Women’s 2nds');

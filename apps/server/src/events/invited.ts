@@ -61,18 +61,18 @@ export const invitedHandlers: Handlers<EventsMethods> = {
   },
 
   selectForEvent: ({ notifyUser, position, ...who }, session) =>
-    managePlace(session, who, notifyUser && 'You are in the team', (place) => ({
+    markPlace(session, who, notifyUser && 'You are in the team', (place) => ({
       selected: Date.now(),
       draftSelection: -1,
       position: position || place.position,
     })),
   draftForEvent: ({ delete: remove, position, ...who }, session) =>
-    managePlace(session, who, false, (place) => ({
+    markPlace(session, who, false, (place) => ({
       draftSelection: remove ? -1 : Date.now(),
       position: position || place.position,
     })),
   dropFromEvent: ({ notifyUser, ...who }, session) =>
-    managePlace(session, who, notifyUser && 'You are not in the team any more', () => ({
+    markPlace(session, who, notifyUser && 'You are not in the team any more', () => ({
       selected: -1,
       draftSelection: -1,
       acknowledgedSelection: -1,
@@ -175,14 +175,31 @@ function manages(
   return creatorId === userId || contactLabelIds.some((teamId) => world.manages(club, userId, teamId));
 }
 
-function managePlace(
-  session: Session,
-  { eventFixtureId, targetUserAccountId }: { eventFixtureId: number; targetUserAccountId: number },
-  news: string | false,
-  fields: (place: EventUser) => Partial<EventUser>,
-) {
+interface Who {
+  eventFixtureId: number;
+  targetUserAccountId: number;
+}
+type Fields = (place: EventUser) => Partial<EventUser>;
+
+/** Picks people, or marks who is there. */
+function markPlace(session: Session, who: Who, news: string | false, fields: Fields) {
   const view = new EventView(session);
-  const event = view.managed(eventFixtureId);
+  return changePlace(view, session, view.registered(who.eventFixtureId), who, news, fields);
+}
+
+function managePlace(session: Session, who: Who, news: string | false, fields: Fields) {
+  const view = new EventView(session);
+  return changePlace(view, session, view.managed(who.eventFixtureId), who, news, fields);
+}
+
+function changePlace(
+  view: EventView,
+  session: Session,
+  event: EventFixture,
+  { targetUserAccountId }: Who,
+  news: string | false,
+  fields: Fields,
+) {
   const place = view.place(event, targetUserAccountId);
   if (news) tell(view, session, event, `${news}: ${event.title}`, [targetUserAccountId]);
   return put(view, event, { ...place, ...fields(place) });

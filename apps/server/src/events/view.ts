@@ -2,6 +2,7 @@ import { deadlinePassed, isFull, isLiveEvent, isSelected, managesEvent } from '@
 import { labelsById } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
+import { chatsOf } from '../chats/state';
 import { labelsOf, View } from '../contacts/records';
 import { insist, type Session } from '../handlers';
 import type { Member } from '../world';
@@ -38,6 +39,28 @@ export class EventView {
     return event;
   }
 
+  /** For who marks who is there, which a manager may have asked somebody to do. */
+  registered(eventFixtureId: number): EventFixture {
+    const event = this.find(eventFixtureId);
+    return isLiveEvent(event) && this.helps(event) ? event : this.managed(eventFixtureId);
+  }
+
+  /** Somebody who manages the event sent the person the way to its register. */
+  private helps(event: EventFixture): boolean {
+    const { world, club, userId } = this.session;
+    const link = `/app/events/register/${event.eventFixtureId}"`;
+    const manages = (id: number) =>
+      event.creatorId === id || event.contactLabelIds.some((teamId) => world.manages(club, id, teamId));
+    return (
+      event.eventType !== 'Fixture' &&
+      [...chatsOf(world).all.values()].some(
+        ({ members, messages }) =>
+          members.some(({ userAccountId }) => userAccountId === userId) &&
+          messages.some(({ message, userAccountId }) => message.includes(link) && manages(userAccountId)),
+      )
+    );
+  }
+
   manages(event: EventFixture): boolean {
     // Most people have no part in most events, and looking there is slow in a large club.
     const own = this.calendar.isInvited(event, this.session.member) && this.own(event);
@@ -67,7 +90,7 @@ export class EventView {
   /** What others answered is for managers, unless the event shows it. */
   invited(event: EventFixture): EventUser[] {
     const places = [...this.calendar.placesOf(event).values()];
-    if (this.manages(event)) return places;
+    if (this.manages(event) || this.helps(event)) return places;
     const { availabilityVisible = true, teamsheetVisible = false } = event.publishOptions ?? {};
     return places.map((place) => {
       if (this.session.speaksFor(place.userAccountId)) return place;

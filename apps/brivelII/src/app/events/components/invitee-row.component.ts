@@ -1,4 +1,8 @@
 import { booleanAttribute, Component, computed, inject, input } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { ClubService } from '@app/session/data/club.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { isSelected } from '@common/events';
 import type { EventFixture } from '@common/wire/events';
@@ -17,10 +21,13 @@ import {
   help,
   locationOutline,
   medkitOutline,
+  ribbonOutline,
+  ticketOutline,
 } from 'ionicons/icons';
 import { EventRightsService } from '../data/event-rights.service';
 import { isDraft } from '../data/event-selection.service';
 import type { InviteeRow } from '../data/invitee-order';
+import type { PlayerRewards } from '../data/player-rewards.service';
 import { ListDetailLabelComponent } from './list-detail-label.component';
 
 const marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
@@ -28,12 +35,15 @@ const marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
 /** One invited person: the answer on the portrait, the name, and what managers need to know. */
 @Component({
   selector: 'app-invitee-row',
-  imports: [IonIcon, ListDetailLabelComponent, TranslatePipe, UserImageComponent],
+  imports: [IonIcon, ListDetailLabelComponent, MoneyPipe, TranslatePipe, UserImageComponent],
   templateUrl: './invitee-row.component.html',
   styleUrl: './invitee-row.component.css',
 })
 export class InviteeRowComponent {
   private readonly user = inject(EventRightsService).currentUser;
+  private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  /** The sport's governing body has to know of its players. */
+  private readonly asksConsent = computed(() => asksHockeyConsent(this.club(), this.user()));
 
   readonly row = input.required<InviteeRow>();
   readonly event = input.required<EventFixture>();
@@ -42,6 +52,10 @@ export class InviteeRowComponent {
 
   /** Whether the person checked in at the venue; undefined where nobody does. */
   readonly kestroCheck = input<boolean>();
+
+  /** Shows what the person brings the club, in place of what they have seen. */
+  readonly playerInfo = input(false);
+  readonly rewards = input<PlayerRewards>();
 
   protected readonly marks = marks;
   protected readonly addressBookId = computed(() => this.user().addressBookId);
@@ -61,7 +75,9 @@ export class InviteeRowComponent {
     if (!this.isManager()) return [];
     const { isFirstAider, hasMedicalData, photoPermission } = this.person()?.address ?? {};
     const { acknowledgedSelection = -1 } = this.row().eventUser;
+    const agreed = this.asksConsent() && this.person()?.brivelSettings?.ehParticipation;
     return [
+      ...(agreed ? [['ribbon-outline', 'events.detail.marks.participation'] as const] : []),
       ...(this.kestroCheck() ? [['location-outline', 'event.checkIn.done'] as const] : []),
       ...(isFirstAider ? [['medkit-outline', 'events.detail.marks.firstAider'] as const] : []),
       ...(hasMedicalData ? [['bandage-outline', 'events.detail.marks.medical'] as const] : []),
@@ -75,7 +91,7 @@ export class InviteeRowComponent {
   constructor() {
     addIcons({
       ...{ bandageOutline, cameraOutline, checkmark, checkmarkDone, close, createOutline },
-      ...{ eyeOffOutline, eyeOutline, help, locationOutline, medkitOutline },
+      ...{ eyeOffOutline, eyeOutline, help, locationOutline, medkitOutline, ribbonOutline, ticketOutline },
     });
   }
 }

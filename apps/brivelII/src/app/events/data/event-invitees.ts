@@ -218,12 +218,15 @@ export abstract class EventInvitees extends EventSync {
   }
 
   /** Finds out who paid for a place, when the event sells some. True when there was something to learn. */
-  async checkPaymentData({ eventFixtureId }: Pick<EventFixture, 'eventFixtureId'>): Promise<boolean> {
+  async checkPaymentData(
+    { eventFixtureId }: Pick<EventFixture, 'eventFixtureId'>,
+    refresh = false,
+  ): Promise<boolean> {
     const event = this.known(eventFixtureId);
     const { eventUsersData, spacesAvailable = 0, stripeProductIds } = event ?? {};
     const sells = spacesAvailable > 0 || (spacesAvailable === 0 && !!stripeProductIds?.length);
-    if (!eventUsersData || !sells || isFresh(eventUsersData)) return false;
-    const summaries = await this.cps.getEventInvoiceSummary(eventFixtureId);
+    if (!eventUsersData || !sells || (!refresh && isFresh(eventUsersData))) return false;
+    const summaries = await this.cps.getEventInvoiceSummary(eventFixtureId, refresh);
     const paymentData = summaries && summaries[0];
     const now = this.known(eventFixtureId);
     if (!paymentData || !now?.eventUsersData) return false;

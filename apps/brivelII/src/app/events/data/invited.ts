@@ -1,5 +1,6 @@
 import type { EventFixture, EventUser, EventUsersData } from '@common/wire/events';
-import type { EventInvoiceSummary } from '@common/wire/payments/invoices';
+import { ProductType } from '@common/product-type';
+import type { EventInvoiceSummary, Invoice } from '@common/wire/payments/invoices';
 
 /** The event with its invited people, what was paid, and the place of who looks. */
 export function withInvited(event: EventFixture, users: EventUser[], viewerId: number): EventFixture {
@@ -39,19 +40,48 @@ export function fillUsers(users: readonly EventUser[], changes: readonly Partial
   });
 }
 
-/** Who has paid for the event, and who owes. Money that went back pays for nothing. */
+/**
+ * Who has paid for the event, and who owes. Money that went back pays for nothing, and a fine for no place. What is being
+ * collected counts as paid.
+ */
 export function withPayments(users: readonly EventUser[], summary: EventInvoiceSummary): EventUser[] {
-  const owing = new Map(summary.owingInvoices.map((invoice) => [invoice.userAccountId, invoice]));
-  const paid = new Map(
-    summary.paidInvoices
-      .filter(({ refundedTimestamp }) => !(refundedTimestamp > 0))
-      .map((invoice) => [invoice.userAccountId, invoice]),
+  const owing = summary.owingInvoices.filter(isForPlace);
+  const owed = byPerson(owing.filter((invoice) => !isCollected(invoice)));
+  const collected = byPerson(owing.filter(isCollected));
+  const paid = byPerson(
+    summary.paidInvoices.filter((invoice) => isForPlace(invoice) && !(invoice.refundedTimestamp > 0)),
   );
   return users.map((user) => {
-    const unpaid = { ...user, paid: undefined, paidInvoice: undefined };
-    const due = owing.get(user.userAccountId);
-    if (due) return { ...unpaid, paid: 0, paidInvoice: due };
-    const invoice = paid.get(user.userAccountId);
-    return invoice ? { ...unpaid, paid: invoice.paidTimestamp, paidInvoice: invoice } : unpaid;
+    const { userAccountId } = user;
+    const unpaid: EventUser = {
+      ...user,
+      ...{ paid: undefined, paidInvoice: undefined, unPaidInvoice: undefined, status: undefined },
+    };
+    const invoice = paid.get(userAccountId);
+    if (invoice) return { ...unpaid, paid: invoice.paidTimestamp, paidInvoice: invoice };
+    const coming = collected.get(userAccountId);
+    if (coming) {
+      const status = coming.goCardlessStatus === 'DEFERRED' ? 'DEFERRED' : 'PENDING';
+      return { ...unpaid, paid: coming.createdTimestamp, paidInvoice: coming, status };
+    }
+    const due = owed.get(userAccountId);
+    return due ? { ...unpaid, paid: 0, paidInvoice: due, unPaidInvoice: due } : unpaid;
   });
+}
+
+const isCollected = ({ goCardlessStatus }: Invoice) =>
+  ['PENDING', 'PAID', 'DEFERRED'].includes(goCardlessStatus ?? '');
+
+const isForPlace = ({ invoiceProducts }: Invoice) =>
+  invoiceProducts[0]?.stripeProductTypeId !== ProductType.Fine;
+
+/** Parents pay for their children: each line says whom it is for. */
+function byPerson(invoices: readonly Invoice[]): Map<number, Invoice> {
+  return new Map(
+    invoices.flatMap((invoice) => {
+      const { stripeInvoiceItems: items = [], userAccountId: payer } = invoice;
+      const people = items.map(({ userAccountId }) => (userAccountId > 0 ? userAccountId : payer));
+      return (people.length ? people : [payer]).map((id) => [id, invoice] as const);
+    }),
+  );
 }

@@ -95,7 +95,7 @@ export class PlayCricketService {
   ): Promise<void> {
     const { platformName, fieldName } = event.platformData ?? {};
     if (platformName === 'fullTime' || fieldName === 'fixtureId') {
-      const isDue = force || (page.isManager() && this.isDateDue(event));
+      const isDue = force || (page.isManager() && platformName === 'fullTime' && this.isDateDue(event));
       const checked = isDue ? await this.checkDateAndTime(page, event, force) : event;
       if (force) {
         // What couldn't be read a moment ago can't be now.
@@ -232,9 +232,8 @@ export class PlayCricketService {
   /** Managers hear of another day or time from five days after they last did. */
   private isDateDue(event: EventFixture): boolean {
     const { startDate, platformData } = event;
-    const { platformName, status } = platformData ?? {};
     const isAhead = +this.dates.fromMillis(startDate).startOf('day') > Date.now();
-    return platformName === 'fullTime' && status !== 'Deleted' && isAhead && isOlder(event, 5 * DAYS);
+    return platformData?.status !== 'Deleted' && isAhead && isOlder(event, 5 * DAYS);
   }
 
   /** On the day results come soon, and later they are only corrected. */
@@ -261,7 +260,7 @@ export class PlayCricketService {
   }
 
   private async playCricketCheck(page: CheckingPage, event: EventFixture, force: boolean): Promise<void> {
-    const isDue = page.isManager() && isOlder(event, HOUR / 2);
+    const isDue = page.isManager() && (this.isDateDue(event) || this.isScoreDue(event));
     if (!force && !isDue) return;
     page.checkedPlatform.set(true);
     const scorecard = await this.getScoredcardAPI(event);

@@ -34,6 +34,7 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
 import type { InviteeRow } from '../data/invitee-order';
+import { MatchFeesService } from '../data/match-fees.service';
 
 /** One person, and what they pay; nothing while that isn't known. */
 interface FeeRow extends InviteeRow {
@@ -66,6 +67,7 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
   private readonly events = inject(EventFixtureService);
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly cps = inject(ClubProductsService);
+  private readonly fees = inject(MatchFeesService);
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
   private readonly money = inject(MoneyService);
@@ -231,6 +233,7 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
     const rows = charged.map((eventUser) => ({ eventStatus: 'selected', eventUser }));
     this.selectedTeam.set(rows.sort(this.utils.sortListData));
     if (rows.length) void this.predict.run();
+    if (targets.length) void this.fees.howTo(event);
   }
 
   private async noConcessions(): Promise<void> {

@@ -2,6 +2,7 @@ import { Component, computed, effect, inject, input, linkedSignal, untracked } f
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { markup } from '@app/platform/data/markup';
 import { LanguageService } from '@app/platform/data/language.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
@@ -27,6 +28,7 @@ import { IonInfiniteScroll } from '@ionic/angular/ion-infinite-scroll';
 import { IonInfiniteScrollContent } from '@ionic/angular/ion-infinite-scroll-content';
 import { IonItem } from '@ionic/angular/ion-item';
 import { IonList } from '@ionic/angular/ion-list';
+import { IonModalToken } from '@ionic/angular/ion-modal-token';
 import { IonSearchbar } from '@ionic/angular/ion-searchbar';
 import { IonSegment } from '@ionic/angular/ion-segment';
 import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
@@ -34,6 +36,7 @@ import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToggle } from '@ionic/angular/ion-toggle';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import {
@@ -94,9 +97,14 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   private readonly offline = inject(OfflineCheckService);
   private readonly sheets = inject(ActionSheetController);
   private readonly toasts = inject(ToastService);
-  protected readonly labels = inject(EventRightsService).allLabels;
+  private readonly navigation = inject(NavController);
+  private readonly isMobile = inject(ResolutionService).isMobileResolution;
+  private readonly inOverlay = !!inject(IonModalToken, { optional: true });
+  private readonly rights = inject(EventRightsService);
+  protected readonly labels = this.rights.allLabels;
 
-  readonly eventFixtureId = input<number>();
+  /** Also from the address, which a helper has from a message. */
+  readonly eventFixtureId = input<string | number>();
   readonly multiEvents = input<EventFixture[]>();
   /** Checks in the players of a match at the venue. */
   readonly isFixture = input<boolean>();
@@ -104,6 +112,11 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   protected readonly only = computed(() =>
     this.register.ids().length === 1 ? this.register.all()[0] : undefined,
   );
+  /** A helper only marks who is there. */
+  protected readonly isManager = computed(() => {
+    const event = this.only();
+    return !!event && this.rights.manages(event);
+  });
   protected readonly hasSignOuts = computed(() => !!this.only() && this.only()?.eventType !== 'Fixture');
   protected readonly isKestroLocation = computed(() => {
     const { locationAddress, responseOptions } = this.only() ?? {};
@@ -120,6 +133,22 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     return (this.register.kestroData() ?? []).filter(({ userAccountId }) => !invited.has(userAccountId));
   });
 
+  /** An event that sells places, once its people are known. */
+  private readonly ticketed = computed(() => {
+    const { eventFixtureId, spacesAvailable = -1, stripeProductIds, eventUsersData } = this.only() ?? {};
+    const sells = spacesAvailable > 0 || (spacesAvailable === 0 && !!stripeProductIds?.length);
+    return sells && eventUsersData ? eventFixtureId : undefined;
+  });
+  /** Who is here, has not paid, and was not asked to. */
+  private readonly withoutTicket = computed(() =>
+    this.ticketed() && !this.isFixture() && this.only()?.eventUsersData?.paymentData
+      ? this.register
+          .rows()
+          .filter(({ isPresent, eventUser: { paid, unPaidInvoice } }) => isPresent && !paid && !unPaidInvoice)
+          .map(({ eventUser }) => eventUser.userAccountId)
+      : [],
+  );
+
   protected readonly toggleAll = new Task(async () => {
     if ((await this.offline.checkNow()).offline) return;
     const { doManagerKestro, markAll, shown } = this.register;
@@ -132,7 +161,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     super();
     addIcons({ checkmark, close, ellipsisHorizontal, exitOutline, qrCodeOutline, swapVerticalOutline });
     effect(() => {
-      const id = this.eventFixtureId();
+      const id = Number(this.eventFixtureId());
       const ids = this.multiEvents()?.map(({ eventFixtureId }) => eventFixtureId) ?? (id ? [id] : []);
       this.register.ids.set(ids);
     });
@@ -147,13 +176,8 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     effect(() => {
       if (place()) untracked(() => void this.register.getCheckInData());
     });
-    const ticketed = computed(() => {
-      const { eventFixtureId, spacesAvailable = -1, stripeProductIds, eventUsersData } = this.only() ?? {};
-      const sells = spacesAvailable > 0 || (spacesAvailable === 0 && !!stripeProductIds?.length);
-      return sells && eventUsersData ? eventFixtureId : undefined;
-    });
     effect(() => {
-      const eventFixtureId = ticketed();
+      const eventFixtureId = this.ticketed();
       if (eventFixtureId) untracked(() => void this.paymentCheck(eventFixtureId));
     });
   }
@@ -163,8 +187,32 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     requestAnimationFrame(() => void target.complete());
   }
 
-  protected segmentChanged(section: unknown): void {
-    this.register.isSignOuts.set(section === 'signOuts');
+  protected async segmentChanged(section: unknown): Promise<void> {
+    const isSignOuts = section === 'signOuts';
+    if (isSignOuts === this.register.isSignOuts()) return;
+    this.register.isSignOuts.set(isSignOuts);
+    if (isSignOuts && (await this.assignsTickets())) this.register.isSignOuts.set(false);
+  }
+
+  /** Who came without a ticket can be given one. False when that wasn't done. */
+  private async assignsTickets(): Promise<boolean> {
+    const people = this.withoutTicket();
+    const eventFixtureId = this.ticketed();
+    if (!people.length || !eventFixtureId) return false;
+    const alert = await this.alerts.create({
+      header: 'events.attendance.missingTickets',
+      message: this.language.text('events.attendance.missingTicketMesssage', { noOfTickets: people.length }),
+      buttons: [
+        { text: 'events.attendance.notNow', role: 'cancel' },
+        { text: 'events.attendance.ok', role: 'assign' },
+      ],
+    });
+    await alert.present();
+    if ((await alert.onDidDismiss()).role !== 'assign') return false;
+    this.utils.pendingUserAccountIds = people;
+    await this.utils.navToParam({ tickets: eventFixtureId });
+    await this.events.checkPaymentData({ eventFixtureId }, true);
+    return true;
   }
 
   protected async sortOptions(): Promise<void> {
@@ -218,7 +266,12 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   protected async onCancel(): Promise<void> {
     // Other screens show the new counts.
     if (this.register.changes) for (const id of this.register.ids()) void this.events.getInviteData(id, true);
-    await this.close();
+    await this.assignsTickets();
+    if (this.inOverlay) await this.close();
+    else
+      await this.navigation.navigateBack(
+        `/app/events/open${this.isMobile ? '' : '-md'}/${this.eventFixtureId()}`,
+      );
   }
 
   protected isCheckedIn({ eventUser }: RegisterRow): boolean {

@@ -12,7 +12,8 @@ import {
 import { Router } from '@angular/router';
 import { ChatService } from '@app/chats/data/chat.service';
 import { KestroCheckInsService } from '@app/check-in/data/kestro-check-ins.service';
-import { hasPage } from '@app/home/data/tabs';
+import { GotoPageService } from '@app/home/data/goto-page.service';
+import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -21,6 +22,8 @@ import { escapeMarkup } from '@app/platform/data/markup';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { StatusBarService } from '@app/platform/data/status-bar.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
@@ -40,6 +43,7 @@ import { IonIcon } from '@ionic/angular/ion-icon';
 import { IonInfiniteScroll } from '@ionic/angular/ion-infinite-scroll';
 import { IonInfiniteScrollContent } from '@ionic/angular/ion-infinite-scroll-content';
 import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
 import { IonList } from '@ionic/angular/ion-list';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -75,6 +79,7 @@ import { EventSelectionService, isDraft } from '../data/event-selection.service'
 import { EventViewService } from '../data/event-view.service';
 import type { InviteeRow, SortChoice } from '../data/invitee-order';
 import { OpenEventActionsService } from '../data/open-event-actions.service';
+import { PlayerRewardsService } from '../data/player-rewards.service';
 import { assignHelper, attendanceRegister } from '../events.screens';
 
 type Section = 'squad' | 'teamsheet';
@@ -89,6 +94,7 @@ const GROUPS = ['available', 'unknown', 'zAvailable'] as const;
   selector: 'app-manage-event',
   imports: [
     AttendanceSummaryComponent,
+    ClubCrestComponent,
     EventCardComponent,
     InviteeRowComponent,
     IonButton,
@@ -102,6 +108,7 @@ const GROUPS = ['available', 'unknown', 'zAvailable'] as const;
     IonInfiniteScroll,
     IonInfiniteScrollContent,
     IonItem,
+    IonLabel,
     IonList,
     IonSegment,
     IonSegmentButton,
@@ -110,10 +117,11 @@ const GROUPS = ['available', 'unknown', 'zAvailable'] as const;
     IonTitle,
     IonToggle,
     IonToolbar,
+    MoneyPipe,
     SafePipe,
     TranslatePipe,
   ],
-  providers: [EventViewService, EventSelectionService, OpenEventActionsService],
+  providers: [EventViewService, EventSelectionService, OpenEventActionsService, PlayerRewardsService],
   templateUrl: './manage-event.page.html',
   styleUrl: './manage-event.page.css',
 })
@@ -121,6 +129,8 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   protected readonly view = inject(EventViewService);
   protected readonly selection = inject(EventSelectionService);
   protected readonly actions = inject(OpenEventActionsService);
+  protected readonly rewards = inject(PlayerRewardsService);
+  private readonly products = inject(ClubProductsService);
   private readonly events = inject(EventFixtureService);
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly chats = inject(ChatService);
@@ -180,11 +190,13 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     return checkIns ? new Set(checkIns.map(({ userAccountId }) => userAccountId)) : undefined;
   });
   protected readonly legend = computed(() => (this.isMatch() ? [0, 1, 2, 3] : [0, 1, 2]));
+  /** What was asked and paid for an event has a page. */
+  protected readonly canReview = inject(GotoPageService).leads({ funcName: 'reviewFees' });
   /** What there is a page for. */
   private readonly available: DetailOption[] = [
     ...(['addParticipants', 'longTerm', 'message'] as const),
-    ...(assignHelper ? (['assignAttendance'] as const) : []),
-    ...(hasPage('teamPayments', this.router.config) ? (['fines'] as const) : []),
+    'assignAttendance',
+    ...(this.canReview ? (['fines'] as const) : []),
     ...(['kestro', 'download', 'resetInvites', 'clearAvailability'] as const),
   ];
   protected readonly quickAnswers = computed<ResponseType[]>(() =>
@@ -204,14 +216,37 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     return this.dates.fromMillis(matchTime).minus({ days: 1 }).toMillis() < Date.now();
   });
 
-  /** The team stands, and nobody has been asked to pay. */
+  /** The team stands: its players can be asked to pay, and what became of that can be seen. */
   protected readonly needsFees = computed(() => {
     const { teamConfirmed = -1, feesConfirmed = -1 } = this.view.event() ?? {};
-    return this.isMatch() && teamConfirmed > 0 && feesConfirmed < 1 && this.showMatchFeePrompt();
+    const isOpen = feesConfirmed < 1 || this.canReview;
+    return this.isMatch() && teamConfirmed > 0 && isOpen && this.showMatchFeePrompt();
+  });
+  /** What is no match, but sells places. */
+  protected readonly hasPayments = computed(() => {
+    const { spacesAvailable = -1, stripeProductIds } = this.view.event() ?? {};
+    const sells = spacesAvailable > 0 || (spacesAvailable === 0 && !!stripeProductIds?.length);
+    return this.canReview && !this.isMatch() && sells;
+  });
+  protected readonly payments = new Task(async () => {
+    const event = this.view.event();
+    if (!event) return;
+    const summaries = await this.products.getEventInvoiceSummary(event.eventFixtureId);
+    if (!summaries) return;
+    const [{ owingInvoices, paidInvoices } = { owingInvoices: [], paidInvoices: [] }] = summaries;
+    if (owingInvoices.length + paidInvoices.length) return this.reviewFees(event);
+    const alert = await this.alerts.create({
+      header: 'events.detail.noPayments',
+      message: 'events.detail.noPaymentsDetail',
+      buttons: ['Ok'],
+    });
+    await alert.present();
   });
   protected readonly startMatchFees = new Task(async () => {
     const event = this.view.event();
-    if (event) await this.utils.setUpMatchFees(event.eventFixtureId, undefined, event);
+    if (!event) return;
+    if ((event.feesConfirmed ?? -1) > 0 && this.canReview) return this.reviewFees(event);
+    await this.utils.setUpMatchFees(event.eventFixtureId, undefined, event);
   });
 
   protected readonly confirming = new Task(async () => {
@@ -333,6 +368,11 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
         'messageNotSelected',
         () => this.sendEventMessage(row, 'messageNotSelected'),
       ]),
+      ['assignFine', () => utils.assignFine(eventUser.contact, event)] as Action,
+      ...when(isPicked(row) && isMatch && (event.teamConfirmed ?? -1) > 0, [
+        'setUpMatchFee',
+        () => utils.setUpMatchFees(event.eventFixtureId, eventUser.userAccountId, event),
+      ]),
       ...when(isPicked(row), [
         isMatch ? 'unselect' : 'notAttended',
         () => selection.unselect(row),
@@ -408,6 +448,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
       addParticipants: () => this.addParticipants(),
       longTerm: () => this.longTermAvailability(),
       message: () => this.message(event),
+      assignAttendance: () => this.modals.open(assignHelper, { event }, { backdropDismiss: false }),
       fines: () => this.reviewFees(event),
       kestro: () => this.attendance(),
       download: () => this.utils.inviteDataDownload(event, this.view.summary()?.invited ?? [], 'invited'),

@@ -268,6 +268,14 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   });
   protected readonly weatherToDraw = computed(() => (this.forecast.hasValue() ? this.forecast.value() : []));
 
+  private readonly visits = signal(0);
+  /** The league of a match is asked once a visit, when it is time to. */
+  private readonly linked = computed(() => {
+    const { eventFixtureId, platformData } = this.view.event() ?? {};
+    const isKnown = !!this.view.contactLabels()?.length && this.notPuppet && !this.justDayCal();
+    return isKnown && platformData?.fixtureId && this.visits() ? `${this.visits()} ${eventFixtureId}` : '';
+  });
+
   private readonly kestroCheckIn = viewChild(KestroCheckInFromEventComponent);
   private readonly shareEvent = viewChild('shareEvent', { read: ElementRef<HTMLElement> });
 
@@ -303,6 +311,10 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
       untracked(() => this.section.set('details'));
     });
     effect(() => void this.kestroCheckIn()?.checkLogins());
+    effect(() => {
+      const event = this.linked() && untracked(this.view.event);
+      if (event) untracked(() => void this.checkPlatform(event));
+    });
     // Within another page nobody else says that it is there.
     afterNextRender(() => this.fromImport() && void this.ionViewDidEnter());
     if (!this.notPuppet) this.findTeam();
@@ -321,6 +333,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
       return;
     }
     this.actions.checkedPlatform.set(false);
+    this.visits.update((count) => count + 1);
     const event = this.view.event();
     if (event && !isLiveEvent(event)) void this.toasts.presentToast('event.deleted');
     await new Promise((later) => setTimeout(later, 1000));
@@ -379,18 +392,18 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
       duplicate: () => this.actions.editEvent(event, true),
       manageEvent: () => this.manageEvent(),
       message: () => this.actions.message(event),
-      playCricket: () => this.checkPlatform(event),
-      fullTime: () => this.checkPlatform(event),
+      playCricket: () => this.checkPlatform(event, true),
+      fullTime: () => this.checkPlatform(event, true),
     };
     if (choice) await does[choice]?.();
   }
 
-  /** Compares the match with its league's platform. */
-  private checkPlatform(event: EventFixture): Promise<void> {
+  /** Compares the match with its league's platform: now, or when it is time to. */
+  private checkPlatform(event: EventFixture, force = false): Promise<void> {
     const [club, user] = [this.view.currentClub(), this.view.currentUser()];
     const { checkedPlatform } = this.actions;
     const page = { isManager: this.view.isManager, checkedPlatform, doRefresh: () => this.doRefresh() };
-    return this.leagues.checkPlatform(page, event, club, user, false, true);
+    return this.leagues.checkPlatform(page, event, club, user, false, force);
   }
 
   /** Who is invited, who comes, and who is picked. */

@@ -1,0 +1,31 @@
+import { ProductType } from '@common/product-type';
+import type { EventUser } from '@common/wire/events';
+import type { Invoice } from '@common/wire/payments/invoices';
+import { expect, it } from 'vitest';
+import { withPayments } from './invited';
+
+const [parent, child] = [1, 2];
+
+function paymentsOf({ paid = [], owing = [] }: { paid?: Partial<Invoice>[]; owing?: Partial<Invoice>[] }) {
+  const users = [parent, child].map((userAccountId) => ({ userAccountId }) as EventUser);
+  const whole = (invoices: Partial<Invoice>[]) =>
+    invoices.map((invoice) => ({ userAccountId: parent, invoiceProducts: [], ...invoice }) as unknown as Invoice);
+  const summary = { paidUserAccountIds: [], owingUserAccountIds: [] };
+  const filled = withPayments(users, { ...summary, paidInvoices: whole(paid), owingInvoices: whole(owing) });
+  return filled.map((user) => user.paid);
+}
+
+const forChild = { stripeInvoiceItems: [{ userAccountId: child }] as Invoice['stripeInvoiceItems'] };
+
+it('finds what a parent pays for a child with the child', () => {
+  expect(paymentsOf({ paid: [{ ...forChild, paidTimestamp: 5 }] })).toEqual([undefined, 5]);
+  expect(paymentsOf({ owing: [forChild] })).toEqual([undefined, 0]);
+});
+
+it('counts what is paid or being collected, not what went back or was a fine', () => {
+  const fine = [{ stripeProductTypeId: ProductType.Fine }] as Invoice['invoiceProducts'];
+  expect(paymentsOf({ paid: [{ paidTimestamp: 5 }], owing: [{}] })[0]).toBe(5);
+  expect(paymentsOf({ owing: [{ goCardlessStatus: 'PENDING', createdTimestamp: 4 }] })[0]).toBe(4);
+  expect(paymentsOf({ paid: [{ paidTimestamp: 5, refundedTimestamp: 6 }] })[0]).toBeUndefined();
+  expect(paymentsOf({ paid: [{ paidTimestamp: 5, invoiceProducts: fine }] })[0]).toBeUndefined();
+});

@@ -1,0 +1,88 @@
+import { computed, inject, Injectable, signal } from '@angular/core';
+import { hasBegun, rewardsOf, RewardsService } from '@app/fundraising/data/rewards.service';
+import { told } from '@app/contacts/data/told';
+import { ToastService } from '@app/platform/data/toast.service';
+import { Task } from '@app/shared/task';
+import type { RewardConversion } from '@common/wire/fundraising';
+import type { EventUser } from '@common/wire/events';
+import { firstValueFrom } from 'rxjs';
+import { EventViewService } from './event-view.service';
+
+/** What came to the club by one player, in pounds. */
+export interface PlayerRewards {
+  /** Could shop for the club: has the app, and shops for no other one. */
+  isEligible: boolean;
+  isActive: boolean;
+  subTotal: number;
+  hasLottery: boolean;
+}
+
+const LOTTERY = 'LOTTERY';
+
+/** By person; the whole sum counts the lottery, too. */
+export function rewardsOfPlayers(
+  users: readonly EventUser[],
+  { inThisClub, inOtherClub }: { inThisClub: readonly number[]; inOtherClub: readonly number[] },
+  conversions: readonly RewardConversion[],
+): { total: number; active: number; players: ReadonlyMap<number, PlayerRewards> } {
+  const sum = (own: readonly RewardConversion[]) => own.reduce((all, one) => all + one.gbpClubAmount, 0);
+  let total = 0;
+  const players = new Map(
+    users.map(({ userAccountId, contact }): [number, PlayerRewards] => {
+      const own = conversions.filter((conversion) => conversion.userAccountId === userAccountId);
+      total += sum(own);
+      return [
+        userAccountId,
+        {
+          isEligible: hasApp(contact) && !inOtherClub.includes(userAccountId),
+          isActive: inThisClub.includes(userAccountId),
+          subTotal: sum(own.filter(({ rewardSource }) => rewardSource !== LOTTERY)),
+          hasLottery: own.some(
+            ({ rewardSource, gbpClubAmount }) => rewardSource === LOTTERY && gbpClubAmount > 0,
+          ),
+        },
+      ];
+    }),
+  );
+  return { total, active: [...players.values()].filter(({ isActive }) => isActive).length, players };
+}
+
+/** What the players of a match bring the club by shopping. Each page provides its own, beside its `EventViewService`. */
+@Injectable()
+export class PlayerRewardsService {
+  private readonly view = inject(EventViewService);
+  private readonly rewards = inject(RewardsService);
+  private readonly toasts = inject(ToastService);
+
+  readonly playerInfo = signal(false);
+  private readonly loaded = signal<(ReturnType<typeof rewardsOfPlayers> & { clubTotal: number }) | undefined>(
+    undefined,
+  );
+  /** Nothing while player info is off. */
+  readonly figures = computed(() => (this.playerInfo() ? this.loaded() : undefined));
+
+  readonly isOffered = computed(() => hasBegun(rewardsOf(this.view.currentClub())));
+
+  /** Once a visit. */
+  readonly load = new Task(async () => {
+    const scheme = rewardsOf(this.view.currentClub());
+    const users = this.view.summary()?.invited;
+    if (this.loaded() || !hasBegun(scheme) || !users) return;
+    const ids = users.filter(({ contact }) => hasApp(contact)).map(({ userAccountId }) => userAccountId);
+    const answers = Promise.all([
+      firstValueFrom(this.rewards.checkRewardsUsers(ids)),
+      firstValueFrom(this.rewards.getManagerSummary(scheme.fundraisingDate ?? 0)),
+    ]);
+    const found = await told(this.toasts, answers);
+    if (!found) return;
+    const [shoppers, { gbpClubAmount: clubTotal, rewardConversions }] = found;
+    this.loaded.set({ ...rewardsOfPlayers(users, shoppers, rewardConversions), clubTotal });
+  });
+
+  togglePlayerInfo(isOn: boolean): void {
+    this.playerInfo.set(isOn);
+    if (isOn) void this.load.run();
+  }
+}
+
+const hasApp = (contact: EventUser['contact']) => !!contact?.iosApp || !!contact?.androidApp;

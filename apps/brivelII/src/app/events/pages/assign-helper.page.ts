@@ -1,0 +1,128 @@
+import { Component, computed, inject, input, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ForwardService } from '@app/chats/data/forward.service';
+import { personRecipient } from '@app/chats/data/recipients';
+import { ChatService } from '@app/chats/data/chat.service';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
+import { isListed } from '@app/contacts/data/member-picker';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { escapeMarkup } from '@app/platform/data/markup';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { foldText } from '@app/shared/data/words';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { isDeletedMember } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSearchbar } from '@ionic/angular/ion-searchbar';
+import { IonTextarea } from '@ionic/angular/ion-textarea';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { addCircleOutline, closeCircleOutline } from 'ionicons/icons';
+import { EventRightsService } from '../data/event-rights.service';
+
+/** Who can't be found among so many is found by more letters. */
+const SHOWN = 30;
+
+/** Asks somebody to mark who comes to an event, with a message that leads to its register. */
+@Component({
+  selector: 'app-assign-helper',
+  imports: [
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSearchbar,
+    IonTextarea,
+    IonToolbar,
+    TranslatePipe,
+    UserImageComponent,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './assign-helper.page.html',
+  styleUrl: './assign-helper.page.css',
+})
+export class AssignHelperComponent extends ModalScreen<void> {
+  private readonly chats = inject(ChatService);
+  private readonly dates = inject(DateTimeService);
+  private readonly forwarding = inject(ForwardService);
+  private readonly language = inject(LanguageService);
+  private readonly people = inject(ContactUtilsService);
+  private readonly toasts = inject(ToastService);
+  protected readonly currentUser = inject(EventRightsService).currentUser;
+  private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  private readonly book = toSignal(inject(AddressBookService).viewAddressBook);
+
+  readonly event = input.required<EventFixture>();
+
+  protected readonly search = signal('');
+  protected readonly selectedContact = signal<Contact | undefined>(undefined);
+  protected readonly words = signal('');
+  /** Who is invited stands first: they are there anyway. */
+  protected readonly filteredContactList = computed(() => {
+    const term = foldText(this.search());
+    const invited = new Set(this.event().eventUsersData?.data.map(({ userAccountId }) => userAccountId));
+    const found = (this.book() ?? []).filter(
+      (contact) =>
+        contact.userAccountId !== this.currentUser().userAccountId &&
+        !isDeletedMember(contact) &&
+        isListed(contact, this.club()) &&
+        foldText(`${contact.firstName} ${contact.lastName}`).includes(term) &&
+        (!!term || invited.has(contact.userAccountId)),
+    );
+    const isInvited = ({ userAccountId }: Contact) => (invited.has(userAccountId) ? 0 : 1);
+    return this.people
+      .sortContacts(found)
+      .sort((one, other) => isInvited(one) - isInvited(other))
+      .slice(0, SHOWN);
+  });
+  protected readonly localEventTitle = computed(() => {
+    const { title, startDate } = this.event();
+    return `${title}, ${this.dates.toFormat(startDate, 'cccc d LLLL')}`;
+  });
+
+  protected readonly sendMessage = new Task(async () => {
+    const contact = this.selectedContact();
+    if (!contact) return;
+    const path = `/app/events/register/${Number(this.event().eventFixtureId)}`;
+    const text = (key: string) => escapeMarkup(this.language.text(`events.helper.${key}`));
+    const request = escapeMarkup(this.language.text('events.helper.text', { event: this.localEventTitle() }));
+    const own = escapeMarkup(this.words().trim());
+    const message = [
+      `<b>${text('register')}</b>`,
+      request,
+      `<a class="internalLink" data-href="${path}">${text('open')}</a>`,
+      ...(own ? [own] : []),
+    ].join('<br>');
+    if (!(await this.forwarding.forwardIt([personRecipient(contact)], this.chats.newMessage(message))))
+      return;
+    void this.toasts.presentToast(this.language.text('events.helper.sent', { name: contact.firstName }));
+    await this.close();
+  });
+
+  constructor() {
+    super();
+    addIcons({ addCircleOutline, closeCircleOutline });
+  }
+
+  protected select(contact: Contact): void {
+    this.selectedContact.set(contact);
+    this.search.set('');
+  }
+}
