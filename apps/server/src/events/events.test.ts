@@ -99,7 +99,13 @@ it('lets a member mark who trains once a manager asked them to', async () => {
   const { eventFixtureId } = next('Women’s 2nds', 'Training');
   const send = (name: string, userAccountId: number) =>
     ask(name, 'sendMessageMkII', {
-      ...{ conversationHash: 'broadcast', broadcast: true, sentLocal: 1, attachments: [], quotedMessageId: -1 },
+      ...{
+        conversationHash: 'broadcast',
+        broadcast: true,
+        sentLocal: 1,
+        attachments: [],
+        quotedMessageId: -1,
+      },
       ...{ keepAudio: true, overwriteExisting: false, removeWatermark: true },
       ...{ mobileFirst: true, makePdfThumbs: true },
       userAccountIds: [userAccountId],

@@ -9,7 +9,9 @@ const [parent, child] = [1, 2];
 function paymentsOf({ paid = [], owing = [] }: { paid?: Partial<Invoice>[]; owing?: Partial<Invoice>[] }) {
   const users = [parent, child].map((userAccountId) => ({ userAccountId }) as EventUser);
   const whole = (invoices: Partial<Invoice>[]) =>
-    invoices.map((invoice) => ({ userAccountId: parent, invoiceProducts: [], ...invoice }) as unknown as Invoice);
+    invoices.map(
+      (invoice) => ({ userAccountId: parent, invoiceProducts: [], ...invoice }) as unknown as Invoice,
+    );
   const summary = { paidUserAccountIds: [], owingUserAccountIds: [] };
   const filled = withPayments(users, { ...summary, paidInvoices: whole(paid), owingInvoices: whole(owing) });
   return filled.map((user) => user.paid);
