@@ -38,3 +38,7 @@ export const confirmPayments = undefined as
       boolean | 'reload'
     >
   | undefined;
+
+/** One's cards and direct debits, or for administrators those of a member. */
+export const paymentMethods: Modal<{ inModal: boolean; targetUserAccountId?: number }, void> = () =>
+  import('./pages/payment-methods.page').then((m) => m.PaymentMethodsComponent);

@@ -1,0 +1,125 @@
+import { Component, computed, DestroyRef, inject, input, signal, OnInit } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { Task } from '@app/shared/task';
+import type { GoCardlessMandate } from '@common/wire/payments/accounts';
+import type { ClubRecord } from '@common/wire/session';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { businessOutline } from 'ionicons/icons';
+import { GoCardlessService } from '../../accounts/data/go-cardless.service';
+
+/** The bank accounts from which the club may take what a member owes. */
+@Component({
+  selector: 'app-mandates',
+  imports: [
+    DateTimePipe,
+    IonButton,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSkeletonText,
+    SafePipe,
+    TranslatePipe,
+  ],
+  templateUrl: './mandates.component.html',
+  styleUrl: './payment-methods.css',
+})
+export class MandatesComponent implements OnInit {
+  private readonly alerts = inject(AlertsService);
+  private readonly goCardlessService = inject(GoCardlessService);
+  private readonly language = inject(LanguageService);
+  private readonly session = inject(UserAccountService);
+  private readonly sheets = inject(ActionSheetController);
+
+  readonly targetUserAccountId = input<number>();
+  readonly currentUser = input.required<{ userAccountId: number }>();
+  readonly currentClub = input.required<ClubRecord>();
+
+  /** Undefined until they are known. */
+  protected readonly mandates = signal<GoCardlessMandate[] | undefined>(undefined);
+  protected readonly failed = signal(false);
+  /** A mandate belongs to who signs it. */
+  protected readonly isOwn = computed(
+    () =>
+      (this.targetUserAccountId() ?? this.currentUser().userAccountId) ===
+      this.session.getCurrentUser().userAccountId,
+  );
+
+  protected readonly refreshing = new Task(() => this.load(true));
+
+  constructor() {
+    addIcons({ businessOutline });
+    // The form is on a page outside the app: who comes back from it sees what became of it.
+    const back = () => {
+      const isOpen = this.mandates()?.some(
+        ({ completed, cancelled }) => completed === -1 && cancelled === -1,
+      );
+      if (document.visibilityState === 'visible' && isOpen) void this.refreshMandates();
+    };
+    document.addEventListener('visibilitychange', back);
+    window.addEventListener('focus', back);
+    inject(DestroyRef).onDestroy(() => {
+      document.removeEventListener('visibilitychange', back);
+      window.removeEventListener('focus', back);
+    });
+  }
+
+  ngOnInit(): void {
+    void this.load(false);
+  }
+
+  protected async addMandate(): Promise<void> {
+    await this.goCardlessService.addMandate();
+    await this.load(false);
+  }
+
+  protected async refreshMandates(): Promise<void> {
+    await this.refreshing.run();
+  }
+
+  protected async mandateOptions(mandate: GoCardlessMandate): Promise<void> {
+    if (!this.isOwn() || mandate.cancelled !== -1) return;
+    const sheet = await this.sheets.create({
+      header: mandate.title || mandate.mandate || this.language.text('payments.details.noReference'),
+      buttons: [
+        { text: this.language.text('payments.details.deleteMandate'), role: 'destructive' },
+        { text: this.language.text('Cancel'), role: 'cancel' },
+      ],
+    });
+    await sheet.present();
+    if ((await sheet.onDidDismiss()).role !== 'destructive') return;
+    const question = this.language.text('payments.details.deleteMandateQuestion');
+    const isSure = await this.alerts.confirm(
+      'payments.details.deleteMandate',
+      question,
+      'payments.details.delete',
+    );
+    if (!isSure) return;
+    if (await this.goCardlessService.deleteGoCardlessMandate(mandate.goCardlessMandateId))
+      await this.load(false);
+  }
+
+  protected colourOf({ status }: GoCardlessMandate): 'active' | 'ended' | 'soft' {
+    if (status === 'ACTIVE') return 'active';
+    return status === 'CANCELLED' || status === 'EXPIRED' ? 'ended' : 'soft';
+  }
+
+  protected async load(updateStatus: boolean): Promise<void> {
+    const target = this.targetUserAccountId() ?? this.currentUser().userAccountId;
+    const mandates = await this.goCardlessService.getMandateDetails(target, updateStatus);
+    this.failed.set(!mandates);
+    if (mandates) this.mandates.set(mandates);
+  }
+}

@@ -1,0 +1,113 @@
+import { Component, inject, input, signal, OnInit } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.directive';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import type { StripeCard } from '@common/wire/payments/checkout';
+import type { ClubRecord } from '@common/wire/session';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { cardOutline, checkmark } from 'ionicons/icons';
+import { StripeAccountService } from '../../accounts/data/stripe-account.service';
+
+/** The cards with which a member pays. */
+@Component({
+  selector: 'app-saved-cards',
+  imports: [
+    DateTimePipe,
+    IonButton,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSkeletonText,
+    SafePipe,
+    ThrottleClickDirective,
+    TranslatePipe,
+  ],
+  templateUrl: './saved-cards.component.html',
+  styleUrl: './payment-methods.css',
+})
+export class SavedCardsComponent implements OnInit {
+  private readonly alerts = inject(AlertsService);
+  private readonly language = inject(LanguageService);
+  private readonly sheets = inject(ActionSheetController);
+  private readonly stripeAccountService = inject(StripeAccountService);
+
+  readonly targetUserAccountId = input<number>();
+  readonly currentUser = input.required<{ userAccountId: number }>();
+  readonly currentClub = input.required<ClubRecord>();
+
+  /** Undefined until they are known. */
+  protected readonly stripeCards = signal<StripeCard[] | undefined>(undefined);
+  protected readonly failed = signal(false);
+  /** Brands of which there is no picture. */
+  protected readonly unknownBrands = signal<readonly string[]>([]);
+
+  constructor() {
+    addIcons({ cardOutline, checkmark });
+  }
+
+  ngOnInit(): void {
+    void this.load();
+  }
+
+  protected async load(): Promise<void> {
+    const { userAccountId } = this.currentUser();
+    const cards = await this.stripeAccountService.getAccountDetails(
+      this.targetUserAccountId() ?? userAccountId,
+    );
+    this.failed.set(!cards);
+    if (cards) this.stripeCards.set(cards);
+  }
+
+  protected async addCard(): Promise<void> {
+    if (await this.stripeAccountService.addNewStripeAccount()) await this.load();
+  }
+
+  protected async cardMenu(card: StripeCard): Promise<void> {
+    const sheet = await this.sheets.create({
+      header: this.nameOf(card),
+      buttons: [
+        ...(card.defaultCard
+          ? []
+          : [{ text: this.language.text('payments.details.makeDefault'), role: 'default' }]),
+        { text: this.language.text('payments.details.deleteCard'), role: 'destructive' },
+        { text: this.language.text('Cancel'), role: 'cancel' },
+      ],
+    });
+    await sheet.present();
+    const { role } = await sheet.onDidDismiss();
+    if (role === 'default')
+      await this.change(this.stripeAccountService.makeDefaultStripeCard(card.stripeCardId));
+    if (role !== 'destructive') return;
+    const question = this.language.text('payments.details.deleteCardQuestion', { card: this.nameOf(card) });
+    const isSure = await this.alerts.confirm(
+      'payments.details.deleteCard',
+      question,
+      'payments.details.delete',
+    );
+    if (isSure) await this.change(this.stripeAccountService.deleteStripeCard(card.stripeCardId));
+  }
+
+  protected noPicture(brand: string): void {
+    this.unknownBrands.update((known) => [...known, brand]);
+  }
+
+  private nameOf({ cardType, lastFourDigits }: StripeCard): string {
+    return `${cardType} •••• ${lastFourDigits}`;
+  }
+
+  private async change(answer: Promise<{ stripeCards: StripeCard[] } | false>): Promise<void> {
+    const changed = await answer;
+    if (changed) this.stripeCards.set(changed.stripeCards);
+  }
+}

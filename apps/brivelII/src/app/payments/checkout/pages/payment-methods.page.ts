@@ -1,0 +1,84 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ClubService, noClub } from '@app/session/data/club.service';
+import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close } from 'ionicons/icons';
+import { switchMap } from 'rxjs';
+import { MandatesComponent } from '../components/mandates.component';
+import { SavedCardsComponent } from '../components/saved-cards.component';
+
+/** The cards and bank accounts with which a member pays: one's own, or for administrators somebody else's. */
+@Component({
+  selector: 'app-details',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonTitle,
+    IonToolbar,
+    MandatesComponent,
+    SavedCardsComponent,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './payment-methods.page.html',
+  styles: `
+    .who {
+      display: flex;
+      align-items: center;
+      gap: var(--space-3);
+      font: var(--text-name);
+    }
+  `,
+})
+export class PaymentMethodsComponent extends ModalScreen<void> {
+  private readonly book = inject(AddressBookService);
+  private readonly nav = inject(NavController);
+
+  readonly inModal = input(false);
+  /** Whose they are, for administrators. */
+  readonly targetUserAccountId = input<number>();
+
+  private readonly self = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
+  private readonly target = toSignal(
+    toObservable(this.targetUserAccountId).pipe(
+      switchMap(async (id) =>
+        id ? (this.book.getContactSync(id) ?? (await this.book.getMissingContact(id))[0]) : undefined,
+      ),
+    ),
+  );
+  protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
+  protected readonly currentUser = computed(() => {
+    const user = (this.targetUserAccountId() && this.target()) || this.self();
+    return user.userAccountId > 0 ? user : undefined;
+  });
+  protected readonly showNoAppPayments = computed(() => {
+    const { club, stripeConnectedAccountId, goCardlessAccountId } = this.currentClub();
+    return !!club && stripeConnectedAccountId === 0 && goCardlessAccountId === 0;
+  });
+
+  constructor() {
+    super();
+    addIcons({ close });
+  }
+
+  protected async onCancel(): Promise<void> {
+    if (this.inModal()) await this.close();
+    else await this.nav.navigateBack('/app/payments');
+  }
+}
