@@ -370,6 +370,11 @@ function changeAddress(
 ) {
   const allowed = { ...address };
   if (!session.administrator) for (const field of administratorsOnly) delete allowed[field];
+  // Anybody may pay for themselves and their children, and stop it.
+  const payerId = address.autoPayerId;
+  const paysSelf =
+    payerId === session.userId || (payerId === 0 && before.address.autoPayerId === session.userId);
+  if (paysSelf && session.speaksFor(before.userAccountId)) allowed.autoPayerId = payerId;
   const message = address.waitingData?.message;
   if (!view.decides(before)) for (const field of managersOnly) delete allowed[field];
   // Who waits may say why, and change nothing else about it.

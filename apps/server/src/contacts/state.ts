@@ -52,10 +52,24 @@ export const directoryOf = areaState((world: World): Directory => {
     }
     lastSeason(world, directory, club, addressBookId);
   }
+  monthlyPayers(world, directory);
   newcomers(world);
   voice(world, directory);
   return directory;
 });
+
+/** Where a club takes its members' payments monthly, parents pay for their children, and most have said from where. */
+function monthlyPayers(world: World, { addresses }: Directory): void {
+  for (const { club, autoPayLimit = 0 } of world.clubs.values()) {
+    for (const { addressId, userAccountId, guardianIds } of autoPayLimit ? world.members(club) : []) {
+      const clubData = userAccountId % 5 ? { autoPay: { paymentMethod: 'STRIPE' } } : {};
+      addresses.set(addressId, {
+        ...addresses.get(addressId),
+        ...{ autoPayerId: guardianIds[0] ?? userAccountId, clubData },
+      });
+    }
+  }
+}
 
 export function plainLabel(
   contactLabelId: number,

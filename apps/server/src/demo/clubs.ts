@@ -20,6 +20,8 @@ export function seedClubs(world: World): void {
       goCardlessAccountId: club.dravoVoucherId,
     });
   }
+  // Members pay monthly there.
+  tern.autoPayLimit = 60;
   saltmarsh.partnerData = {
     brivelKindred: { live: true, fundraisingDate: at(-120), target: 500, boostStartDate: at(-14) },
   };

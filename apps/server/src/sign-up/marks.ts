@@ -8,7 +8,9 @@ import { type Account, areaState, type World } from '../world';
 export const marksOf = areaState((world) => ({
   actions: new Map([...world.accounts.values()].map((account) => [account.userAccountId, doneBy(account)])),
   attributes: new Map(
-    [...world.clubs.values()].flatMap((club) => toursOf(world, club)).map((row) => [row.attributeId, row]),
+    [...world.clubs.values()]
+      .flatMap((club) => [...toursOf(world, club), ...monthlyPaymentsOf(world, club)])
+      .map((row) => [row.attributeId, row]),
   ),
 }));
 
@@ -35,6 +37,18 @@ function toursOf(world: World, { club, dravoVoucherId, createdDateTimestamp }: C
   }));
 }
 
+/** The club says where the money of its monthly payments goes, and its members that they agree. */
+function monthlyPaymentsOf(world: World, club: ClubRecord): UserAttribute[] {
+  const { dravoVoucherId, autoPayLimit, stripeConnectedAccountId, createdDateTimestamp: created } = club;
+  if (!autoPayLimit) return [];
+  const row = (userAccountId: number, value: string): UserAttribute => ({
+    ...{ attributeId: world.nextId('attribute'), userAccountId, dravoVoucherId },
+    ...{ created, edited: created, name: 'AUTO_PAY', value },
+  });
+  const members = world.members(club.club).map(({ userAccountId }) => row(userAccountId, 'true'));
+  return [row(0, `STRIPE:${stripeConnectedAccountId}`), ...members];
+}
+
 /** Where support staff and their assistant were with a member. */
 const assistantThread = 'usedBrivelAIBot';
 
@@ -58,13 +72,17 @@ export const marks: Handlers<SignUpMethods> = {
       ),
     };
   },
-  setAttribute: ({ attribute }, { world, userId, user, administrator }) => {
+  setAttribute: ({ attribute }, session) => {
+    const { world, userId, user, administrator, clubRecord } = session;
     const { attributes } = marksOf(world);
     const known = attributes.get(attribute.attributeId);
     for (const { userAccountId } of [attribute, known ?? attribute]) {
       insist(
         userAccountId === userId ||
           (userAccountId === -1 && administrator) ||
+          (userAccountId === 0 &&
+            session.treasurer &&
+            attribute.dravoVoucherId === clubRecord.dravoVoucherId) ||
           (user.isSupportUser && attribute.name === assistantThread),
         'This is not yours to change',
       );

@@ -1,28 +1,74 @@
 import { ProductType } from '@common/product-type';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Invoice } from '@common/wire/payments/invoices';
-import { at } from '../../demo/tools';
+import type { ClubRecord } from '@common/wire/session';
+import { at, day } from '../../demo/tools';
 import { areaState, type World } from '../../world';
+import { madeInvoices } from '../invoices/made';
 import { seasonId } from '../products/seasons';
 
 /** All statements by their id. In the demo Noor objects to one line of hers. */
 export const statementsOf = areaState((world) => {
   const disputed = demoStatement(world, 'saltmarsh', world.personNamed('Noor Haddad').userAccountId);
-  return new Map([[disputed.autoPayStatementId, disputed]]);
+  const monthly = [...world.clubs.values()].filter(({ autoPayLimit }) => autoPayLimit);
+  const all = [disputed, ...monthly.flatMap((club) => monthlyStatements(world, club))];
+  return new Map(all.map((statement) => [statement.autoPayStatementId, statement]));
 });
+
+/** What members of a club with monthly payments paid online, by month, and what could not be taken of who is late. */
+function monthlyStatements(world: World, { club, dravoVoucherId }: ClubRecord): AutoPayStatement[] {
+  const months = new Map<string, Invoice[]>();
+  for (const invoice of madeInvoices(world)(club)) {
+    const { userAccountId, paidTimestamp, paymentType, goCardlessStatus, paymentDueTimestamp } = invoice;
+    const isLate = paidTimestamp === -1 && !goCardlessStatus && paymentDueTimestamp < Date.now();
+    if (!isLate && (paymentType !== 'STRIPE' || paidTimestamp < at(-95))) continue;
+    const key = `${userAccountId} ${isLate ? -1 : monthOf(paidTimestamp)}`;
+    months.set(key, [...(months.get(key) ?? []), invoice]);
+  }
+  return [...months].map(([key, stripeInvoices]) => {
+    const [userAccountId = 0, month = 0] = key.split(' ').map(Number);
+    const autoPayStatementId = world.nextId('autoPayStatement');
+    const hasFailed = month === -1;
+    const linked = hasFailed ? monthOf(Date.now()) : month;
+    const taken = linked + 4 * day;
+    for (const invoice of stripeInvoices) {
+      Object.assign(invoice, { autoPayStatementId, ...(hasFailed && { goCardlessStatus: 'FAILED' }) });
+    }
+    const isDisputed = hasFailed && userAccountId % 2 === 1;
+    return {
+      ...{ autoPayStatementId, linked, dravoVoucherId, userAccountId, paymentDue: taken },
+      invoiceTotal: stripeInvoices.reduce((total, { amount }) => total + Math.round(amount * 100), 0),
+      ...{ paid: hasFailed ? -1 : taken, failed: hasFailed ? taken : -1, resolved: -1 },
+      ...(hasFailed && { info: 'Your card has no funds.' }),
+      ...(isDisputed
+        ? {
+            disputed: at(-2, 18),
+            disputeData: {
+              message: 'We were away that weekend, and told the coach.',
+              stripeInvoiceIds: stripeInvoices.slice(0, 1).map(({ stripeInvoiceId }) => stripeInvoiceId),
+            },
+          }
+        : { disputed: -1 }),
+      stripeInvoices,
+    };
+  });
+}
+
+function monthOf(time: number): number {
+  const month = new Date(time);
+  month.setDate(1);
+  return month.setHours(0, 0, 0, 0);
+}
 
 function demoStatement(world: World, club: string, userAccountId: number): AutoPayStatement {
   const invoices = [
     invoice(world, club, userAccountId, ProductType.Merchandise, 'Club Hoodie Fixed', 32),
     invoice(world, club, userAccountId, ProductType.Membership, 'Adult membership', 18.5),
   ];
-  const month = new Date();
-  month.setDate(1);
-  month.setHours(0, 0, 0, 0);
   const message = 'I only have one hoodie, and it was a present. Could you have a look?';
   return {
     autoPayStatementId: world.nextId('autoPayStatement'),
-    linked: month.getTime(),
+    linked: monthOf(Date.now()),
     dravoVoucherId: world.clubs.get(club)?.dravoVoucherId ?? 0,
     userAccountId,
     invoiceTotal: 5050,

@@ -2,6 +2,8 @@ import type { Person } from '@app/shared/data/person';
 import type { Modal } from '@app/shared/modal.service';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { DeferredBalance } from '@common/wire/payments/checkout';
+import type { Contact, ContactAddress } from '@common/wire/contacts';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { Invoice } from '@common/wire/payments/invoices';
 
 /** Connects the club's account for card payments. */
@@ -26,3 +28,24 @@ export const deferredPayments: Modal<
   },
   void
 > = () => import('./pages/deferred-payments.page').then((m) => m.DeferredPaymentsModalComponent);
+
+/** Whose monthly payment was changed, with their record as it is now. */
+export interface ChangedMember {
+  userAccountId: number;
+  address: ContactAddress;
+}
+
+/**
+ * Asks a person to agree to the club's monthly payments, for themselves and their children. With a `targetContact` an
+ * administrator changes those of a member.
+ */
+export const autoPay: Modal<
+  {
+    currentClub: ClubRecord;
+    /** Where they go. */
+    autoPayAccount: string;
+    targetUser: CurrentUser | Contact;
+    targetContact?: Contact;
+  },
+  { updated: true } | ChangedMember[]
+> = () => import('./pages/auto-pay.page').then((m) => m.AutoPayModalComponent);

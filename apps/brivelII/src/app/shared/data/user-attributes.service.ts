@@ -46,12 +46,15 @@ export class UserAttributesService {
   /** Sets a value of the signed-in person in the current club. */
   recordAttribute(name: string, value: string): Promise<UserAttribute | false> {
     const { dravoVoucherId } = this.session.clubService.getCurrentClub();
+    const { userAccountId } = this.session.getCurrentUser();
+    // The club may have a row of the same name.
     const known = this.store.known?.attributes.find(
-      (row) => row.name === name && row.dravoVoucherId === dravoVoucherId,
+      (row) =>
+        row.name === name && row.dravoVoucherId === dravoVoucherId && row.userAccountId === userAccountId,
     );
     return this.record({
       attributeId: known?.attributeId ?? -1,
-      userAccountId: this.session.getCurrentUser().userAccountId,
+      userAccountId,
       dravoVoucherId,
       created: -1,
       edited: -1,

@@ -1,38 +1,78 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Injectable, Injector } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { StoredContactsService } from '@app/contacts/data/stored-contacts.service';
-import { told } from '@app/contacts/data/told';
-import { ToastService } from '@app/platform/data/toast.service';
-import { WebsocketService } from '@app/session/data/websocket.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { ClubAttributesService } from '@app/shared/data/club-attributes.service';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import { ModalService } from '@app/shared/modal.service';
 import { autoPayAccount, autoPayLimit, isAutoPayable } from '@common/auto-pay';
-import type { Contact } from '@common/wire/contacts';
-import type { AutoPayStatement, DisputeData } from '@common/wire/payments/accounts';
+import { firstKnown } from '@common/first-known';
+import { isDeletedMember, isLive, relativeIds } from '@common/members';
+import type { AddressLabel, Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
-import type { ClubRecord } from '@common/wire/session';
-import { filter, firstValueFrom } from 'rxjs';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { ModalController } from '@ionic/angular/modal-controller';
+import { filter, firstValueFrom, map, type Observable, race, timer } from 'rxjs';
+import { autoPay, type ChangedMember } from '../accounts.screens';
+import { AutoPayStatements } from './auto-pay-statements';
 
-/** The monthly statements by which a club collects what its members owe. */
+const AUTO_PAY = 'AUTO_PAY';
+const week = 7 * 86_400_000;
+/** A person who has just joined comes into the club's book a little later. */
+const patience = 30_000;
+/** Nobody is asked while they come into a club. */
+const quietPages = ['welcome/create', '/registrationForm/membership', '/club/waiting'];
+
+/** Clubs that collect what their members owe once a month: who takes part, what is taken, and who still has to agree. */
 @Injectable({ providedIn: 'root' })
-export class AutoPayService {
-  private readonly wss = inject(WebsocketService);
+export class AutoPayService extends AutoPayStatements {
+  private readonly actions = inject(UserActionService);
+  private readonly book = inject(AddressBookService);
   private readonly clubAttributes = inject(ClubAttributesService);
+  private readonly cls = inject(ContactLabelService);
   private readonly contacts = inject(StoredContactsService);
-  private readonly toasts = inject(ToastService);
+  private readonly modals = inject(ModalService);
+  private readonly overlays = inject(ModalController);
+  private readonly injector = inject(Injector);
+  private readonly session = inject(UserAccountService);
+  private readonly userAttributes = inject(UserAttributesService);
 
   /** Where the monthly payments of a club go, by its code. Those that aren't here have none, or weren't asked about. */
   private readonly accounts = new Map<string, string>();
+  private readonly checked = this.clubs.hold<Promise<void>>();
+  private readonly card = this.clubs.hold<boolean>();
+  private isLaunching = false;
+
+  /** Whether the newsfeed asks the person to agree. */
+  readonly showNewsfeedCardObs: Observable<boolean> = this.card.pipe(map(Boolean));
+
+  /** Whether the club collects monthly and the signed-in person has agreed to it. */
+  async gotAutoPay(club: ClubRecord): Promise<boolean> {
+    return (await this.checkClubAutoPay(club)) && this.hasAgreed(club);
+  }
 
   /** Finds out whether the club collects monthly, which the rules about invoices need to know. */
-  async checkClubAutoPay({ club, dravoVoucherId }: ClubRecord): Promise<boolean> {
-    if (!club || !dravoVoucherId) return false;
+  async checkClubAutoPay(club: ClubRecord): Promise<boolean> {
+    if (!club.club || !club.dravoVoucherId) return false;
     const rows = await firstValueFrom(
-      this.clubAttributes.hasAttribute('AUTO_PAY').pipe(filter((known) => known !== undefined)),
+      this.clubAttributes.hasAttribute(AUTO_PAY).pipe(filter((known) => known !== undefined)),
       { defaultValue: false as const },
     );
-    const row = rows && rows.find((one) => one.dravoVoucherId === dravoVoucherId);
-    if (row) this.accounts.set(club, row.value);
-    else this.accounts.delete(club);
+    const row = rows && rows.find((one) => one.dravoVoucherId === club.dravoVoucherId && one.value);
+    if (row) this.accounts.set(club.club, row.value);
+    else this.accounts.delete(club.club);
+    if (!this.isCurrent(club)) return !!row;
+    if (!row) this.hideCard();
+    // Once for each time in a club; what changes it later says so.
+    else if (!this.checked.value) this.checked.next(this.checkUserAutoPay(club));
     return !!row;
+  }
+
+  /** Where the club's monthly payments go, as its set-up wrote it: "STRIPE:5". */
+  accountOf({ club }: Pick<ClubRecord, 'club'>): string {
+    return this.accounts.get(club) ?? '';
   }
 
   /** Whether the monthly payment will take an invoice, so that nobody has to pay it now. */
@@ -52,34 +92,118 @@ export class AutoPayService {
     return autoPayLimit(club, target, payer);
   }
 
-  /** Of one member, or with -1 of the whole club. Fails when the server refuses. */
-  async getAutoPay(
-    targetUserAccountId: number,
-    includeDependants: boolean,
-    onlyDisputed: boolean,
-    onlyPending: boolean,
-    onlyPaid: boolean,
-    onlyFailed?: boolean,
-  ): Promise<AutoPayStatement[]> {
-    const filters = { includeDependants, onlyDisputed, onlyPending, onlyPaid, onlyFailed };
-    const answer = await this.wss.request('autoPayStatements', { targetUserAccountId, ...filters });
-    return answer.autoPayStatements ?? [];
+  /** Whether a member is in one of the sections for which the club collects monthly; without any, all are. */
+  async contactInAutoPaySection(
+    { addressLabels }: { addressLabels?: AddressLabel[] },
+    { clientSettings }: ClubRecord,
+  ): Promise<boolean> {
+    const sections = clientSettings?.autoPaySections ?? [];
+    if (!sections.length) return true;
+    const labels = await this.cls.allContactLabelsAsMap();
+    const covered = new Set(sections.flatMap((id) => this.cls.allSeasonMatchingContactLabelsIds(id)));
+    return (addressLabels ?? []).filter(isLive).some(({ contactLabelId }) => {
+      const label = labels.get(contactLabelId);
+      return (
+        covered.has(contactLabelId) ||
+        (!!label && isLive(label) && covered.has(label.parentSectionContactLabelId ?? 0))
+      );
+    });
   }
 
-  /** The statement and the chat in which the club answers; false when it was refused, which the person was told. */
-  async sendDispute(autoPayStatementId: number, message: string, stripeInvoiceIds: number[]) {
-    const disputeData: DisputeData = { message, stripeInvoiceIds };
-    const request = this.wss.request('disputeAutoPayStatement', { autoPayStatementId, disputeData });
-    return told(this.toasts, request);
+  /** Asks the person to agree, once nothing else is open. */
+  async launchModal(club: ClubRecord): Promise<void> {
+    if (this.isLaunching) return;
+    this.isLaunching = true;
+    try {
+      for (let top = await this.overlays.getTop(); top; top = await this.overlays.getTop()) {
+        await top.onDidDismiss();
+        await this.delay(1000);
+      }
+      const isQuiet = quietPages.some((page) => location.href.includes(page));
+      if (isQuiet || !this.isCurrent(club) || !this.card.value) return;
+      const targetUser = await firstKnown(this.book.getCurrentUserAddressLabels());
+      const inputs = { currentClub: club, autoPayAccount: this.accountOf(club), targetUser };
+      const result = await this.modals.open(autoPay, inputs, { backdropDismiss: false });
+      if (!result) return this.actions.record('dismissAutoPay');
+      this.hideCard();
+      await this.checkUserPayment();
+    } finally {
+      this.isLaunching = false;
+    }
   }
 
-  /** Ends a dispute. The payment is taken when it was due, or at the given time. */
-  async resolveStatement(
-    { autoPayStatementId, paymentDue: due }: AutoPayStatement,
-    paymentDue = due,
-  ): Promise<AutoPayStatement | false> {
-    const request = this.wss.request('resolveAutoPayStatement', { autoPayStatementId, paymentDue });
-    const answer = await told(this.toasts, request);
-    return answer && answer.autoPayStatement;
+  /** Lets an administrator change how much is taken for a member, and who pays it. */
+  async editAutoPay(club: ClubRecord, member: Contact): Promise<ChangedMember[]> {
+    const inputs = { currentClub: club, autoPayAccount: this.accountOf(club), targetUser: member };
+    const result = await this.modals.open(
+      autoPay,
+      { ...inputs, targetContact: member },
+      { backdropDismiss: false },
+    );
+    return Array.isArray(result) ? result : [];
+  }
+
+  /** Finds out whether something is there from which the monthly payment can be taken. */
+  async checkUserPayment(): Promise<void> {
+    const club = this.clubs.getCurrentClub();
+    // It can pay, and what pays asks here which payments are due.
+    const { AutoPayPaymentService } = await import('./auto-pay-payment.service');
+    await this.injector.get(AutoPayPaymentService).check(club, this.accountOf(club));
+  }
+
+  delay(milliseconds: number): Promise<void> {
+    return new Promise((done) => setTimeout(done, milliseconds));
+  }
+
+  private async checkUserAutoPay(club: ClubRecord): Promise<void> {
+    const hasAgreed = await this.hasAgreed(club);
+    const user = await this.waitForUser(club);
+    if (!user || !this.isCurrent(club)) return;
+    // Their guardians decide.
+    if (relativeIds(user.guardians, club.addressBookId).length) return this.hideCard();
+
+    const children = await this.childrenOf(user, club);
+    const covered = await Promise.all(children.map((child) => this.contactInAutoPaySection(child, club)));
+    const hasUnpaidChild = children.some(
+      (child, index) => covered[index] && !isDeletedMember(child) && !child.address.autoPayerId,
+    );
+    const isCovered = await this.contactInAutoPaySection(user, club);
+    const isAsked = isCovered && (!hasAgreed || !user.address?.autoPayerId);
+    if (!this.isCurrent(club)) return;
+    if (!isAsked && !hasUnpaidChild) {
+      this.hideCard();
+      if (isCovered || covered.some(Boolean)) await this.checkUserPayment();
+      return;
+    }
+    this.card.next(true);
+    const dismissed = await firstKnown(this.actions.hasAction('dismissAutoPay'));
+    if (!dismissed || Date.now() - dismissed.latestDate > week) await this.launchModal(club);
+  }
+
+  private async hasAgreed({ dravoVoucherId }: ClubRecord): Promise<boolean> {
+    const rows = (await firstKnown(this.userAttributes.hasAttribute(AUTO_PAY))) || [];
+    return rows.some((row) => row.userAccountId > 0 && row.dravoVoucherId === dravoVoucherId);
+  }
+
+  private waitForUser({ addressBookId }: ClubRecord): Promise<CurrentUser | undefined> {
+    const user = this.session.currentUser.pipe(
+      filter(({ userAccountId, address }) => userAccountId > 0 && address?.addressBookId === addressBookId),
+    );
+    return firstValueFrom(race(user, timer(patience).pipe(map(() => undefined))), {
+      defaultValue: undefined,
+    });
+  }
+
+  private async childrenOf({ dependants }: CurrentUser, { addressBookId }: ClubRecord): Promise<Contact[]> {
+    const ids = relativeIds(dependants, addressBookId).sort((one, other) => one - other);
+    return (await Promise.all(ids.map((id) => this.book.getMissingContact(id)))).flat();
+  }
+
+  private hideCard(): void {
+    this.card.next(false);
+  }
+
+  private isCurrent({ club }: ClubRecord): boolean {
+    return this.clubs.getCurrentClub().club === club;
   }
 }

@@ -4,6 +4,9 @@ import type { Invoice } from '@common/wire/payments/invoices';
 
 type Line = AutoPayStatement['stripeInvoices'][number];
 
+/** The last try to take it was in vain. */
+export const hasFailed = ({ failed, paid }: AutoPayStatement) => failed > 0 && failed > paid;
+
 export const isRemoved = ({ deleted = -1 }: Line) => deleted !== -1;
 
 export const isDisputedLine = ({ stripeInvoiceId }: Line, { disputeData }: AutoPayStatement) =>

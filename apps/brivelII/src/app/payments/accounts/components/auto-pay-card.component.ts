@@ -1,0 +1,68 @@
+import { Component, computed, inject } from '@angular/core';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { ClubService } from '@app/session/data/club.service';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { cardOutline, chevronForward, syncOutline } from 'ionicons/icons';
+import { AutoPayPaymentService } from '../data/auto-pay-payment.service';
+import { AutoPayService } from '../data/auto-pay.service';
+
+/** Above the newsfeed, for who has still to agree to the club's monthly payments, or to say from where they are taken. */
+@Component({
+  selector: 'app-auto-pay-card',
+  imports: [IonIcon, TranslatePipe],
+  template: `
+    @if (kind(); as kind) {
+      <button type="button" class="card" (click)="open()">
+        <ion-icon [name]="kind === 'agree' ? 'sync-outline' : 'card-outline'" aria-hidden="true" />
+        <span>
+          <b>{{ 'autoPay.card.' + kind + '.title' | translate }}</b>
+          <span class="soft">{{ 'autoPay.card.' + kind + '.text' | translate }}</span>
+        </span>
+        <ion-icon name="chevron-forward" size="small" aria-hidden="true" />
+      </button>
+    }
+  `,
+  styles: `
+    button {
+      display: grid;
+      grid-template-columns: auto 1fr auto;
+      align-items: center;
+      gap: var(--space-3);
+      inline-size: 100%;
+      text-align: start;
+    }
+    b {
+      display: block;
+      font: var(--text-name);
+    }
+  `,
+})
+export class AutoPayCardComponent {
+  private readonly autoPay = inject(AutoPayService);
+  private readonly clubs = inject(ClubService);
+  private readonly payment = inject(AutoPayPaymentService);
+
+  private readonly showAutoPayCard = toSignal(this.autoPay.showNewsfeedCardObs);
+  private readonly showAutoPayPaymentCard = toSignal(this.payment.showNewsfeedCardObs);
+
+  protected readonly kind = computed(() => {
+    if (this.showAutoPayCard()) return 'agree';
+    const missing = this.showAutoPayPaymentCard();
+    return missing === 'isAutoPayer' || missing === 'notAutoPayer' ? missing : undefined;
+  });
+
+  constructor() {
+    addIcons({ cardOutline, chevronForward, syncOutline });
+    this.clubs.eachClub
+      .pipe(takeUntilDestroyed())
+      .subscribe((club) => void this.autoPay.checkClubAutoPay(club));
+  }
+
+  protected async open(): Promise<void> {
+    const kind = this.kind();
+    if (kind === 'agree') await this.autoPay.launchModal(this.clubs.getCurrentClub());
+    else await this.payment.launchAlert(kind === 'isAutoPayer');
+  }
+}

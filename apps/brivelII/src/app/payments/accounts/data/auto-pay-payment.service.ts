@@ -1,0 +1,128 @@
+import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { autoPayAccount } from '@common/auto-pay';
+import { relativeIds } from '@common/members';
+import type { ContactAddress } from '@common/wire/contacts';
+import type { ClubRecord } from '@common/wire/session';
+import { GoCardlessService } from './go-cardless.service';
+import { StripeAccountService } from './stripe-account.service';
+
+/** Who still has to say from where the monthly payment is taken: the person, or their guardian. */
+export type MissingMethod = 'isAutoPayer' | 'notAutoPayer' | 'hideCard';
+
+/** From where the monthly payment of a person and their children is taken. */
+@Injectable({ providedIn: 'root' })
+export class AutoPayPaymentService {
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly cards = inject(StripeAccountService);
+  private readonly clubs = inject(ClubService);
+  private readonly debits = inject(GoCardlessService);
+  private readonly session = inject(UserAccountService);
+  private readonly toasts = inject(ToastService);
+
+  /** As the club's set-up wrote it: "STRIPE:5". */
+  autoPayAccount = '';
+  /** Undefined until it is known. */
+  readonly showNewsfeedCardObs = this.clubs.hold<MissingMethod>();
+
+  async check(club: ClubRecord, account: string): Promise<void> {
+    this.autoPayAccount = account;
+    const missing = account ? await this.findMissing(club) : 'hideCard';
+    if (this.clubs.getCurrentClub().club === club.club) this.showNewsfeedCardObs.next(missing);
+  }
+
+  /** Offers to add what is missing, or says who has to. */
+  async launchAlert(isAutoPayer: boolean): Promise<void> {
+    if (isAutoPayer) return this.alertActions();
+    const alert = await this.alerts.create({
+      header: 'autoPay.method.add',
+      message: 'autoPay.method.guardian',
+      buttons: ['payments.goCardlessService.ok'],
+    });
+    await alert.present();
+  }
+
+  /** Lets the person pay from a card or a bank account from now on, whichever the club takes. */
+  async alertActions(): Promise<void> {
+    const club = this.clubs.getCurrentClub();
+    const handler = autoPayAccount(this.autoPayAccount)?.handler;
+    const isCard = handler === 'STRIPE';
+    const isSure = await this.alerts.confirm(
+      'autoPay.method.add',
+      isCard ? 'autoPay.method.byCard' : 'autoPay.method.byDebit',
+      'autoPay.method.yes',
+    );
+    if (!isSure || !(isCard ? await this.hasCard() : await this.hasMandate())) return;
+    if (await this.setMethod(handler)) {
+      void this.toasts.presentToast('autoPay.method.saved');
+      await this.check(club, this.autoPayAccount);
+    }
+  }
+
+  /** Nothing is taken monthly from then on, until the person adds a way to pay again. */
+  async stop(): Promise<void> {
+    const isSure = await this.alerts.confirm(
+      'autoPay.method.stop',
+      'autoPay.method.stopText',
+      'autoPay.method.stop',
+    );
+    if (isSure && (await this.setMethod(undefined))) {
+      await this.check(this.clubs.getCurrentClub(), this.autoPayAccount);
+    }
+  }
+
+  private get self() {
+    const user = this.session.getCurrentUser();
+    return this.book.getContactSync(user.userAccountId, true) ?? user;
+  }
+
+  private async findMissing({ addressBookId }: ClubRecord): Promise<MissingMethod> {
+    const { self } = this;
+    const { userAccountId, address } = self;
+    const hasMethod = (one?: ContactAddress | null) => !!one?.clubData?.autoPay?.paymentMethod;
+    const [children, guardians] = await Promise.all(
+      [self.dependants, self.guardians].map(async (relations) =>
+        (
+          await Promise.all(
+            relativeIds(relations, addressBookId).map((id) => this.book.getMissingContact(id)),
+          )
+        ).flat(),
+      ),
+    );
+    const pays = [self, ...(children ?? [])].some((one) => one.address?.autoPayerId === userAccountId);
+    if (pays) return hasMethod(address) ? 'hideCard' : 'isAutoPayer';
+    const payer = guardians?.find((guardian) => guardian.userAccountId === address?.autoPayerId);
+    return payer && !hasMethod(payer.address) ? 'notAutoPayer' : 'hideCard';
+  }
+
+  private async hasCard(): Promise<boolean> {
+    const cards = await this.cards.getAccountDetails(this.session.getCurrentUser().userAccountId);
+    return !!cards && (cards.length > 0 || !!(await this.cards.addNewStripeAccount()));
+  }
+
+  /** The form for a new one is outside the app: the person comes back when it is filled in. */
+  private async hasMandate(): Promise<boolean> {
+    const mandates = await this.debits.getMandateDetails(undefined, true);
+    if (!mandates) return false;
+    const isActive = mandates.some(({ status, cancelled }) => status === 'ACTIVE' && cancelled === -1);
+    return isActive || this.debits.addMandate();
+  }
+
+  private async setMethod(paymentMethod: string | undefined): Promise<boolean> {
+    const { userAccountId, address } = this.self;
+    if (!address) return false;
+    const { addressId, addressBookId, clubData } = address;
+    const autoPay = { ...clubData?.autoPay, paymentMethod: paymentMethod ?? null };
+    const saved = await this.book.updateProfileFields({
+      ...{ addressId, addressBookId, targetUserAccountId: userAccountId },
+      updateFields: { address: { clubData: { ...clubData, autoPay } } },
+    });
+    if (saved) await this.book.getMissingContact(userAccountId, true);
+    return !!saved;
+  }
+}

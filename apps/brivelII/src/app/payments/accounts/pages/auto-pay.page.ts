@@ -1,0 +1,208 @@
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { isDeletedMember, relativeIds } from '@common/members';
+import type { Contact, ContactAddress } from '@common/wire/contacts';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonCheckbox } from '@ionic/angular/ion-checkbox';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSelect } from '@ionic/angular/ion-select';
+import { IonSelectOption } from '@ionic/angular/ion-select-option';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import type { ChangedMember } from '../accounts.screens';
+
+/** Less isn't worth the fees. */
+const least = 30;
+
+/** Asks a person to agree to the club's monthly payments, or lets an administrator change those of a member. */
+@Component({
+  selector: 'app-auto-pay',
+  imports: [
+    DependantInEventComponent,
+    IonButton,
+    IonCheckbox,
+    IonContent,
+    IonFooter,
+    IonInput,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSelect,
+    IonSelectOption,
+    IonToolbar,
+    MoneyPipe,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './auto-pay.page.html',
+})
+export class AutoPayModalComponent extends ModalScreen<{ updated: true } | ChangedMember[]> {
+  private readonly book = inject(AddressBookService);
+  private readonly attributes = inject(UserAttributesService);
+
+  readonly currentClub = input.required<ClubRecord>();
+  readonly autoPayAccount = input.required<string>();
+  readonly targetUser = input.required<CurrentUser | Contact>();
+  readonly targetContact = input<Contact>();
+
+  private readonly members = toSignal(this.book.viewAddressBook);
+  protected readonly least = least;
+  protected readonly currency = computed(() => this.currentClub().currency);
+  protected readonly clubLimit = computed(() => this.currentClub().autoPayLimit ?? 0);
+
+  protected readonly dependants = computed(() => this.relativesOf('dependants'));
+  protected readonly people = computed(() => [this.targetUser(), ...this.dependants()]);
+  private readonly guardians = computed(() => this.relativesOf('guardians'));
+
+  /** Those for whom the person, or the member, pays. */
+  protected readonly checked = linkedSignal<ReadonlySet<number>>(() => this.startChecked());
+  private readonly wasChecked = linkedSignal<ReadonlySet<number>>(() => this.startChecked());
+
+  protected readonly userChecked = computed(() => this.checked().has(this.targetUser().userAccountId));
+  /** Nobody else could pay for these children. */
+  private readonly onlyOneGuardian = computed(() =>
+    this.dependants().filter(
+      ({ guardians }) => relativeIds(guardians, this.currentClub().addressBookId).length === 1,
+    ),
+  );
+  protected readonly canAcknowledge = computed(
+    () =>
+      this.userChecked() &&
+      this.onlyOneGuardian().every(({ userAccountId }) => this.checked().has(userAccountId)),
+  );
+
+  // What an administrator changes.
+
+  protected readonly monthlyLimit = linkedSignal(
+    () => this.targetContact()?.address.autoPayLimit || this.clubLimit(),
+  );
+  protected readonly limitEdited = signal(false);
+  /** A guardian who pays for the member, instead of the member. */
+  protected readonly payerId = linkedSignal(() => this.targetContact()?.address.autoPayerId ?? 0);
+  protected readonly payers = computed(() => {
+    const contact = this.targetContact();
+    return contact ? [contact, ...this.guardians()] : [];
+  });
+  protected readonly userTotal = computed(() =>
+    [this.targetContact(), ...this.dependants()]
+      .filter((member) => member && this.checked().has(member.userAccountId))
+      .reduce((total, member) => total + (member ? this.limitOf(member) : 0), 0),
+  );
+
+  protected readonly acknowledging = new Task(async () => {
+    const { userAccountId } = this.targetUser();
+    const changes = this.changedPayers(userAccountId);
+    if (!(await this.save(changes))) return;
+    if (await this.attributes.recordAttribute('AUTO_PAY', 'true')) await this.close({ updated: true });
+  });
+
+  protected readonly saving = new Task(async () => {
+    const contact = this.targetContact();
+    if (!contact) return;
+    const { userAccountId } = contact;
+    const limit = this.limitEdited() ? { autoPayLimit: this.monthlyLimit() } : {};
+    const changes = this.changedPayers(userAccountId);
+    const own = changes.get(userAccountId) ?? {};
+    if (this.payerId() !== (contact.address.autoPayerId ?? 0)) own.autoPayerId = this.payerId();
+    changes.set(userAccountId, { ...own, ...limit });
+    if (this.limitEdited()) {
+      for (const id of this.checked()) changes.set(id, { ...changes.get(id), ...limit });
+    }
+    const changed = await this.save(changes);
+    if (changed) await this.close(changed);
+  });
+
+  protected check(userAccountId: number, isChecked: boolean): void {
+    const next = new Set(this.checked());
+    if (isChecked) next.add(userAccountId);
+    else next.delete(userAccountId);
+    this.checked.set(next);
+    if (userAccountId === this.targetContact()?.userAccountId)
+      this.payerId.set(isChecked ? userAccountId : 0);
+  }
+
+  protected setAutoPayerId(payerId: number): void {
+    const own = this.targetContact()?.userAccountId ?? 0;
+    this.check(own, payerId === own);
+    this.payerId.set(payerId);
+  }
+
+  protected setLimit(limit: string | number | null | undefined): void {
+    this.monthlyLimit.set(Number(limit) || 0);
+    this.limitEdited.set(true);
+  }
+
+  /** Somebody else pays for the member already. */
+  protected payerOf(member: Contact): Contact | undefined {
+    const { userAccountId, address } = member;
+    const isOpen = this.checked().has(userAccountId) || this.wasChecked().has(userAccountId);
+    const payerId = address.autoPayerId ?? 0;
+    return isOpen || payerId < 1 ? undefined : this.book.getContactSync(payerId);
+  }
+
+  protected limitOf({ userAccountId, address }: Contact): number {
+    const { autoPayLimit = 0 } = address;
+    if (userAccountId === this.targetContact()?.userAccountId) return this.monthlyLimit();
+    if (this.limitEdited() && this.checked().has(userAccountId)) return this.monthlyLimit();
+    return this.limitEdited() ? autoPayLimit : autoPayLimit || this.monthlyLimit();
+  }
+
+  private startChecked(): ReadonlySet<number> {
+    const { userAccountId } = this.targetUser();
+    const paid = [this.targetContact() ?? this.targetUser(), ...this.dependants()];
+    return new Set(
+      paid
+        .filter(({ address }) => address?.autoPayerId === userAccountId)
+        .map((member) => member.userAccountId),
+    );
+  }
+
+  private relativesOf(kind: 'dependants' | 'guardians'): Contact[] {
+    this.members();
+    return relativeIds(this.targetUser()[kind], this.currentClub().addressBookId)
+      .flatMap((id) => this.book.getContactSync(id) ?? [])
+      .filter((member) => !isDeletedMember(member));
+  }
+
+  /** Whoever was ticked is paid for by the given person, and who isn't any more by nobody. */
+  private changedPayers(payerId: number): Map<number, Partial<ContactAddress>> {
+    const now = this.checked();
+    const before = this.wasChecked();
+    return new Map([
+      ...[...now].filter((id) => !before.has(id)).map((id) => [id, { autoPayerId: payerId }] as const),
+      ...[...before].filter((id) => !now.has(id)).map((id) => [id, { autoPayerId: 0 }] as const),
+    ]);
+  }
+
+  /** Nothing once one of them was refused, which the person was told. */
+  private async save(changes: Map<number, Partial<ContactAddress>>): Promise<ChangedMember[] | undefined> {
+    const changed: ChangedMember[] = [];
+    for (const [targetUserAccountId, address] of changes) {
+      const [contact] = await this.book.getMissingContact(targetUserAccountId);
+      if (!contact || !Object.keys(address).length) continue;
+      const { addressId, addressBookId } = contact.address;
+      const request = { addressId, addressBookId, targetUserAccountId, updateFields: { address } };
+      const saved = await this.book.updateProfileFields(request);
+      if (!saved) return undefined;
+      const renewed = saved.find(({ userAccountId }) => userAccountId === targetUserAccountId);
+      changed.push({
+        userAccountId: targetUserAccountId,
+        address: renewed?.address ?? { ...contact.address, ...address },
+      });
+    }
+    return changed;
+  }
+}
