@@ -32,10 +32,15 @@ async function back(): Promise<void> {
   await settle();
 }
 
-const event = (kind: string, name: string) => new Event(`ion${kind}${name}`, { bubbles: true });
+/** With details, for the real ones, which other tests may have registered, listen too. */
+const event = (kind: string, name: string) =>
+  new CustomEvent(`ion${kind}${name}`, { bubbles: true, detail: {} });
 
 /** Something over the page that closes as Ionic's do. */
-function open(kind: 'Modal' | 'Alert' | 'Popover', more: { canDismiss?: () => unknown } = {}) {
+function open(
+  kind: 'Modal' | 'Alert' | 'Popover',
+  more: { canDismiss?: () => unknown; backdropDismiss?: boolean } = {},
+) {
   const dismiss = async (): Promise<boolean> => {
     if (more.canDismiss && !(await more.canDismiss())) return false;
     overlay.dispatchEvent(event(kind, 'WillDismiss'));
@@ -127,7 +132,7 @@ it('keeps what the person wants to keep, however often they go back', async () =
   let answer: (leave: boolean) => void = () => undefined;
   open('Modal', {
     canDismiss: () => {
-      const question = open('Alert');
+      const question = open('Alert', { backdropDismiss: false });
       return new Promise<boolean>((resolve) => {
         answer = (leave) => void question.dismiss().then(() => resolve(leave));
       });
