@@ -93,6 +93,27 @@ it('shows the waiting room to those who decide about it, and lets its people in'
   expect(await waiting(administrator)).toEqual(['Priyanka', 'Íñigo']);
 });
 
+it('lets inactive members back in by themselves or their parents, and tells the administrators', async () => {
+  const { ask, id, world } = setUp();
+  const [noor, sami] = [id('Noor Haddad'), id('Sami Haddad')];
+  const told: Parameters<World['deliver']>[0][] = [];
+  world.deliver = (push) => told.push(push);
+  const inactive = async (userAccountId: number) => {
+    const asked = { addressBookId: 101, userAccountIds: [userAccountId] };
+    return (await ask(administrator, 'getContacts', asked)).contacts[0]?.address.inactive;
+  };
+
+  await ask(administrator, 'activateUser', { targetUserAccountId: sami, active: false });
+  expect(await inactive(sami)).toBeGreaterThan(1);
+  const back = { targetUserAccountId: sami, active: true, notifyAll: true };
+  await expect(ask('Wren Ito', 'activateUser', back)).rejects.toThrow('may not');
+  await ask('Noor Haddad', 'activateUser', back);
+  expect(await inactive(sami)).toBe(-1);
+  expect(told).toMatchObject([{ method: 'activateUser', data: { contact: { userAccountId: sami } } }]);
+  expect(told[0]?.userIds).toContain(id(administrator));
+  expect(told[0]?.userIds).not.toContain(noor);
+});
+
 it('tells answers and history only to those whom they concern', async () => {
   const { ask, id } = setUp();
   const sami = id('Sami Haddad');

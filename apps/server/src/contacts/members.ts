@@ -160,6 +160,22 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     'updateFields' in update ? updateFields(update, session) : updateWhole(update, session),
   ),
 
+  /** Who was away brings themselves back, without the right to change it otherwise. */
+  activateUser: ({ targetUserAccountId, active, notifyAll }, session) => {
+    const { world, club } = session;
+    const { member } = target(session, targetUserAccountId);
+    const mayDo = session.speaksFor(targetUserAccountId) || session.administrator;
+    insist(mayDo, 'You may not activate this member');
+    change(session, member, { inactive: active ? -1 : Date.now() });
+    if (notifyAll) {
+      const administrators = world.members(club).filter(({ administrator }) => administrator);
+      const contact = new Contacts(world, club).contact(member);
+      const ids = administrators.map(({ userAccountId }) => userAccountId);
+      session.push('activateUser', { contact }, ids);
+    }
+    return {};
+  },
+
   updateBrivelSettings: allow('account', ({ brivelSettings, targetUserAccountId }, session) => {
     const id = targetUserAccountId ?? session.userId;
     insist(id === session.userId || session.administrator, 'You may not change these settings');
