@@ -27,6 +27,9 @@ import {
 } from './schema';
 import type { Answer, Needs, Operation, StoreReply, StoreReport, StoreRequest } from './store-messages';
 
+/** Milliseconds before a store whose script didn't come is started again. */
+const betweenStarts = 2000;
+
 /** Where the store runs: in a worker, or in its stand-in. */
 interface Store {
   postMessage(request: StoreRequest): void;
@@ -253,7 +256,9 @@ export class StoreWorkerAdapterService {
   ): Promise<Stored<StoreRows[C]>[]> {
     const place = { collectionName, club: this.club };
     const scope = collections[collectionName].masterDb ? 'master' : 'club';
-    return this.current(scope, this.genCall(method, { ...place, ...needs } as never)) as Promise<never>;
+    const answer: Promise<unknown> = this.genCall(method, { ...place, ...needs } as never);
+    // After a failure there is no list, and who asked goes on without rows.
+    return this.current(scope, answer.then((rows) => rows ?? []) as Promise<Stored<StoreRows[C]>[]>);
   }
 
   /** The answer, unless what it belongs to was left meanwhile. */
@@ -313,17 +318,21 @@ export class StoreWorkerAdapterService {
   private async startWithoutWorker(): Promise<void> {
     console.info('Worker not supported');
     this.store = undefined;
-    const { LocalStoreService } = await import('./local-store.service');
-    this.use(new LocalStoreService());
-    const unanswered = [...this.underWay.values()];
+    this.waiting.unshift(...this.underWay.values());
     this.underWay.clear();
-    this.waiting.unshift(...unanswered);
-    this.next();
+    try {
+      const { LocalStoreService } = await import('./local-store.service');
+      this.use(new LocalStoreService());
+    } catch {
+      // On a poor connection both scripts may stay away.
+      setTimeout(() => this.startWorker(), betweenStarts);
+    }
   }
 
   private use(store: Store): void {
     this.store = store;
     store.onmessage = ({ data }) => ('trouble' in data ? this.tell(data.trouble) : this.answered(data));
+    this.next();
   }
 
   private failed({ message }: ErrorEvent): void {

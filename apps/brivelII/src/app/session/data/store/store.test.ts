@@ -278,8 +278,34 @@ it.each([
   vi.stubGlobal('Worker', BrokenWorker);
   const store = await start();
   await store.updateStore({ collectionName: CONTACTS, row: contact(1) });
-  await store.getCollectionData(CONTACTS);
+  expect(await store.getCollectionData(CONTACTS)).toHaveLength(failsAfter ? 0 : 1);
   expect(await store.getCollectionData(CONTACTS)).toHaveLength(1);
+});
+
+it('starts once its script comes, after a connection that brought none', async () => {
+  vi.useFakeTimers();
+  vi.doMock('./local-store.service', () => {
+    throw new Error('Failed to fetch');
+  });
+  let started = 0;
+  class LateWorker extends FakeWorker {
+    onerror?: (event: Partial<ErrorEvent>) => void;
+    constructor() {
+      super();
+      if (!started++) setTimeout(() => this.onerror?.({ message: 'Failed to fetch' }));
+    }
+    override postMessage(request: StoreRequest): void {
+      if (started > 1) super.postMessage(request);
+    }
+  }
+  vi.stubGlobal('Worker', LateWorker);
+  const starting = start(false);
+  await vi.advanceTimersByTimeAsync(3000);
+  const reading = (await starting).getCollectionData(CONTACTS);
+  await vi.advanceTimersByTimeAsync(10);
+  expect(await reading).toEqual([]);
+  expect(started).toBe(2);
+  vi.doUnmock('./local-store.service');
 });
 
 it('answers a method that there is not with nothing', async () => {
