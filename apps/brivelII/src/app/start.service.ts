@@ -82,6 +82,8 @@ export class StartService {
         switchMap(() => (this.router.url.startsWith('/app') ? [true] : inApp)),
       )
       .subscribe(async () => {
+        // The page by which they came may have had a title of its own.
+        this.showTitle();
         for (const check of this.slots.flatMap(({ checks }) => checks ?? [])) await this.run(check);
       });
   }

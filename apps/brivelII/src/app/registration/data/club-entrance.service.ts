@@ -1,9 +1,9 @@
 import { inject, Injectable } from '@angular/core';
-import { Title } from '@angular/platform-browser';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { BrandingService } from '@app/platform/data/branding.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { SeoService } from '@app/platform/data/seo.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import type {
@@ -25,7 +25,7 @@ export class ClubEntranceService {
   private readonly http = inject(HttpService);
   private readonly language = inject(LanguageService);
   private readonly register = inject(ClubRegisterService);
-  private readonly title = inject(Title);
+  private readonly seo = inject(SeoService);
 
   /** The club that wears its colours from then on. Nothing when there is none with that code, or no answer. */
   async loadClub(code: string): Promise<ClubRecord | undefined> {
@@ -36,7 +36,7 @@ export class ClubEntranceService {
       );
       const voucher = { ...data.voucher, groupIcon: mediaAddress(data.voucher.groupIcon) };
       this.register.setClubData({ ...data, voucher });
-      this.title.setTitle(`${this.language.text('clubRegister.clubRegistration')} ${voucher.title}`);
+      this.seo.setTitle([`${this.language.text('clubRegister.clubRegistration')} ${voucher.title}`]);
       this.wear(voucher);
       return voucher;
     } catch {
