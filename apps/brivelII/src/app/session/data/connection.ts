@@ -20,6 +20,7 @@ import {
   type Observable,
   of,
   tap,
+  timeout,
 } from 'rxjs';
 import { SocketClient, type SocketEnd } from './socket-client';
 
@@ -32,6 +33,8 @@ const longestPing = 5000;
 const justNow = 1000;
 const longestSilence = 60_000;
 const reachabilityLasts = 15_000;
+/** Somebody waits for the answer: a server that needs longer can't be worked with. */
+const longestReach = 10_000;
 /** A server that sends us away again and again is told of once in this time. */
 const messageHolds = 300_000;
 
@@ -172,6 +175,7 @@ export abstract class Connection implements OnDestroy {
     if (Date.now() < this.reachableUntil && !(force && !this.network.value)) return this.networkConnected;
     this.reachableUntil = Date.now() + reachabilityLasts;
     return this.http.head(Environment.webHost, { responseType: 'text' }).pipe(
+      timeout(longestReach),
       map(() => true),
       catchError(() => of(false)),
       tap((reachable) => this.network.next(reachable)),
