@@ -97,12 +97,12 @@ export class ContactLabelUtilsService {
     return (
       members &&
       members.filter((member) => {
-        const places = member.addressLabels.filter(isLive);
-        return (
-          !isDeletedMember(member) &&
-          places.some((place) => place.contactLabelId === contactLabelId) &&
-          places.filter((place) => current.has(place.contactLabelId)).length === 1
+        const places = member.addressLabels.filter(
+          (place) => isLive(place) && current.has(place.contactLabelId),
         );
+        // Somebody may have several roles on one team.
+        const ids = new Set(places.map((place) => place.contactLabelId));
+        return !isDeletedMember(member) && ids.size === 1 && ids.has(contactLabelId);
       })
     );
   }

@@ -9,6 +9,7 @@ import { ClubRolesService } from './club-roles.service';
 import { ContactLabelUtilsService } from './contact-label-utils.service';
 import { ContactLabelService } from './contact-label.service';
 import { ContactsListService } from './contacts-list.service';
+import { MembersService } from './members.service';
 
 beforeEach(() => vi.useFakeTimers());
 
@@ -119,6 +120,17 @@ it('knows who would be on no team without one', async () => {
   const names = alone && alone.map(({ firstName }) => firstName);
   expect(names).not.toContain('Mateusz');
   expect(names && names.length).toBeGreaterThan(3);
+
+  const members = TestBed.inject(MembersService);
+  const known = (await members.getMembers()) || [];
+  const twice = known.map((member) => ({
+    ...member,
+    addressLabels: member.addressLabels.flatMap((place) => [place, { ...place, addressLabelId: 99_999 }]),
+  }));
+  vi.spyOn(members, 'getMembers').mockResolvedValue(twice);
+  expect(await utils.checkEmpty(labelNamed('Veterans').contactLabelId, current)).toHaveLength(
+    alone ? alone.length : -1,
+  );
 });
 
 it('puts members on teams and takes off the very role that was meant', async () => {
