@@ -120,15 +120,18 @@ function shownLabels(labels: ContactLabel[], addressBookId: number): ContactLabe
 }
 
 function teamsText({ addressLabels }: Contact, labels: ContactLabel[]): string {
-  const roles = new Map(
-    addressLabels.filter(isLive).map(({ contactLabelId, clubRole }) => [contactLabelId, clubRole]),
-  );
+  const places = addressLabels.filter(isLive);
+  const ids = new Set(places.map(({ contactLabelId }) => contactLabelId));
   return labels
-    .filter(({ contactLabelId }) => roles.has(contactLabelId))
+    .filter(({ contactLabelId }) => ids.has(contactLabelId))
     .map(({ contactLabelId, name }) => {
-      const role = roles.get(contactLabelId);
-      const plain = !role || role.isPlayer || role.name === 'Member';
-      return escapeMarkup(plain ? name : `${name} (${role.isManager ? 'M' : role.name})`);
+      // Who plays and manages has two roles on the team.
+      const roles = places
+        .filter((place) => place.contactLabelId === contactLabelId)
+        .map(({ clubRole }) => clubRole)
+        .filter((role) => !role.isPlayer && role.name !== 'Member')
+        .map((role) => (role.isManager ? 'M' : role.name));
+      return escapeMarkup(roles.length ? `${name} (${[...new Set(roles)].join(', ')})` : name);
     })
     .join(', ');
 }

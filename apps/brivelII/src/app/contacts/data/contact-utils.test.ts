@@ -77,6 +77,12 @@ it('names teams and roles as text, whatever people call them', async () => {
   const utils = TestBed.inject(ContactUtilsService);
   const [noor] = utils.calcAllTeams(book.getViewAddressBook(), current, book.currentClub.addressBookId);
   expect(noor?.teams).toBe('&lt;img src=x&gt;, Under 12 Otters (Guardian)');
+
+  const [place] = noor?.addressLabels ?? [];
+  if (!noor || !place) throw new Error('She is on no team');
+  const manager = { ...place, clubRole: { ...place.clubRole, isManager: true, isPlayer: false } };
+  const both = { ...noor, addressLabels: [manager, place] };
+  expect(utils.calcTeams(both, current, book.currentClub.addressBookId)).toContain(' (M)');
 });
 
 it('hides members behind their names in published texts, and everybody when it cannot look them up', async () => {

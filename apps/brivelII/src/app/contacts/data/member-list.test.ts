@@ -47,4 +47,6 @@ it('counts the first day in parts, and finds by name, team or id', () => {
   const found = (term: string) => searchMembers(members, term).map(({ firstName }) => firstName);
   expect(found('   ')).toHaveLength(3);
   expect([found('o mo'), found('7'), found('ZÉD')]).toEqual([['Bo'], ['ann', 'Bo'], ['ann']]);
+  const teams = member('Di Moor', { teams: 'Men&#39;s 1sts, Boys &amp; Girls' });
+  expect(["men's 1", 'boys & g'].map((term) => searchMembers([teams], term).length)).toEqual([1, 1]);
 });

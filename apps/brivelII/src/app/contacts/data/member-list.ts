@@ -1,3 +1,4 @@
+import { unescapeMarkup } from '@app/platform/data/markup';
 import { foldText } from '@app/shared/data/words';
 import { ageOf, isAdult, isLive } from '@common/members';
 import type { Contact, ContactsFilter } from '@common/wire/contacts';
@@ -62,7 +63,7 @@ function searchedText(contact: Contact): string {
   if (known !== undefined) return known;
   const { firstName, lastName, teams = '', dravoVouchers = [] } = contact;
   const titles = dravoVouchers.map(({ title = '' }) => title);
-  const text = foldText([`${firstName} ${lastName}`, teams, ...titles].join('\n'));
+  const text = foldText([`${firstName} ${lastName}`, unescapeMarkup(teams), ...titles].join('\n'));
   searched.set(contact, text);
   return text;
 }

@@ -1,3 +1,4 @@
+import { unescapeMarkup } from '@app/platform/data/markup';
 import { foldText } from '@app/shared/data/words';
 import { Environment } from '@common/environment';
 import { isDeletedMember, isLive, isWaiting, labelsById } from '@common/members';
@@ -117,7 +118,7 @@ function matches(text: string): (contact: Contact) => boolean {
   return (contact) =>
     contact.userAccountId === id ||
     nameHas(contact, wanted) ||
-    foldText(contact.teams ?? '').includes(wanted) ||
+    foldText(unescapeMarkup(contact.teams ?? '')).includes(wanted) ||
     !!contact.dravoVouchers?.some(({ club }) => club.toLowerCase().includes(wanted));
 }
 

@@ -13,15 +13,22 @@ export function markup(parts: TemplateStringsArray, ...values: (string | number 
   return new IonicSafeString(String.raw({ raw: parts }, ...texts));
 }
 
+const signs: Record<string, string> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&#39;',
+};
+const names = new Map(Object.entries(signs).map(([sign, name]) => [name, sign]));
+
 export function escapeMarkup(text: string): string {
-  const names: Record<string, string> = {
-    '&': '&amp;',
-    '<': '&lt;',
-    '>': '&gt;',
-    '"': '&quot;',
-    "'": '&#39;',
-  };
-  return text.replace(/[&<>"']/g, (sign) => names[sign] as string);
+  return text.replace(/[&<>"']/g, (sign) => signs[sign] as string);
+}
+
+/** The text that `escapeMarkup` was given. */
+export function unescapeMarkup(text: string): string {
+  return text.replace(/&(?:amp|lt|gt|quot|#39);/g, (name) => names.get(name) as string);
 }
 
 /** For markup from outside: no forms, and nothing that could lie over the app. */
