@@ -1,4 +1,4 @@
-import { isDeletedMessage, isInConversation } from '@common/conversations';
+import { isDeletedMessage } from '@common/conversations';
 import type { Conversation, ConversationMessage, ConversationUser } from '@common/wire/chats';
 import { AUTO_PAY_DISPUTE } from '@common/wire/payments/accounts';
 
@@ -30,7 +30,7 @@ export function personalised(text: string, reader: { firstName?: string } | unde
 /** One of a sender's colours, the same in every chat. Neighbours in a list lie far apart. */
 export const userColour = (userAccountId: number) => (userAccountId * 137) % 360;
 
-/** The others who take part and have seen a message, or have it on their device. */
+/** The others who have seen a message, or have it on their device. Who left since has seen it all the same. */
 export function reachedBy(
   message: ConversationMessage,
   users: readonly ConversationUser[],
@@ -38,10 +38,7 @@ export function reachedBy(
 ): ConversationUser[] {
   if (!(message.conversationMessageId > 0)) return [];
   return users.filter(
-    (user) =>
-      isInConversation(user) &&
-      user.userAccountId !== message.userAccountId &&
-      user[mark] >= message.conversationMessageId,
+    (user) => user.userAccountId !== message.userAccountId && user[mark] >= message.conversationMessageId,
   );
 }
 
