@@ -25,7 +25,7 @@ import { headset, megaphone, people, person, shield } from 'ionicons/icons';
           <ion-item button [detail]="false" (click)="close(kind.type)">
             <ion-icon slot="start" [name]="kind.icon" />
             <ion-label class="ion-text-wrap">
-              <h2>{{ 'newChat.' + kind.type + '.title' | translate }}</h2>
+              <h2>{{ kind.title ?? 'newChat.' + kind.type + '.title' | translate }}</h2>
               <p>{{ 'newChat.' + kind.type + '.short' | translate }}</p>
             </ion-label>
           </ion-item>
@@ -39,8 +39,8 @@ export class NewChatComponent extends ModalScreen<ChatType> {
 
   /** On a fresh device this becomes known only while the sheet is open. */
   private readonly isAdmin = toSignal(inject(IsVoucherAdminService).currentUserIsAdmin);
-  protected readonly kinds = computed(() => [
-    { type: ChatType.INDIVIDUAL, icon: 'person' },
+  protected readonly kinds = computed((): { type: ChatType; icon: string; title?: string }[] => [
+    { type: ChatType.INDIVIDUAL, icon: 'person', title: 'newChat.individual' },
     { type: ChatType.GROUP, icon: 'people' },
     { type: ChatType.TEAM, icon: 'shield' },
     ...(this.showBroadcast() || this.isAdmin() ? [{ type: ChatType.BROADCAST, icon: 'megaphone' }] : []),
