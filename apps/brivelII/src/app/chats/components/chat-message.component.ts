@@ -12,6 +12,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { BotMessageComponent } from '@app/shared/components/bot-message.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { isPicture } from '@app/shared/data/files/thumbnails';
 import { linkText } from '@app/shared/data/link-text';
 import type { Person } from '@app/shared/data/person';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
@@ -188,6 +189,7 @@ export class ChatMessageComponent {
   readonly clearQuoted = output<void>();
 
   private hasOptions = false;
+  protected readonly isPicture = isPicture;
   protected readonly deltaX = signal(0);
   protected readonly isDragged = signal(false);
 
@@ -307,7 +309,8 @@ export class ChatMessageComponent {
     if (!this.isSupport()) return '';
     const contact = this.userFromMap() as Partial<CurrentUser> | undefined;
     if (!contact?.brivelSettings) return '–';
-    return JSON.stringify(contact.brivelSettings['appVersions'] ?? '');
+    const { appVersions } = contact.brivelSettings;
+    return appVersions ? JSON.stringify(appVersions) : '';
   });
   protected readonly canResolve = computed(() => {
     const own = this.conversation().userConversationData;

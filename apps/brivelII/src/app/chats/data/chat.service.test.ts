@@ -169,6 +169,27 @@ it('starts a chat with a member once, and leaves nothing behind when that is ref
   expect(rows.filter(({ conversationId }) => conversationId < 1)).toEqual([]);
 });
 
+it('shows nothing of a deleted message in the answers to it', async () => {
+  const world = new World();
+  const writer = await open('Maëlle Kowalczyk', { world });
+  const reader = await open('Noor Haddad', { world });
+  const { conversationId } = reader.list().find(({ title }) => title === 'Women’s 2nds') as Conversation;
+  const say = async ({ chats }: typeof reader, text: string) => {
+    const chat = await known(chats, conversationId);
+    await chats.sendMessageMkII(chats.newMessage(text, chat), chat);
+    await vi.advanceTimersByTimeAsync(1000);
+    return (await known(chats, conversationId)).messages.at(-1) as ConversationMessage;
+  };
+  const secret = await say(writer, 'Her number is 0123');
+  await reader.chats.quote(conversationId, secret);
+  expect((await say(reader, 'Thanks')).quotedMessage?.message).toBe('Her number is 0123');
+
+  await writer.chats.markAsDeleted(secret, await known(writer.chats, conversationId));
+  await vi.advanceTimersByTimeAsync(1000);
+  const answer = (await known(reader.chats, conversationId)).messages.at(-1);
+  expect(answer?.quotedMessage).toMatchObject({ message: '', deletorId: writer.userAccountId });
+});
+
 it('tells from an address which chat is open', async () => {
   const { chats } = await open('Noor Haddad');
   const idIn = (address: string) => {

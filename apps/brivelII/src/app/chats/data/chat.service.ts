@@ -300,8 +300,10 @@ export class ChatService extends Sending {
       this.toasts,
       this.wss.request('deleteMessage', request, this.clubOf(conversation)),
     );
-    if (answer) await this.stored.merge(conversationId, [answer.conversationMessage]);
-    else await show({ deleted: -1, deletorId: undefined });
+    const changed = await (answer
+      ? this.stored.merge(conversationId, [answer.conversationMessage])
+      : show({ deleted: -1, deletorId: undefined }));
+    if (changed) this.quietly(this.complete(changed));
     return !!answer;
   }
 

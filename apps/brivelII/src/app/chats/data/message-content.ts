@@ -1,4 +1,5 @@
 import { inject } from '@angular/core';
+import { isDeletedMessage } from '@common/conversations';
 import { RequestError } from '@app/session/data/websocket.service';
 import { UploaderService } from '@app/shared/data/attachments/uploader.service';
 import {
@@ -58,6 +59,7 @@ export abstract class MessageContent extends Conversations {
   protected async complete(conversation: Conversation): Promise<void> {
     await Promise.all([
       this.fetchQuoted(conversation),
+      this.followQuoted(conversation),
       this.fetchAttachmentsData(conversation),
       this.fetchPollsData(conversation),
     ]);
@@ -159,6 +161,27 @@ export abstract class MessageContent extends Conversations {
       const isQuotedFrom = message.conversationMessageId;
       return { ...message, quotedMessage: { ...found, quotedMessage: undefined, isQuotedFrom } };
     });
+  }
+
+  /** What was deleted can't be read in the answers to it either. */
+  protected async updateQuotes(
+    conversationId: number,
+    current: readonly ConversationMessage[],
+  ): Promise<void> {
+    const byId = new Map(current.map((message) => [message.conversationMessageId, message]));
+    await this.stored.changeMessages(conversationId, (message) => {
+      const { quotedMessage: quoted, conversationMessageId: isQuotedFrom } = message;
+      const now = quoted && byId.get(quoted.conversationMessageId);
+      if (!now || isDeletedMessage(now) === isDeletedMessage(quoted)) return undefined;
+      return { ...message, quotedMessage: { ...now, quotedMessage: undefined, isQuotedFrom } };
+    });
+  }
+
+  private async followQuoted({ conversationId, messages }: Conversation): Promise<void> {
+    const ids = new Set(messages.flatMap(({ quotedMessage }) => quotedMessage?.conversationMessageId ?? []));
+    const found = await Promise.all([...ids].map((id) => this.stored.findMessage(conversationId, id)));
+    const current = found.filter((message) => message !== undefined);
+    if (current.length) await this.updateQuotes(conversationId, current);
   }
 
   /** Refreshes a message's poll. With `returnMessage` it answers the message and keeps nothing. */

@@ -182,9 +182,12 @@ export abstract class Messages extends MessageContent {
     messages: readonly ConversationMessage[],
   ): ConversationMessage[] {
     const oldest = this.stored.oldestId(conversationId);
-    return messages.filter(
-      (message) => !isDeletedMessage(message) || message.conversationMessageId >= oldest,
-    );
+    const isIsland = (message: ConversationMessage) =>
+      isDeletedMessage(message) && message.conversationMessageId < oldest;
+    const islands = messages.filter(isIsland);
+    // A later message may quote it all the same.
+    if (islands.length) this.quietly(this.updateQuotes(conversationId, islands));
+    return messages.filter((message) => !isIsland(message));
   }
 
   /** Answers how many came. */

@@ -20,6 +20,7 @@ import {
   videocamOutline,
 } from 'ionicons/icons';
 import { AttachmentPickerService, type PendingFile } from '../data/attachments/attachment-picker.service';
+import { isPicture } from '../data/files/thumbnails';
 import { StoreImageDirective } from '../directives/store-image.directive';
 
 /**
@@ -34,6 +35,7 @@ import { StoreImageDirective } from '../directives/store-image.directive';
 })
 export class UploadPreviewComponent {
   private readonly picker = inject(AttachmentPickerService);
+  protected readonly isPicture = isPicture;
 
   /** Names the files, and lets the person take them back. */
   readonly showUploadDetail = input(false);
@@ -116,11 +118,6 @@ export class UploadPreviewComponent {
     return externalFilePath.includes(':')
       ? mediaAddress(externalFilePath)
       : `${Environment.mediaStorage}/${externalFilePath}`;
-  }
-
-  /** Of other documents there is nothing to see but their name. */
-  protected isPicture(address = ''): boolean {
-    return /\.(png|jpe?g|gif|webp|svg)$/i.test(address);
   }
 
   private isMeant({ ids }: PendingFile): boolean {

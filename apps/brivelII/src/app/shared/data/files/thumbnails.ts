@@ -4,3 +4,6 @@ export const smallerThumbnail = (address: string): string => address.replace('b.
 
 export const otherThumbnail = (address: string): string =>
   address.includes('b.png') ? smallerThumbnail(address) : largerThumbnail(address);
+
+/** Whether a document's address is that of a picture of it. Of others there is nothing to see but their name. */
+export const isPicture = (address = ''): boolean => /\.(png|jpe?g|gif|webp|svg)$/i.test(address);
