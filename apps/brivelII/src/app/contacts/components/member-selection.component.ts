@@ -10,6 +10,7 @@ import {
   type SelectionUpdate,
 } from '@app/payments/invoices/data/payment-center.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { isDrafted, isSelected } from '@common/events';
 import { labelsById } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
@@ -71,6 +72,7 @@ export class MemberSelectionComponent {
       .filter(({ entries }) => entries.length),
   );
   private readonly labels = computed(() => labelsById(this.contactLabels()));
+  protected readonly isDraft = (eventUser: EventUser) => isDrafted(eventUser) && !isSelected(eventUser);
 
   constructor() {
     addIcons({ arrowUndoOutline, checkmark, close, helpOutline });
@@ -98,7 +100,7 @@ export class MemberSelectionComponent {
   }
 
   protected removeSelection({ event, eventUser }: SelectionEntry): void {
-    this.note('unselected', event, undefined, { fromDraft: (eventUser.draftSelection ?? -1) > 0 });
+    this.note('unselected', event, undefined, { fromDraft: isDrafted(eventUser) });
   }
 
   protected removeInvite({ event }: SelectionEntry): void {

@@ -1,3 +1,4 @@
+import { isLiveEvent } from '@common/events';
 import { isDeletedMember, isLive, isOfAge, labelsById, relativeIds } from '@common/members';
 import type { Age, Contact, ContactAddress, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -52,7 +53,7 @@ export function availabilityByTeam(
   const group = (kind: EventFixture['eventType'], teamOf: (event: EventFixture) => number | undefined) => {
     const groups: TeamEvents[] = [];
     for (const event of events) {
-      if (event.eventType !== kind || event.deletedDate !== -1) continue;
+      if (event.eventType !== kind || !isLiveEvent(event)) continue;
       const team = byId.get(teamOf(event) ?? 0);
       const known = team && groups.find((one) => one.team === team);
       if (known) known.events.push(event);

@@ -88,7 +88,7 @@ export class EventDetailOptionsMenuComponent {
   protected labelOf(option: DetailOption): string {
     if (option !== 'fines') return option;
     const { eventType, feesConfirmed = -1, spacesAvailable = -1, stripeProductIds } = this.event();
-    if (eventType === 'Fixture') return feesConfirmed > -1 ? 'feesAndFines' : 'fines';
+    if (eventType === 'Fixture') return feesConfirmed > 0 ? 'feesAndFines' : 'fines';
     const sells = spacesAvailable > 0 || (spacesAvailable === 0 && !!stripeProductIds?.length);
     return sells ? 'ticketsAndFines' : 'fines';
   }

@@ -74,7 +74,7 @@ export class InviteeRowComponent {
   protected readonly notes = computed(() => {
     if (!this.isManager()) return [];
     const { isFirstAider, hasMedicalData, photoPermission } = this.person()?.address ?? {};
-    const { acknowledgedSelection = -1 } = this.row().eventUser;
+    const { acknowledgedSelection } = this.row().eventUser;
     const agreed = this.asksConsent() && this.person()?.brivelSettings?.ehParticipation;
     return [
       ...(agreed ? [['ribbon-outline', 'events.detail.marks.participation'] as const] : []),
@@ -82,7 +82,7 @@ export class InviteeRowComponent {
       ...(isFirstAider ? [['medkit-outline', 'events.detail.marks.firstAider'] as const] : []),
       ...(hasMedicalData ? [['bandage-outline', 'events.detail.marks.medical'] as const] : []),
       ...(photoPermission === false ? [['camera-outline', 'events.detail.marks.noPhotos'] as const] : []),
-      ...(this.selectedTeam() && acknowledgedSelection > -1
+      ...(this.selectedTeam() && (acknowledgedSelection ?? -1) > 0
         ? [['checkmark-done', 'events.detail.marks.confirmed'] as const]
         : []),
     ];

@@ -221,7 +221,7 @@ export class OpenEventActionsService {
     const teams = this.texts.getTeamsSentence(this.view.eventContactLabels(), event.eventType);
     const title = `${teams} ${event.title}`.trim();
     const when =
-      matchTime > -1
+      matchTime > 0
         ? this.dates.toFormat(matchTime, 'd LLL, HH:mm')
         : this.dates.toFormat(startDate, 'd LLLL yyyy');
     const alert = await this.alerts.create({

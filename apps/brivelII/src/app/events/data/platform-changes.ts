@@ -26,7 +26,7 @@ export function changesOf(
   const changes: PlatformChange[] = [];
   const [day, previous] = [dates.fromFormat(date, 'dd/MM/yyyy'), dates.fromMillis(startDate).startOf('day')];
   if (day.isValid && +day !== +previous) changes.push({ type: 'date', previous: +previous, update: +day });
-  const known = matchTime > -1 ? dates.fromMillis(matchTime).toFormat('HH:mm') : undefined;
+  const known = matchTime > 0 ? dates.fromMillis(matchTime).toFormat('HH:mm') : undefined;
   const update = time.trim();
   if (dates.fromFormat(update, 'HH:mm').isValid && update !== known) {
     changes.push({ type: 'time', previous: known, update });
@@ -59,8 +59,8 @@ export function onDay(event: EventFixture, startDate: number, dates: DateTimeSer
 export function atTime(event: EventFixture, time: string, dates: DateTimeService): Partial<EventFixture> {
   const { hour, minute } = dates.fromFormat(time, 'HH:mm');
   const matchTime = +dates.fromMillis(event.startDate).startOf('day').set({ hour, minute });
-  if (!(event.meetTime > -1)) return { matchTime };
-  if (event.matchTime > -1) return { matchTime, meetTime: matchTime - (event.matchTime - event.meetTime) };
+  if (!(event.meetTime > 0)) return { matchTime };
+  if (event.matchTime > 0) return { matchTime, meetTime: matchTime - (event.matchTime - event.meetTime) };
   const { meetTime } = withTimesOnStartDay(event, dates, true);
   return { matchTime, meetTime };
 }

@@ -217,9 +217,9 @@ describe('what a platform changes', () => {
     });
   });
 
-  it('leaves the meeting where it is when the match had no time yet', () => {
+  it.each([-1, null])('leaves the meeting where it is when the match had no time yet (%s)', (matchTime) => {
     const dates = TestBed.inject(DateTimeService);
-    const match = event({ meetTime: time('2026-03-21T13:15') });
+    const match = event({ matchTime: matchTime as number, meetTime: time('2026-03-21T13:15') });
     expect(changesOf(match, { date: '21/03/2026', time: '14:00' }, dates)).toEqual([
       { type: 'time', previous: undefined, update: '14:00' },
     ]);

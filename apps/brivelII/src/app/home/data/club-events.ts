@@ -1,7 +1,7 @@
 import { isLive } from '@common/members';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { FamilyEvent, MiniUser } from '@common/wire/home';
-import { startOf } from '@common/events';
+import { isLiveEvent, startOf } from '@common/events';
 
 export interface PersonEvents {
   person: MiniUser;
@@ -17,9 +17,7 @@ export function eventsByClub(
   { miniUsers, events }: { miniUsers: MiniUser[]; events: FamilyEvent[] },
   { userAccountId }: Pick<CurrentUser, 'userAccountId'>,
 ): Map<number, PersonEvents[]> {
-  const inOrder = events
-    .filter(({ deletedDate }) => deletedDate === -1)
-    .sort((one, other) => startOf(one) - startOf(other));
+  const inOrder = events.filter(isLiveEvent).sort((one, other) => startOf(one) - startOf(other));
   const people = miniUsers.filter((person) => person.userAccountId !== userAccountId || takesPart(person));
   return new Map(
     clubs.map(({ addressBookId, voucherAdmin }) => [

@@ -201,7 +201,7 @@ export class NotificationItemComponent {
 
   private dateOf({ matchTime, startDate }: NotificationEvent): string {
     const time =
-      matchTime > -1
+      matchTime > 0
         ? this.language.text('notifications.eventAt', { time: this.dates.toFormat(matchTime, 'H:mm') })
         : '';
     const day = this.suffix.transform(this.dates.toFormat(startDate, 'd'));
