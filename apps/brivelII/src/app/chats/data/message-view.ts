@@ -17,7 +17,7 @@ export function isSameRun(
 
 /** Up to three emoji and nothing else. */
 export function isShortEmoji(text: string): boolean {
-  return /^\s*(?:\p{Emoji_Presentation}|\p{Extended_Pictographic})(?:[\p{M}\p{Emoji_Modifier}\u200D\uFE0F]|\p{Extended_Pictographic}|\s){0,12}$/u.test(
+  return /^\s*(?:\p{Emoji_Presentation}|\p{Extended_Pictographic})(?:[\p{M}\p{Emoji_Modifier}\p{RI}\u200D\uFE0F]|\p{Extended_Pictographic}|\s){0,12}$/u.test(
     text,
   );
 }
