@@ -129,6 +129,18 @@ it('counts what the person has not seen, in each club, and tells of it', async (
   expect([count('saltmarsh'), count('tern')]).toEqual([before.saltmarsh, before.tern]);
 });
 
+it('knows after a restart how much is unread, though the clubs knew it before', async () => {
+  const { world, store, chats } = await open('Noor Haddad');
+  const total = chats.unreadTotal.value;
+  const clubs = TestBed.inject(ClubService).getClubs();
+  await signIn('Noor Haddad', { world, store });
+  const again = TestBed.inject(ChatService);
+  TestBed.inject(ClubService).nextAllClubs(clubs, 'saltmarsh');
+  await vi.advanceTimersByTimeAsync(8000);
+  expect(total).toBeGreaterThan(0);
+  expect(again.unreadTotal.value).toBe(total);
+});
+
 it('keeps what is written and not sent when everything is fetched afresh', async () => {
   const { chats, list, setOnline, trouble } = await open('Noor Haddad');
   const chat = list().find(({ title }) => title === 'Bo Li') as Conversation;

@@ -255,9 +255,10 @@ export abstract class Conversations {
     const isChanged = counted.some(
       ({ unreadChatCount }, at) => unreadChatCount !== (clubs[at]?.unreadChatCount ?? 0),
     );
-    if (!isChanged) return;
-    this.clubs.setClubs(counted);
-    this.unreadTotal.next(counted.reduce((sum, { unreadChatCount }) => sum + unreadChatCount, 0));
+    if (isChanged) this.clubs.setClubs(counted);
+    // The clubs may bring their counts along from before a restart, the total starts anew.
+    const total = counted.reduce((sum, { unreadChatCount }) => sum + unreadChatCount, 0);
+    if (total !== this.unreadTotal.value) this.unreadTotal.next(total);
   }
 
   /** Tells the sender that the latest message has arrived here. */
