@@ -215,9 +215,12 @@ export abstract class MessageContent extends Conversations {
     const holds = (message: ConversationMessage) =>
       pollIdOf(message) === pollQuestion.pollQuestionId ||
       message.conversationMessageId === resourceTag.resourceId;
-    const conversation = this.stored.list.find(({ messages }) => messages.some(holds));
-    if (!conversation) return;
-    await this.updateMessagePoll(resourceTag.resourceId ?? 0, pollQuestion, conversation.conversationId);
+    // One that went to many stands in several.
+    const asking = this.stored.list.filter(({ messages }) => messages.some(holds));
+    const { resourceId = 0 } = resourceTag;
+    await Promise.all(
+      asking.map(({ conversationId }) => this.updateMessagePoll(resourceId, pollQuestion, conversationId)),
+    );
   }
 
   async updateMessagePoll(

@@ -1,6 +1,6 @@
-import type { PollAnswer, PollQuestion } from '@common/wire/chats';
+import type { ConversationMessage, PollAnswer, PollQuestion } from '@common/wire/chats';
 import { expect, test } from 'vitest';
-import { checkIfAnswered, withAnswer } from './poll-view';
+import { checkIfAnswered, pollIdOf, withAnswer } from './poll-view';
 
 const me = 1;
 
@@ -45,4 +45,11 @@ test('moves the only answer, and adds to many', () => {
 
 test('ticks what the person answered for a child, and not what the child answered', () => {
   expect(marks(poll([answer(1, 7, me), answer(2, 8)])).map(([checked]) => checked)).toEqual([true, false]);
+});
+
+test('a poll that went to many is known from the message to all', () => {
+  const resourceTags = [{ targetType: 'POLL_QUESTION', targetId: 5 }];
+  const sentToAll = { resourceTags } as ConversationMessage;
+  expect(pollIdOf({ resourceTags: [], broadcastConversationMessage: sentToAll })).toBe(5);
+  expect(pollIdOf({ resourceTags })).toBe(5);
 });

@@ -1,8 +1,12 @@
 import type { ConversationMessage, PollAnswer, PollAnswerOption, PollQuestion } from '@common/wire/chats';
 
-/** The poll that a message asks. */
-export function pollIdOf({ resourceTags }: Pick<ConversationMessage, 'resourceTags'>): number | undefined {
-  return resourceTags?.find(({ targetType }) => targetType === 'POLL_QUESTION')?.targetId;
+/** The poll that a message asks. One that went to many may be named only in the message that they all got. */
+export function pollIdOf({
+  resourceTags,
+  broadcastConversationMessage: sentToAll,
+}: Pick<ConversationMessage, 'resourceTags' | 'broadcastConversationMessage'>): number | undefined {
+  const tags = resourceTags?.length ? resourceTags : sentToAll?.resourceTags;
+  return tags?.find(({ targetType }) => targetType === 'POLL_QUESTION')?.targetId;
 }
 
 /** What an answer changes: in a poll with one answer each, a new one takes the place of the one before. */
