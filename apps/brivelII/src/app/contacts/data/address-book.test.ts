@@ -6,6 +6,7 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import type { World } from '../../../../../server/src/world';
 import { signIn } from '../../../../../server/src/testing/device';
 import { AddressBookService } from './address-book.service';
+import { StoredContactsService } from './stored-contacts.service';
 
 /** The first whole sync leaves after five seconds. */
 const SYNCED = 6000;
@@ -151,6 +152,11 @@ it('merges what arrives one by one together, the latest of each', async () => {
   await vi.advanceTimersByTimeAsync(600);
   expect(book.getContactSync(contact.userAccountId)?.lastName).toBe('Three');
   expect(changes.length).toBeLessThanOrEqual(3);
+
+  const twice = ['Four', 'Five'].map((lastName) => ({ ...contact, userAccountId: 99_999, lastName }));
+  await TestBed.inject(StoredContactsService).merge(twice);
+  const added = book.getViewAddressBook().filter(({ userAccountId }) => userAccountId === 99_999);
+  expect(added.map(({ lastName }) => lastName)).toEqual(['Five']);
 });
 
 it('follows who is let in, and asks for unknown people once, together', async () => {

@@ -80,7 +80,9 @@ export class StoredContactsService {
       this.stayIn(club);
       const known = this.list;
       const sight = this.sightOf(this.viewer(incoming));
-      const arriving = incoming.map((contact) => prepared(contact, sight));
+      // Who administers several clubs comes once for each of them.
+      const latest = new Map(incoming.map((contact) => [contact.userAccountId, contact]));
+      const arriving = [...latest.values()].map((contact) => prepared(contact, sight));
       const merged = await this.merging.cpStoreAndImage(known, arriving);
       if (isLong) await nextTask();
       this.stayIn(club);
