@@ -143,6 +143,10 @@ it('follows what others do to an event, but no older state of it, and keeps the 
     imageUrl: '',
     eventUserStatus: { userAccountId: device.userAccountId },
   });
+
+  push({ editedDate: editedDate + 4, imageUrl: -1 as unknown as string });
+  await vi.advanceTimersByTimeAsync(100);
+  expect(shown()).toMatchObject({ editedDate: editedDate + 4, imageUrl: '' });
 });
 
 it('finds any event of the club by its id, and says when there is none', async () => {

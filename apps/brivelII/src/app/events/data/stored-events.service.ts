@@ -69,7 +69,7 @@ export class StoredEventsService {
 
   /** Puts events in the place of those with the same id. Resolves once they are stored. */
   async merge(incoming: readonly EventFixture[], { persist = true, knownOnly = false }: Merge = {}) {
-    const arriving = incoming.map(withoutNullImage);
+    const arriving = incoming.map(withImageAddress);
     if (!this.isKnown) {
       this.eums.updateClubEventMap(arriving);
       if (!knownOnly) this.early.next([...(this.early.value ?? []), ...arriving]);
@@ -98,7 +98,7 @@ export class StoredEventsService {
   async replace(all: readonly EventFixture[]): Promise<void> {
     const ids = new Set(all.map(({ eventFixtureId }) => eventFixtureId));
     const stays = ({ eventFixtureId }: EventFixture) => ids.has(eventFixtureId);
-    const { merged, changed } = mergeEvents(this.list.filter(stays), all.map(withoutNullImage));
+    const { merged, changed } = mergeEvents(this.list.filter(stays), all.map(withImageAddress));
     const gone = this.list.filter((event) => !stays(event)).map(({ eventFixtureId }) => eventFixtureId);
     this.publish(mergeEvents(merged, this.early.value ?? []).merged);
     this.eums.updateClubEventMap(changed);
@@ -144,6 +144,8 @@ export class StoredEventsService {
   }
 }
 
-function withoutNullImage(event: EventFixture): EventFixture {
-  return event.imageUrl === null ? { ...event, imageUrl: '' } : event;
+/** The server says in two ways that there is no picture. */
+function withImageAddress(event: EventFixture): EventFixture {
+  const isNone = event.imageUrl === null || Number(event.imageUrl) === -1;
+  return isNone ? { ...event, imageUrl: '' } : event;
 }
