@@ -196,10 +196,13 @@ it('shows nothing of a deleted message in the answers to it', async () => {
   await reader.chats.quote(conversationId, secret);
   expect((await say(reader, 'Thanks')).quotedMessage?.message).toBe('Her number is 0123');
 
+  await reader.chats.quote(conversationId, secret);
   await writer.chats.markAsDeleted(secret, await known(writer.chats, conversationId));
   await vi.advanceTimersByTimeAsync(1000);
-  const answer = (await known(reader.chats, conversationId)).messages.at(-1);
-  expect(answer?.quotedMessage).toMatchObject({ message: '', deletorId: writer.userAccountId });
+  const { messages, pendingQuotedMessage } = await known(reader.chats, conversationId);
+  for (const quoted of [messages.at(-1)?.quotedMessage, pendingQuotedMessage]) {
+    expect(quoted).toMatchObject({ message: '', deletorId: writer.userAccountId });
+  }
 });
 
 it('tells from an address which chat is open', async () => {

@@ -169,16 +169,26 @@ export abstract class MessageContent extends Conversations {
     current: readonly ConversationMessage[],
   ): Promise<void> {
     const byId = new Map(current.map((message) => [message.conversationMessageId, message]));
-    await this.stored.changeMessages(conversationId, (message) => {
-      const { quotedMessage: quoted, conversationMessageId: isQuotedFrom } = message;
+    const changed = (quoted: ConversationMessage | undefined) => {
       const now = quoted && byId.get(quoted.conversationMessageId);
-      if (!now || isDeletedMessage(now) === isDeletedMessage(quoted)) return undefined;
-      return { ...message, quotedMessage: { ...now, quotedMessage: undefined, isQuotedFrom } };
+      return now && isDeletedMessage(now) !== isDeletedMessage(quoted) ? now : undefined;
+    };
+    await this.stored.changeMessages(conversationId, (message) => {
+      const now = changed(message.quotedMessage);
+      const isQuotedFrom = message.conversationMessageId;
+      return now && { ...message, quotedMessage: { ...now, quotedMessage: undefined, isQuotedFrom } };
+    });
+    // Somebody may be writing an answer.
+    await this.stored.change(conversationId, (chat) => {
+      const pendingQuotedMessage = changed(chat.pendingQuotedMessage);
+      return pendingQuotedMessage && { ...chat, pendingQuotedMessage };
     });
   }
 
-  private async followQuoted({ conversationId, messages }: Conversation): Promise<void> {
-    const ids = new Set(messages.flatMap(({ quotedMessage }) => quotedMessage?.conversationMessageId ?? []));
+  private async followQuoted(conversation: Conversation): Promise<void> {
+    const { conversationId, messages, pendingQuotedMessage } = conversation;
+    const quoted = [pendingQuotedMessage, ...messages.map(({ quotedMessage }) => quotedMessage)];
+    const ids = new Set(quoted.flatMap((message) => message?.conversationMessageId ?? []));
     const found = await Promise.all([...ids].map((id) => this.stored.findMessage(conversationId, id)));
     const current = found.filter((message) => message !== undefined);
     if (current.length) await this.updateQuotes(conversationId, current);
