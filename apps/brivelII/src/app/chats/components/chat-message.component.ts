@@ -239,10 +239,13 @@ export class ChatMessageComponent {
     return this.chats.prepareStatusMessage(message, this.conversation(), sender, this.fromCurrentUser());
   });
 
-  /** Only the support and its assistant send cards: their buttons act in the app. */
+  /** Only the support and its assistant send cards, in the chat with them: their buttons act in the app. */
   private readonly answer = computed(() => {
     const { message, userAccountId } = this.message();
-    const isFromSupport = userAccountId === this.clubs.SUPPORT_USER.userAccountId;
+    const { SUPPORT_USER } = this.clubs;
+    const isFromSupport =
+      userAccountId === SUPPORT_USER.userAccountId &&
+      this.conversation().addressBookId === SUPPORT_USER.addressBookId;
     return isFromSupport && message?.includes('<!--') ? botAnswer(message) : undefined;
   });
   protected readonly isDisputeMessage = computed(() => !!disputeIdOf(this.message()));
