@@ -74,7 +74,7 @@ export class ContactRowComponent {
         ? escapeMarkup(roleInTeam(this.contact(), { contactLabelId }, this.members()))
         : '';
     }
-    return highlightSearch(teams, this.fromSearch(), { length: 36, secondary });
+    return highlightSearch(teams, escapeMarkup(this.fromSearch()), { length: 36, secondary });
   });
   protected readonly firstClub = computed(() => this.contact().dravoVouchers?.[0]);
 

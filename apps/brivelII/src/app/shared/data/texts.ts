@@ -24,15 +24,18 @@ export function highlightSearch(text: string, term: string, { length, secondary 
   let shown = found.replace(/<[^>]*>/g, '');
   if (length) {
     const before = length - term.length - 10;
-    if (before > 0 && shown.indexOf(term) > before) shown = `...${shown.slice(before)}`;
-    shown = truncate(shown, [length]);
+    if (before > 0 && shown.indexOf(term) > before) shown = `...${signsOf(shown).slice(before).join('')}`;
+    const signs = signsOf(shown);
+    if (signs.length > length) shown = `${signs.slice(0, length).join('')}...`;
   }
-  // A character reference such as "&amp;" is one sign, whatever letters it is written with.
   const hits = new RegExp(`&#?\\w+;|(${term.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')})`, 'gi');
   return shown
     .replace(/</g, '&lt;')
     .replace(hits, (part, hit?: string) => (hit ? `<span class='highlight'>${hit}</span>` : part));
 }
+
+/** A character reference such as "&amp;" is one sign, whatever letters it is written with. */
+const signsOf = (markup: string) => markup.match(/&#?\w+;|[^]/g) ?? [];
 
 /** For the search: each word after the first has to be there. */
 export function everyWord(text: string): string {
