@@ -284,6 +284,8 @@ it.each([
 
 it('starts once its script comes, after a connection that brought none', async () => {
   vi.useFakeTimers();
+  // Another test may have loaded it.
+  vi.resetModules();
   vi.doMock('./local-store.service', () => {
     throw new Error('Failed to fetch');
   });
