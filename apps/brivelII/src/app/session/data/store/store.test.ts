@@ -301,11 +301,10 @@ it('starts once its script comes, after a connection that brought none', async (
     }
   }
   vi.stubGlobal('Worker', LateWorker);
-  const starting = start(false);
-  await vi.advanceTimersByTimeAsync(3000);
-  const reading = (await starting).getCollectionData(CONTACTS);
-  await vi.advanceTimersByTimeAsync(10);
-  expect(await reading).toEqual([]);
+  const read = vi.fn();
+  void start(false).then(async (store) => read(await store.getCollectionData(CONTACTS)));
+  // The scripts take their own time, whatever the clock says.
+  await vi.waitFor(() => expect(read).toHaveBeenCalledWith([]), { timeout: 4000, interval: 200 });
   expect(started).toBe(2);
   vi.doUnmock('./local-store.service');
 });
