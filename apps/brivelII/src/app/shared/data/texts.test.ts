@@ -37,6 +37,7 @@ it('marks what a search found, in its own letters', () => {
   const hit = (text: string) => `<span class='highlight'>${text}</span>`;
   expect(highlightSearch('Anna and Dan', 'an')).toBe(`${hit('An')}na ${hit('an')}d D${hit('an')}`);
   expect(highlightSearch('Fish &amp; chips', 'amp')).toBe('Fish &amp; chips');
+  expect(highlightSearch('Women’s', 'women&#39;s')).toBe(hit('Women’s'));
   expect(highlightSearch('(U12)', '(')).toBe(`${hit('(')}U12)`);
   expect(highlightSearch('Jo', 'coach', { secondary: 'Coach, U12' })).toBe(`${hit('Coach')}, U12`);
   expect(highlightSearch('x'.repeat(30) + ' goal', 'goal', { length: 36 })).toBe(

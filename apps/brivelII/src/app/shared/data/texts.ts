@@ -17,18 +17,20 @@ export interface Highlight {
 /** Marks what a search found, as markup. A long text is cut to the surroundings of its first hit. */
 export function highlightSearch(text: string, term: string, { length, secondary }: Highlight = {}): string {
   if (!term) return text;
-  const has = (within: string) => within.toLowerCase().includes(term.toLowerCase());
-  const found = [text, secondary ?? ''].find(has);
+  // Keyboards and programs write apostrophes in their own ways.
+  const pattern = term.replace(/[.*+?^${}()|[\]\\]/g, '\\$&').replace(/&#39;|['’]/g, `(?:&#39;|['’])`);
+  const hit = new RegExp(pattern, 'i');
+  const found = [text, secondary ?? ''].find((within) => hit.test(within));
   if (found === undefined) return text;
 
   let shown = found.replace(/<[^>]*>/g, '');
   if (length) {
-    const before = length - term.length - 10;
-    if (before > 0 && shown.indexOf(term) > before) shown = `...${signsOf(shown).slice(before).join('')}`;
+    const before = length - signsOf(term).length - 10;
+    if (before > 0 && shown.search(hit) > before) shown = `...${signsOf(shown).slice(before).join('')}`;
     const signs = signsOf(shown);
     if (signs.length > length) shown = `${signs.slice(0, length).join('')}...`;
   }
-  const hits = new RegExp(`&#?\\w+;|(${term.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')})`, 'gi');
+  const hits = new RegExp(`(${pattern})|&#?\\w+;`, 'gi');
   return shown
     .replace(/</g, '&lt;')
     .replace(hits, (part, hit?: string) => (hit ? `<span class='highlight'>${hit}</span>` : part));
