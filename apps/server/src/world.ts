@@ -62,6 +62,8 @@ export interface Member {
   administrator: boolean;
   /** May do everything with its money. */
   treasurer: boolean;
+  /** Some administrators look after other things, and see none of it. */
+  noPayments?: boolean;
   roles: TeamRole[];
   /** Who answers and pays for this member. */
   guardianIds: number[];

@@ -409,7 +409,10 @@ function changeAddress(
     member.waiting = { since: Date.now(), teamId: member.roles[0]?.teamId ?? 0, message: '' };
   }
   change(session, member, allowed);
-  if (allowed.clubAccesses) member.treasurer = !!allowed.clubAccesses.access?.isTreasurer;
+  if (allowed.clubAccesses) {
+    const { isTreasurer, noPayments } = allowed.clubAccesses.access ?? {};
+    Object.assign(member, { treasurer: !!isTreasurer, noPayments: !!noPayments });
+  }
   if (!accepted) return;
   const contact = new Contacts(session.world, session.club).contact(member);
   const concerned = session.world

@@ -286,3 +286,16 @@ it('tells what changed among the memberships since a time, deleted ones too', as
   expect(await report(treasurer, now)).toMatchObject([{ stripeInvoiceId: owing!.stripeInvoiceId }]);
   expect(await report(treasurer)).toHaveLength(all.length - 1);
 });
+
+it('keeps an administrator who looks after other things from the club’s money', async () => {
+  const { ask, clubSeasonId, id, world } = await setUp();
+  const filter = { clubSeasonId, invoiceSearchField: 'created' };
+  const payers = async () => {
+    const { stripeInvoices } = await ask(administrator, 'getMembershipInvoiceReport', filter);
+    return [...new Set(stripeInvoices.map(({ userAccountId }) => userAccountId))];
+  };
+  expect((await payers()).length).toBeGreaterThan(5);
+  Object.assign(world.membership('saltmarsh', id(administrator))!, { noPayments: true });
+  expect(await payers()).toEqual([id(administrator)]);
+  await expect(ask(administrator, 'invoiceReport', {})).rejects.toThrow('Only treasurers');
+});

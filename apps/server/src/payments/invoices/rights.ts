@@ -4,6 +4,7 @@ import { insist, type Session } from '../../handlers';
 /** Treasurers ask everybody for money, managers those on their teams. */
 export function mayAsk(session: Session, userAccountId: number): boolean {
   if (session.treasurer) return true;
+  if (session.member.noPayments) return false;
   const member = session.world.membership(session.club, userAccountId);
   return !!member && member.roles.some(({ teamId }) => session.manages(teamId));
 }

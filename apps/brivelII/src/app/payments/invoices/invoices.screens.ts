@@ -2,7 +2,8 @@ import type { Modal, StackPage } from '@app/shared/modal.service';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import type { Invoice } from '@common/wire/payments/invoices';
-import type { Product } from '@common/wire/payments/products';
+import type { ProductType } from '@common/product-type';
+import type { ClubSeason, Product, ProductGroup } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { PaymentReviewRow } from './data/event-review';
 import type { TakenAs } from './data/invoice-options.service';
@@ -140,3 +141,48 @@ export const teamsToJoin: Modal<
   },
   MembershipOption
 > = () => import('./components/membership-product.component').then((m) => m.MembershipProductComponent);
+
+export interface MembershipInputs {
+  targetUserAccountId?: number | string;
+  stripeProductId?: number | string;
+  /** The price whose teams are being chosen. */
+  detail?: number | string;
+  /** It is given to the member, who pays later. */
+  adminView?: boolean;
+  /** What the member was asked for already, which it takes the place of. */
+  invoices?: Invoice[];
+  onlyShowProductTypeId?: ProductType;
+  /** Hears what was done, in place of closing. */
+  callBack?: (outcome: MembershipOutcome) => void;
+  clubSeason?: ClubSeason;
+  /** For all who are ticked in a table, as `ClubProductsService.setSelectedUsers` knows them. */
+  multiSelect?: boolean;
+  previewFromProducts?: boolean;
+  productGroup?: ProductGroup;
+}
+
+/** The new invoices: of one member, or of many by their id. */
+export interface MembershipOutcome {
+  invoices?: Invoice[];
+  byMember?: ReadonlyMap<number, Invoice[]>;
+}
+
+/** What a member can buy, or gets from the club. Open it with the look `stack`: it has pages of its own. */
+export const membershipPurchase: Modal<MembershipInputs, MembershipOutcome> = () =>
+  import('./pages/membership-purchase.page').then((m) => m.MembershipPurchasePage);
+
+export interface SectionChoice {
+  /** None stands for the whole club. */
+  chosen: ContactLabel[];
+  excluded: ContactLabel[];
+}
+
+/** Which of the club's sections a table shows. Open it with `PaymentCenterService.clubSectionMenu`. */
+export const clubSections: Modal<
+  { sections: ContactLabel[]; chosen: ContactLabel[]; excluded: ContactLabel[] },
+  SectionChoice
+> = () => import('./pages/club-sections.page').then((m) => m.ClubSectionsPage);
+
+/** What can be done with the table of memberships. It stands beside that. */
+export const membershipTools: StackPage<object> = () =>
+  import('./pages/membership-tools.page').then((m) => m.MembershipRightPage);

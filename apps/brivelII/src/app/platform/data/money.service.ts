@@ -5,16 +5,24 @@ import { LanguageService } from './language.service';
 @Injectable({ providedIn: 'root' })
 export class MoneyService {
   private readonly language = inject(LanguageService);
+  private readonly formats = new Map<string, Intl.NumberFormat>();
 
   /** In whole units of a currency such as "gbp". `short` leaves pence out where there are none. */
   format(amount: number, currency: string, short = false): string {
     const digits = short && Number.isInteger(amount) ? 0 : undefined;
-    return new Intl.NumberFormat(this.language.locale(), {
-      style: 'currency',
-      currency: currency || 'gbp',
-      currencyDisplay: 'narrowSymbol',
-      minimumFractionDigits: digits,
-      maximumFractionDigits: digits,
-    }).format(amount);
+    const locale = this.language.locale();
+    const key = [locale, currency, digits].join();
+    // To make one takes longer than to write a hundred amounts.
+    const format =
+      this.formats.get(key) ??
+      new Intl.NumberFormat(locale, {
+        style: 'currency',
+        currency: currency || 'gbp',
+        currencyDisplay: 'narrowSymbol',
+        minimumFractionDigits: digits,
+        maximumFractionDigits: digits,
+      });
+    this.formats.set(key, format);
+    return format.format(amount);
   }
 }

@@ -81,6 +81,8 @@ export class MembershipProductComponent extends ModalScreen<MembershipOption> {
 
   readonly payNow = output<MembershipOption>();
   readonly setMembership = output<MembershipOption>();
+  /** Its teams come first. */
+  readonly chooseTeam = output();
   readonly updateSelectedTeamIds = output<TeamChoice>();
 
   protected readonly rule = computed(() => joinRule(this.product().displayOptions));

@@ -1,67 +1,283 @@
-import { Injectable } from '@angular/core';
-import type { AddressLabel, Contact } from '@common/wire/contacts';
-import type { EventFixture, EventUser } from '@common/wire/events';
-import { Subject } from 'rxjs';
+import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
+import { MembersService } from '@app/contacts/data/members.service';
+import { NotificationService } from '@app/newsfeed/data/notification.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { KeyValueStorage } from '@app/platform/data/key-value-storage';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
+import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import { ModalService, sheet } from '@app/shared/modal.service';
+import { firstKnown } from '@common/first-known';
+import { isCurrent, isLive } from '@common/members';
+import type { Contact, ContactAddress, ContactLabel } from '@common/wire/contacts';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { ClubSeason } from '@common/wire/payments/products';
+import type { ClubRecord } from '@common/wire/session';
+import { BehaviorSubject, filter, type Observable, Subject } from 'rxjs';
+import { clubSections } from '../invoices.screens';
+import { type CentreColumns, membersCenterColumns, ticked } from './centre-columns';
+import { centreMember, type CentreMember } from './centre-member';
+import type { MainWindowEvent, RightBarMessage, SelectionManagerMessage } from './centre-messages';
 
-/** What became of a member's place in an event, for the history of who was picked when. */
-export interface SelectionUpdate {
-  userAccountId: number;
-  timeStamp: number;
-  eventFixtureId: number;
-  eventTitle: string;
-  actionCategory: 'selection' | 'contactLabel' | 'eventFixture';
-  action: 'unselected' | 'removeFrom' | 'selected' | 'added' | 'makeAvailable';
-  fromDraft?: boolean;
+export type { MainWindowEvent, RightBarMessage, SelectionManagerMessage } from './centre-messages';
+export type * from './selection-changes';
+
+/** A table whose columns a person may choose. */
+export interface PageWithColumns {
+  columns: () => CentreColumns;
+  setColumns: (columns: CentreColumns) => void;
 }
 
-export interface SelectionChange {
-  event: EventFixture;
-  inviteUser?: EventUser;
-  /** When it was made. */
-  updateId: number;
-  update: SelectionUpdate;
-}
+/** A request for all members that was never answered stands in nobody's way after this time. */
+const PATIENCE = 10_000;
 
-export interface SelectionEntry {
-  event: EventFixture;
-  eventUser: EventUser;
-}
-
-/** For what a member is picked and invited, as the table beside it knows. */
-export interface MemberSelections {
-  selections: SelectionEntry[];
-  invited: SelectionEntry[];
-}
-
-/** Changes that wait to be confirmed together. */
-export interface SelectionChangeSet {
-  unselected: SelectionChange[];
-  removals: SelectionChange[];
-  selectedFor: SelectionChange[];
-  addedTo: SelectionChange[];
-  makeAvailable: SelectionChange[];
-}
-
-/** From a page in the pane on the right to the table beside it. */
-export type RightBarMessage =
-  | { action: 'contactUpdated' | 'deletedContact' | 'reviewFamily' | 'emailRegForm'; contact: Contact }
-  | { action: 'addressNotesUpdated'; userAccountId: number; notes: string }
-  | { action: 'addressLabelsUpdated'; userAccountId: number; addressLabels: AddressLabel[] }
-  | { action: 'clearSelection' | 'startEditSelection' }
-  | { action: 'confirmInidividualChanges'; contact: Contact; selection: SelectionChangeSet };
-
-/** From the table in which teams are picked to the page of a member beside it. */
-export type SelectionManagerMessage =
-  | { action: 'selectionEnd' }
-  | {
-      action: 'selectForEvent' | 'addToEvent' | 'makeAvailable';
-      event: EventFixture;
-      inviteUser?: EventUser;
-    };
-
-/** Tables of members and the pages that open in the pane beside them talk through this. */
+/** What the tables of all members have in common, and how they talk with the page in the pane beside them. */
 @Injectable({ providedIn: 'root' })
 export class PaymentCenterService {
+  private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
+  private readonly attributes = inject(UserAttributesService);
+  private readonly book = inject(AddressBookService);
+  private readonly clubs = inject(ClubService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly language = inject(LanguageService);
+  private readonly members = inject(MembersService);
+  private readonly modals = inject(ModalService);
+  private readonly notifications = inject(NotificationService);
+  private readonly people = inject(ContactUtilsService);
+  private readonly storage = inject(KeyValueStorage);
+  private readonly toasts = inject(ToastService);
+  private readonly wss = inject(WebsocketService);
+
   readonly rightBarMessages = new Subject<RightBarMessage>();
+  /** Who has acted on one empties it, so that nobody does it again. */
+  readonly mainWindowEvents = new BehaviorSubject<MainWindowEvent | undefined>(undefined);
   readonly selectionManagerMsg = new Subject<SelectionManagerMessage>();
+  /** Teams are picked beside the app's pages, and every change is saved. */
+  selectionManagerHasNotPending = true;
+
+  /** Those of the club whose membership ended are among them. */
+  private readonly allClubsMembers = this.clubs.hold<Contact[]>();
+  private readonly asked = this.clubs.hold<number>();
+  private readonly newUser = this.clubs.hold<Contact>();
+  /** Who has just joined, or was let in or activated. */
+  readonly newUsers: Observable<Contact | undefined> = this.newUser;
+
+  private readonly clubSection = this.clubs.hold<ContactLabel[]>();
+  private readonly exclusions = this.clubs.hold<ContactLabel[]>();
+  private readonly season = this.clubs.hold<ClubSeason>();
+  private readonly invoices = this.clubs.hold<Invoice[]>();
+  private follows = false;
+
+  /** Sections whose players are left out. */
+  get regExclusionGroups(): ContactLabel[] {
+    return this.exclusions.value ?? [];
+  }
+
+  set regExclusionGroups(sections: ContactLabel[]) {
+    this.exclusions.next(sections);
+  }
+
+  /** The one that the tables show. */
+  get currentSeason(): ClubSeason | undefined {
+    return this.season.value;
+  }
+
+  set currentSeason(season: ClubSeason | undefined) {
+    this.season.next(season);
+  }
+
+  /** The season's memberships, as the table loaded them last. */
+  get backUpInvoices(): Invoice[] {
+    return this.invoices.value ?? [];
+  }
+
+  set backUpInvoices(invoices: Invoice[]) {
+    this.invoices.next(invoices);
+  }
+
+  /** Undefined until they are known. They are loaded when nobody has done that, unless `noLoad` forbids it. */
+  getMembers(noLoad = false): Observable<Contact[] | undefined> {
+    this.follow();
+    this.newUser.next(undefined);
+    if (!this.allClubsMembers.value && !noLoad) void this.loadMembers();
+    return this.allClubsMembers;
+  }
+
+  async loadMembers(): Promise<void> {
+    this.allClubsMembers.next(undefined);
+    const now = Date.now();
+    if ((this.asked.value ?? 0) > now - PATIENCE) return;
+    this.asked.next(now);
+    const { club } = this.clubs.getCurrentClub();
+    const members = await this.members.getMembers();
+    if (this.clubs.getCurrentClub().club !== club) return;
+    this.asked.next(undefined);
+    if (!members) return;
+    this.allClubsMembers.next(members);
+    this.book.linkToAllMembers = this.allClubsMembers;
+    void this.toasts.presentToast('paymentCenter.membersLoaded');
+  }
+
+  /** Whoever asks next gets them fresh from the server. */
+  clearMembers(): void {
+    this.allClubsMembers.next(undefined);
+  }
+
+  /** Shows changed or new members at once in all tables. */
+  pushMembers(members: Contact | Contact[]): void {
+    const known = this.allClubsMembers.value;
+    if (!known) return;
+    const changed = new Map([members].flat().map((member) => [member.userAccountId, member]));
+    const renewed = known.map((member) => changed.get(member.userAccountId) ?? member);
+    const ids = new Set(known.map(({ userAccountId }) => userAccountId));
+    const added = [...changed.values()].filter(({ userAccountId }) => !ids.has(userAccountId));
+    this.allClubsMembers.next([...renewed, ...added]);
+  }
+
+  /** The same for who pays otherwise now. */
+  pushUpdatedMembers(changes: { userAccountId: number; address: ContactAddress }[]): void {
+    const addresses = new Map(changes.map((change) => [change.userAccountId, change.address]));
+    const changed = (this.allClubsMembers.value ?? []).flatMap((member) => {
+      const address = addresses.get(member.userAccountId);
+      return address ? [{ ...member, address }] : [];
+    });
+    this.pushMembers(changed);
+  }
+
+  /** A copy of a member with what tables show: family, teams, age, and since when. */
+  calcFields(
+    member: Contact,
+    { addressBookId }: Pick<ClubRecord, 'addressBookId'>,
+    members: ReadonlyMap<number, Contact>,
+    labels: ContactLabel[] = this.labels.flattenLabelTree(),
+  ): CentreMember {
+    return centreMember(
+      member,
+      addressBookId,
+      (id) => members.get(id),
+      (contact) => this.people.calcTeams(contact, labels, addressBookId),
+    );
+  }
+
+  membersCenterColumns(): CentreColumns {
+    return membersCenterColumns();
+  }
+
+  /** Lets a person choose a table's columns; for a download only those of the file, which this answers. */
+  async manageColumns(
+    page: PageWithColumns,
+    table: string,
+    prefix = 'paymentsCenter',
+    isDownload = false,
+  ): Promise<CentreColumns | undefined> {
+    const columns = page.columns();
+    const alert = await this.alerts.create({
+      header: `manageClub.paymentsCenter.selectColumns${isDownload ? 'ForDownload' : ''}`,
+      backdropDismiss: false,
+      inputs: Object.entries(columns)
+        .filter(([, { optional }]) => optional)
+        .map(([value, { visible: checked }]) => ({
+          ...{ type: 'checkbox', value, checked },
+          label: this.language.text(`manageClub.${prefix}.${table}.${value}`),
+        })),
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'Ok', role: 'ok' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: string[] }>();
+    if (role !== 'ok') return isDownload ? columns : undefined;
+    const chosen = ticked(columns, data?.values ?? []);
+    if (!isDownload) page.setColumns(chosen);
+    return chosen;
+  }
+
+  getStoredColumns(table: string, { club }: Pick<ClubRecord, 'club'>): Promise<string | undefined> {
+    return this.storage.get(`columns.${table}.${club}`);
+  }
+
+  async setStoredColumns(
+    table: string,
+    columns: CentreColumns,
+    { club }: Pick<ClubRecord, 'club'>,
+  ): Promise<void> {
+    // A full device forgets it; the table works all the same.
+    await this.storage.set(`columns.${table}.${club}`, JSON.stringify(columns)).catch(() => undefined);
+  }
+
+  async updateSavedSearchHelp(isShown: boolean): Promise<void> {
+    await this.attributes.recordAttribute('adminSearchHelp', String(isShown));
+  }
+
+  /** The club's sections that the person looks after; all for who runs the club or keeps its books. */
+  async getClubSectionsIManage(): Promise<ContactLabel[]> {
+    const { addressLabels, voucherAdministrator, address } = this.account.getCurrentUser();
+    const seesAll = !!voucherAdministrator || !!address?.clubAccesses?.access?.isTreasurer;
+    const labels = await firstKnown(this.labels.getTeamsIManage(addressLabels, true, undefined, seesAll));
+    return labels.filter((label) => label.displayAddressBook && isLive(label) && isCurrent(label));
+  }
+
+  /** Asks which sections the tables show. False when there is nothing to choose from. */
+  async clubSectionMenu(): Promise<boolean> {
+    const sections = await this.getClubSectionsIManage();
+    if (sections.length < 2) return false;
+    const inputs = { sections, chosen: this.clubSection.value ?? [], excluded: this.regExclusionGroups };
+    const choice = await this.modals.open(clubSections, inputs, sheet);
+    if (choice) {
+      this.regExclusionGroups = choice.excluded;
+      this.clubSection.next(choice.chosen);
+    }
+    return true;
+  }
+
+  /** Those that the tables show. None stands for the whole club, undefined for no choice yet. */
+  getCurrentClubSection(): Observable<ContactLabel[] | undefined> {
+    return this.clubSection;
+  }
+
+  setCurrentClubSection(sections: ContactLabel | ContactLabel[]): void {
+    this.clubSection.next([sections].flat());
+  }
+
+  /** Keeps the list up to date while an administrator works with it. */
+  private follow(): void {
+    if (this.follows || !this.account.getCurrentUser().voucherAdministrator) return;
+    this.follows = true;
+    const here = ({ addressBookId }: Contact) => addressBookId === this.clubs.getCurrentClub().addressBookId;
+    const settings = () => this.clubs.getCurrentClub().registrationSettings ?? {};
+    const isActive = ({ address }: Contact) => address.inactive === -1;
+    this.wss.pushes('activateUser').subscribe(({ contact }) => {
+      if (settings().newMembersInactive && here(contact) && isActive(contact)) {
+        this.arrive(contact, 'paymentCenter.memberActivated');
+      }
+    });
+    this.notifications.registeredUserBehaviour
+      .pipe(filter((contact) => contact !== undefined))
+      .subscribe((contact) => {
+        const { newMembersInactive, waitingRoom } = settings();
+        if (newMembersInactive || waitingRoom || !here(contact) || !isActive(contact)) return;
+        this.arrive(contact, 'paymentCenter.memberRegistered');
+      });
+    this.wss.pushes('acceptedUser').subscribe(({ contact }) => {
+      if (!here(contact) || contact.address.acceptedById <= 0) return;
+      this.arrive(contact, 'paymentCenter.memberAccepted', 'paymentCenter.memberAccepted');
+    });
+  }
+
+  private arrive(contact: Contact, known: string, unknown = 'paymentCenter.memberJoined'): void {
+    const { firstName, lastName, userAccountId } = contact;
+    const before = this.allClubsMembers.value?.find((member) => member.userAccountId === userAccountId);
+    void this.toasts.presentToast(`${firstName} ${lastName}`, before ? known : unknown);
+    if (!this.allClubsMembers.value) return;
+    this.pushMembers(before ? { ...before, address: contact.address } : contact);
+    this.newUser.next(contact);
+  }
 }

@@ -1,0 +1,132 @@
+import { booleanAttribute, Component, computed, input } from '@angular/core';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { StoreImageComponent } from '@app/shared/components/store-image.component';
+import { PaymentStringPipe } from '@app/shared/pipes/payment-string.pipe';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { SiteMediaFilePipe } from '@app/shared/pipes/site-media-file.pipe';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { Product } from '@common/wire/payments/products';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronForward } from 'ionicons/icons';
+
+/** What the club sells, as a card among others: its picture, its name, and what it costs. */
+@Component({
+  selector: 'app-membership-product',
+  imports: [
+    DateTimePipe,
+    IonIcon,
+    MoneyPipe,
+    PaymentStringPipe,
+    SafePipe,
+    SiteMediaFilePipe,
+    StoreImageComponent,
+    TranslatePipe,
+  ],
+  template: `
+    @let sold = product();
+    @if (picture(); as address) {
+      <app-store-image [notAvatar]="true" [liveSourceChanger]="address | siteMediaFile" />
+    }
+    <div>
+      <h3 [innerHTML]="groupDisplayName() || sold.title | safe: 'html'"></h3>
+      <p class="soft">
+        @if (prices() === 1) {
+          {{ sold.cost | money: currency() : true }}{{ plan() | paymentString: currency() }}
+        } @else {
+          {{ 'payments.memberships.from' | translate: { price: least() | money: currency() : true } }}
+        }
+        @if (sold.availableUntilTimestamp > 1) {
+          ·
+          {{
+            'payments.memberships.until'
+              | translate: { day: sold.availableUntilTimestamp | dateTime: 'toFormat' : 'd MMM' }
+          }}
+        }
+      </p>
+      @if (currentUser().voucherAdministrator) {
+        @if (sold.treasurerProduct) {
+          <span class="chip">{{ 'payments.memberships.treasurerOnly' | translate }}</span>
+        }
+        @if (teams().length) {
+          <p class="soft">{{ 'payments.memberships.forTeams' | translate: { teams: teams().join(', ') } }}</p>
+        }
+        @if (joins().length) {
+          <p class="soft">{{ 'payments.memberships.joins' | translate: { teams: joins().join(', ') } }}</p>
+        }
+        @if ((sold.displayOptions?.minimumAge ?? -1) > 0) {
+          <p class="soft">
+            {{ 'payments.memberships.minimumAge' | translate: { age: sold.displayOptions?.minimumAge } }}
+          </p>
+        }
+      }
+    </div>
+    <ion-icon name="chevron-forward" size="small" aria-hidden="true" />
+  `,
+  styles: `
+    :host {
+      display: flex;
+      align-items: center;
+      gap: var(--space-3);
+    }
+    div {
+      flex: 1;
+      min-inline-size: 0;
+    }
+    h3 {
+      font: var(--text-name);
+      overflow-wrap: anywhere;
+    }
+    app-store-image {
+      flex: none;
+      inline-size: 64px;
+      block-size: 64px;
+      overflow: hidden;
+      border-radius: var(--radius-control);
+    }
+  `,
+})
+export class MembershipProductCardComponent {
+  readonly product = input.required<Product>();
+  readonly currentClub = input.required<ClubRecord>();
+  readonly currentUser = input.required<CurrentUser>();
+  readonly contactLabels = input<ContactLabel[]>([]);
+  readonly adminView = input(false, { transform: booleanAttribute });
+  /** Its name within a group of products. */
+  readonly groupDisplayName = input('');
+
+  protected readonly currency = computed(() => this.currentClub().currency || 'gbp');
+  private readonly rows = computed(() =>
+    this.product().concessionaryProducts.filter(
+      ({ deletedTimestamp, treasurerProduct }) =>
+        deletedTimestamp === -1 && (this.adminView() || !treasurerProduct),
+    ),
+  );
+  /** At how many it is sold. */
+  protected readonly prices = computed(() => 1 + this.rows().length);
+  protected readonly least = computed(() =>
+    Math.min(this.product().cost, ...this.rows().map(({ cost }) => cost)),
+  );
+  protected readonly plan = computed(() => {
+    const product = this.product();
+    return { ...product, displayOptions: product.displayOptions ?? undefined };
+  });
+  protected readonly picture = computed(() => {
+    const [media] = this.product().clubMedias ?? [];
+    return media && `${media.thumbsDirectory}/a.${media.thumbnailExt ?? 'jpg'}`;
+  });
+  protected readonly teams = computed(() => this.namesOf(this.product().contactLabelIds));
+  protected readonly joins = computed(() => this.namesOf(this.product().boughtContactLabelIds ?? []));
+
+  constructor() {
+    addIcons({ chevronForward });
+  }
+
+  private namesOf(ids: readonly number[]): string[] {
+    const labels = this.contactLabels();
+    return ids.flatMap((id) => labels.find(({ contactLabelId }) => contactLabelId === id)?.name ?? []);
+  }
+}

@@ -1,0 +1,84 @@
+/** A column of a table of members. The order of a table's columns is that of its downloads. */
+export interface CentreColumn {
+  /** The person may hide or show it. */
+  optional: boolean;
+  visible: boolean;
+  /** In pixels. */
+  width: number;
+}
+
+export type CentreColumns = Record<string, CentreColumn>;
+
+type Shape = [optional: 0 | 1, visible: 0 | 1, width: number];
+
+export function columnsOf(shapes: Record<string, Shape>): CentreColumns {
+  return Object.fromEntries(
+    Object.entries(shapes).map(([key, [optional, visible, width]]) => [
+      key,
+      { optional: !!optional, visible: !!visible, width },
+    ]),
+  );
+}
+
+/** With the person's own choice of before, as far as the table still has those columns. */
+export function withStored(columns: CentreColumns, stored: string | undefined): CentreColumns {
+  if (!stored) return columns;
+  try {
+    const known = JSON.parse(stored) as CentreColumns;
+    return Object.fromEntries(
+      Object.entries(columns).map(([key, column]) => [key, { ...column, ...known[key] }]),
+    );
+  } catch {
+    return columns;
+  }
+}
+
+/** The columns as a person ticked them. Those that aren't optional stay. */
+export function ticked(columns: CentreColumns, keys: readonly string[]): CentreColumns {
+  const chosen = new Set(keys);
+  // The second column of teams makes sense only beside the first.
+  if (chosen.has('teamsDouble')) chosen.add('teams');
+  return Object.fromEntries(
+    Object.entries(columns).map(([key, column]) => [
+      key,
+      column.optional ? { ...column, visible: chosen.has(key) } : column,
+    ]),
+  );
+}
+
+/** Of all that a club knows about its members. */
+export const membersCenterColumns = (): CentreColumns =>
+  columnsOf({
+    membershipId: [1, 0, 98],
+    admin: [1, 1, 80],
+    reFormComplete: [1, 0, 80],
+    profile: [1, 1, 48],
+    action: [0, 0, 28],
+    firstName: [1, 1, 128],
+    lastName: [1, 1, 200],
+    teams: [1, 1, 300],
+    teamsDouble: [1, 0, 300],
+    seasonOptIn: [1, 0, 80],
+    ehCovid: [0, 0, 48],
+    pcMatch: [0, 0, 48],
+    ngbReg: [0, 0, 48],
+    email: [0, 1, 300],
+    mobile: [1, 1, 162],
+    dob: [1, 1, 130],
+    gender: [1, 1, 98],
+    occupation: [1, 1, 200],
+    shirtNo: [1, 1, 76],
+    position: [1, 1, 158],
+    joined: [1, 0, 116],
+    created: [1, 0, 116],
+    active: [1, 1, 116],
+    apps: [1, 1, 48],
+    appVersion: [1, 0, 80],
+    address: [1, 1, 484],
+    city: [1, 1, 200],
+    country: [1, 1, 100],
+    postcode: [1, 1, 100],
+    family: [1, 1, 400],
+    notes: [1, 1, 300],
+    brivelmail: [1, 0, 76],
+  });

@@ -1,0 +1,60 @@
+import { ageOf, relativeIds } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+
+/** A member with what tables of all members show. */
+export interface CentreMember extends Contact {
+  guardiansList: Contact[];
+  dependantsList: { relationshipType: string; contact: Contact }[];
+  /** Days since they joined the club, and since they last opened the app; parts of a day only for the first one. */
+  joinedDays?: number;
+  lastActive: number;
+  position: { shirtNo?: string | number; position?: string } | '';
+}
+
+const DAY = 86_400_000;
+
+export function centreMember(
+  contact: Contact,
+  addressBookId: number,
+  find: (userAccountId: number) => Contact | undefined,
+  teams: (contact: Contact) => string,
+  now = Date.now(),
+): CentreMember {
+  const { address, guardians, dependants, mobiles } = contact;
+  const [first] = mobiles;
+  return {
+    ...contact,
+    guardiansList: relativeIds(guardians, addressBookId).flatMap((id) => find(id) ?? []),
+    dependantsList: relativeIds(dependants, addressBookId).flatMap((id) => {
+      const relative = find(id);
+      const { relationshipType = '' } = dependants?.[addressBookId]?.[id] ?? {};
+      return relative ? [{ relationshipType, contact: relative }] : [];
+    }),
+    email: isDeletedDetail(contact.email) ? '' : contact.email,
+    mobiles: isDeletedDetail(String(first?.number ?? '')) ? mobiles.slice(1) : mobiles,
+    calculatedAge: ageOf(contact.dob),
+    teams: teams(contact),
+    joinedDays: address ? daysSince(address.createdTimestamp, now) : undefined,
+    lastActive: daysSince(contact.lastActiveTimestamp, now),
+    position: positionOf((contact as { position?: unknown }).position ?? address?.position),
+  };
+}
+
+/** The server marks what somebody took away: "noor@club.example_deleted". María del Gado keeps her address. */
+const isDeletedDetail = (text: string | undefined) => /_del(eted)?(?!\p{L})/u.test(text ?? '');
+
+/** Whole days, and within the first one its part. */
+export function daysSince(time: number, now = Date.now()): number {
+  const days = (now - time) / DAY;
+  return Math.round(days) > 0 ? Math.round(days) : Math.round(days * 100) / 100;
+}
+
+function positionOf(position: unknown): CentreMember['position'] {
+  if (position && typeof position === 'object') return position as CentreMember['position'];
+  if (typeof position !== 'string' || !position.includes('{')) return '';
+  try {
+    return JSON.parse(position) as CentreMember['position'];
+  } catch {
+    return '';
+  }
+}

@@ -1,0 +1,34 @@
+import type { AutoPayStatement } from '@common/wire/payments/accounts';
+import type { AddressLabel, Contact } from '@common/wire/contacts';
+import type { EventFixture, EventUser } from '@common/wire/events';
+import type { SelectionChangeSet } from './selection-changes';
+
+/** From a page in the pane on the right to the table beside it. */
+export type RightBarMessage =
+  | { action: 'contactUpdated' | 'deletedContact' | 'reviewFamily' | 'emailRegForm'; contact: Contact }
+  | { action: 'addressNotesUpdated'; userAccountId: number; notes: string }
+  | { action: 'addressLabelsUpdated'; userAccountId: number; addressLabels: AddressLabel[] }
+  | { action: 'clearSelection' | 'startEditSelection' }
+  | { action: 'confirmInidividualChanges'; contact: Contact; selection: SelectionChangeSet }
+  /** `millis` is the length of a period. */
+  | { action: 'subTotals'; value: boolean; millis: number }
+  | { action: 'manageColumns' | 'downloadView' | 'chaseUnpaid' }
+  | { action: 'filterByProduct' | 'sendNotifications' | 'usefulSearches' }
+  | { action: 'closeRight'; statement?: AutoPayStatement }
+  | { action: 'openChatWith'; autoPayerId: number }
+  | { action: 'resolved'; statement: AutoPayStatement };
+
+/** From a table to the page in the pane beside it. */
+export interface MainWindowEvent {
+  action: 'subTotals';
+  value: boolean;
+}
+
+/** From the table in which teams are picked to the page of a member beside it. */
+export type SelectionManagerMessage =
+  | { action: 'selectionEnd' }
+  | {
+      action: 'selectForEvent' | 'addToEvent' | 'makeAvailable';
+      event: EventFixture;
+      inviteUser?: EventUser;
+    };

@@ -1,0 +1,159 @@
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { Invoice } from '@common/wire/payments/invoices';
+import { expect, it } from 'vitest';
+import {
+  figuresOf,
+  invoicesByMember,
+  isInScope,
+  membershipRow,
+  type MembershipRow,
+  sortedRows,
+  summaryOfRows,
+} from './membership-rows';
+import { plain, searchRows } from './row-search';
+
+const now = Date.UTC(2026, 2, 1);
+const invoice = (fields: Partial<Invoice> = {}): Invoice =>
+  ({
+    ...{ userAccountId: 1, amount: 60, amountCash: 50, paidTimestamp: -1, refundedTimestamp: -1 },
+    ...{ paymentDueTimestamp: now + 1, paymentType: null, reference: 'M1', createdTimestamp: 5 },
+    ...{ invoiceProducts: [{ title: 'Adult' }], stripeInvoiceItems: [], ...fields },
+  }) as unknown as Invoice;
+const paid = { paidTimestamp: 9, paymentType: 'CASH' } as const;
+
+it.each([
+  ['nobody was asked', [], { status: '', amountDue: 0 }],
+  [
+    'all is paid, some of it in cash',
+    [paid, {}].map((one) => ({ ...one, ...paid })),
+    { status: 'Paid', amountPaid: 100 },
+  ],
+  ['an instalment follows', [paid, {}], { status: 'Assigned', amountDue: 110, amountPaid: 50 }],
+  ['the money went back', [{ ...paid, refundedTimestamp: 9 }], { status: '', amountDue: 0 }],
+])('tells where a membership stands when %s', (_, fields, figures) => {
+  expect(figuresOf(fields.map(invoice), now)).toMatchObject(figures);
+});
+
+it('calls late only what nobody has begun to pay', () => {
+  const late = { paymentDueTimestamp: now - 1 };
+  expect(figuresOf([invoice({ ...late, goCardlessStatus: 'PENDING' })], now).overdue).toBeUndefined();
+  expect(figuresOf([invoice(late)], now).overdue).toMatchObject(late);
+});
+
+it('gives a child the membership that a parent pays', () => {
+  const forChild = invoice({ userAccountId: 1, stripeInvoiceItems: [{ userAccountId: 2 }] as never });
+  expect([...invoicesByMember([forChild, invoice()]).keys()]).toEqual([2, 1]);
+});
+
+const label = (contactLabelId: number, name: string, above = 0) =>
+  ({
+    ...{ contactLabelId, name, parentContactLabelId: above, parentSectionContactLabelId: above },
+  }) as ContactLabel;
+const labels = new Map(
+  [label(1, 'Seniors'), label(2, 'Senior'), label(3, 'U12 Girls', 1), label(4, 'Firsts', 2)].map((one) => [
+    one.contactLabelId,
+    one,
+  ]),
+);
+const member = (places: [number, string][], fields: Partial<Contact> = {}): Contact =>
+  ({
+    ...{ firstName: 'José', lastName: 'Álvarez', dob: '', deleted: -1, lastActiveTimestamp: now },
+    address: { deleted: -1, inactive: -1, createdTimestamp: now - 21_600_000 },
+    addressLabels: places.map(([contactLabelId, name]) => ({
+      ...{ contactLabelId, deletedTimestamp: -1 },
+      clubRole: { name, isPlayer: name === 'Player', isManager: name === 'Manager' },
+    })),
+    ...fields,
+  }) as unknown as Contact;
+
+it('names teams, sections and references of a member', () => {
+  const day = () => '05/03/24';
+  const contact = member([
+    [3, 'Manager'],
+    [3, 'Player'],
+    [4, 'Player'],
+  ]);
+  const row = membershipRow(contact, [invoice(), invoice(paid)], { labels, day }, now);
+  expect(row).toMatchObject({
+    teams: 'U12 Girls(M), U12 Girls, Firsts',
+    // One name within the other is still another section.
+    sections: 'Seniors, Senior',
+    references: 'M1 (Due: 05/03/24), M1 (PAID)',
+    ...{ joinedDays: 0.25, age: 'unknown', adult: true },
+  });
+});
+
+it.each<[string, [number, string][], number[], number[], boolean]>([
+  ['plays there', [[3, 'Player']], [1], [], true],
+  ['only brings a child', [[3, 'Guardian']], [1], [], false],
+  [
+    'coaches there and plays elsewhere',
+    [
+      [3, 'Manager'],
+      [4, 'Player'],
+    ],
+    [1],
+    [],
+    false,
+  ],
+  [
+    'plays in a section that is left out',
+    [
+      [3, 'Player'],
+      [4, 'Player'],
+    ],
+    [],
+    [2],
+    false,
+  ],
+])('shows of the chosen sections who %s', (_, places, sections, excluded, isShown) => {
+  const scope = { sectionIds: new Set(sections), excludedIds: new Set(excluded), labels };
+  expect(isInScope(member(places), scope, {})).toBe(isShown);
+});
+
+const row = (userAccountId: number, fields: Partial<MembershipRow> = {}): MembershipRow =>
+  ({
+    ...{
+      contact: member([], { userAccountId }),
+      invoices: [],
+      productTitle: '',
+      amountDue: 0,
+      amountPaid: 0,
+    },
+    ...fields,
+  }) as unknown as MembershipRow;
+const ids = (rows: MembershipRow[]) => rows.map(({ contact }) => contact.userAccountId);
+
+it('sorts those without a value, and those who have left, to the end either way', () => {
+  const gone = row(4, { contact: member([], { userAccountId: 4, deleted: 5 }), productTitle: 'A' });
+  const rows = [gone, row(1), row(2, { productTitle: 'B' }), row(3, { productTitle: 'C' })];
+  expect(ids(sortedRows(rows, 'productTitle', 1))).toEqual([2, 3, 1, 4]);
+  expect(ids(sortedRows(rows, 'productTitle', -1))).toEqual([3, 2, 1, 4]);
+});
+
+it('sums up what came, what follows and what nobody has begun to pay', () => {
+  const rows = [
+    row(1, { invoices: [invoice(paid), invoice()], amountDue: 110, amountPaid: 50 }),
+    row(2, { invoices: [invoice()], amountDue: 60 }),
+    row(3),
+  ];
+  expect(summaryOfRows(rows)).toEqual({
+    ...{ allocatedCount: 2, payingCount: 1, notPayingCount: 1, paymentsCount: 1 },
+    ...{ moneyReceived: 50, moneyDue: 60, moneyInvoicedNotPaid: 60 },
+  });
+});
+
+it.each([
+  [['jose'], [1]],
+  [['U12|firsts'], [1, 2]],
+  [['!firsts'], [1]],
+  [['late', 'firsts'], [2]],
+  [['!'], [1, 2]],
+])('finds with %j the rows %j', (tags, found) => {
+  const texts = new Map([
+    [1, 'José U12'],
+    [2, 'Ana Firsts'],
+  ]);
+  const words = { late: (id: number) => id === 2 };
+  expect(searchRows([1, 2], tags, (id) => plain(texts.get(id) ?? ''), words)).toEqual(found);
+});

@@ -1,0 +1,260 @@
+import { amountAsked, isCollected, isPaid } from '@common/invoices';
+import { ageOf, isDeletedMember, isLive, isWaiting } from '@common/members';
+import { sumOf } from '@common/money';
+import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { ClubRecord } from '@common/wire/session';
+import { daysSince } from './centre-member';
+
+/** What became of a member's membership of a season. */
+export interface MembershipFigures {
+  /** Empty for who has none yet. */
+  status: 'Paid' | 'Assigned' | '';
+  productTitle: string;
+  /** How it was paid, or will be. */
+  paymentMethod: NonNullable<Invoice['paymentType']> | '';
+  /** When the member was asked for it; 0 for never. */
+  requested: number;
+  invoiceNotes: string;
+  /** All that was asked, and what of it was paid. */
+  amountDue: number;
+  amountPaid: number;
+  overdue?: Invoice;
+}
+
+/** A member in the table of memberships. */
+export interface MembershipRow extends MembershipFigures {
+  contact: Contact;
+  invoices: Invoice[];
+  /** "Under 12 Otters, Men's 1sts(M)": who manages a team is marked by the first letter of that role. */
+  teams: string;
+  sections: string;
+  references: string;
+  /** Since they last opened the app; -1 for who has left. */
+  days: number;
+  joinedDays: number;
+  age: number | 'unknown';
+  adult: boolean;
+}
+
+export function figuresOf(invoices: readonly Invoice[], now = Date.now()): MembershipFigures {
+  const live = invoices.filter(({ refundedTimestamp }) => refundedTimestamp < 1);
+  const first = live.find(({ firstInstalmentInvoiceId: id = 0 }) => id < 1) ?? live[0];
+  const paid = live.filter(isPaid);
+  const taken = live.find(({ paymentType }) => paymentType);
+  const overdue = live.find(
+    (invoice) =>
+      invoice.paidTimestamp === -1 &&
+      !isCollected(invoice) &&
+      invoice.paymentDueTimestamp > 0 &&
+      invoice.paymentDueTimestamp < now,
+  );
+  return {
+    status: !first ? '' : paid.length === live.length ? 'Paid' : 'Assigned',
+    productTitle: first?.invoiceProducts[0]?.title ?? '',
+    paymentMethod: taken?.paymentType ?? '',
+    requested: first?.createdTimestamp ?? 0,
+    invoiceNotes: live.flatMap(({ notes }) => notes || []).join(', '),
+    amountDue: sumOf(live.map(amountAsked)),
+    amountPaid: sumOf(paid.map(amountAsked)),
+    ...(overdue && { overdue }),
+  };
+}
+
+/** By whom they are for: parents pay for their children. */
+export function invoicesByMember(invoices: readonly Invoice[]): Map<number, Invoice[]> {
+  const byMember = new Map<number, Invoice[]>();
+  for (const invoice of invoices) {
+    const named = invoice.stripeInvoiceItems.flatMap(({ userAccountId }) => userAccountId || []);
+    for (const id of new Set(named.length ? named : [invoice.userAccountId])) {
+      const known = byMember.get(id);
+      if (known) known.push(invoice);
+      else byMember.set(id, [invoice]);
+    }
+  }
+  return byMember;
+}
+
+const collator = new Intl.Collator();
+
+export interface RowTools {
+  /** Of the season. */
+  labels: ReadonlyMap<number, ContactLabel>;
+  /** "PAID", "Due: 05/03/24", "PENDING" */
+  day: (time: number) => string;
+}
+
+export function membershipRow(
+  contact: Contact,
+  invoices: Invoice[],
+  { labels, day }: RowTools,
+  now = Date.now(),
+): MembershipRow {
+  const places = contact.addressLabels.filter(isLive).flatMap((place) => {
+    const label = labels.get(place.contactLabelId);
+    return label ? [{ place, label }] : [];
+  });
+  const sections = places
+    .filter(({ place }) => !isGuardian(place) && !place.clubRole.isManager)
+    .flatMap(({ label }) => sectionName(label, labels) || []);
+  const age = ageOf(contact.dob);
+  return {
+    contact,
+    invoices,
+    ...figuresOf(invoices, now),
+    teams: places
+      .map(({ place, label }) =>
+        place.clubRole.isManager ? `${label.name}(${place.clubRole.name.charAt(0)})` : label.name,
+      )
+      .join(', '),
+    sections: [...new Set(sections)].join(', '),
+    references: invoices.map((invoice) => reference(invoice, day)).join(', '),
+    days: isDeletedMember(contact) ? -1 : Math.round(daysSince(contact.lastActiveTimestamp, now)),
+    joinedDays: contact.address ? daysSince(contact.address.createdTimestamp, now) : 10_000,
+    age: age === 'Unknown' ? 'unknown' : age,
+    adult: age === 'Unknown' || age > 17,
+  };
+}
+
+function sectionName(label: ContactLabel, labels: ReadonlyMap<number, ContactLabel>): string {
+  if (label.parentContactLabelId < 1) return '';
+  const section = labels.get(label.parentSectionContactLabelId) ?? labels.get(label.parentContactLabelId);
+  return section?.name ?? '';
+}
+
+function reference(invoice: Invoice, day: RowTools['day']): string {
+  const { reference: text, paymentDueTimestamp: due, paidTimestamp: paid, goCardlessStatus } = invoice;
+  if (due <= 1 && paid === -1) return text;
+  const state = paid > 1 ? 'PAID' : goCardlessStatus === 'PENDING' ? 'PENDING' : `Due: ${day(due)}`;
+  return `${text} (${state})`;
+}
+
+const isGuardian = ({ clubRole }: AddressLabel) => clubRole.name === 'Guardian';
+
+export interface Scope {
+  /** Sections and all that is below them; none stands for the whole club. */
+  sectionIds: ReadonlySet<number>;
+  excludedIds: ReadonlySet<number>;
+  labels: ReadonlyMap<number, ContactLabel>;
+  excludeManagers?: boolean;
+}
+
+/** Whom the table shows: members of the chosen sections, without their guardians. */
+export function isInScope(
+  contact: Contact,
+  { sectionIds, excludedIds, labels, excludeManagers }: Scope,
+  { registrationSettings }: Pick<ClubRecord, 'registrationSettings'>,
+): boolean {
+  const { address } = contact;
+  if (!address || isDeletedMember(contact) || isWaiting(contact)) return false;
+  if (registrationSettings?.newMembersInactive && address.inactive !== -1) return false;
+  const places = contact.addressLabels.filter((place) => isLive(place) && labels.has(place.contactLabelId));
+  const sectionOf = (place: AddressLabel) =>
+    labels.get(place.contactLabelId)?.parentSectionContactLabelId ?? 0;
+  const isIn = (place: AddressLabel, ids: ReadonlySet<number>) =>
+    ids.has(sectionOf(place)) || ids.has(place.contactLabelId);
+  if (excludedIds.size && places.some((place) => place.clubRole.isPlayer && isIn(place, excludedIds))) {
+    return false;
+  }
+  const playsElsewhere = places.some((place) => place.clubRole.isPlayer && !isIn(place, sectionIds));
+  return places.some((place) => {
+    if (isGuardian(place) || (excludeManagers && place.clubRole.isManager)) return false;
+    if (!sectionIds.size) return true;
+    return isIn(place, sectionIds) && (place.clubRole.isPlayer || !playsElsewhere);
+  });
+}
+
+export const segments = ['all', 'notAssigned', 'assigned', 'notPaid', 'paid', 'overdue'] as const;
+export type Segment = (typeof segments)[number];
+
+export const isInSegment: Record<Segment, (row: MembershipRow) => boolean> = {
+  all: () => true,
+  notAssigned: ({ status }) => !status,
+  assigned: ({ status }) => !!status,
+  notPaid: ({ status }) => status === 'Assigned',
+  paid: ({ status }) => status === 'Paid',
+  overdue: ({ overdue }) => !!overdue,
+};
+
+export type SortKey = 'fullName' | 'joined' | 'dob' | 'active' | 'productTitle' | 'overdueDate';
+
+const name = ({ contact: { lastName, firstName } }: MembershipRow) => `${lastName} ${firstName}`;
+
+/** Who has left stands after the others, and who has no such value at the end. */
+export function sortedRows(rows: readonly MembershipRow[], key: SortKey, direction: 1 | -1): MembershipRow[] {
+  const value: Record<SortKey, (row: MembershipRow) => string | number> = {
+    fullName: name,
+    productTitle: ({ productTitle }) => productTitle,
+    joined: ({ joinedDays }) => joinedDays,
+    active: ({ days }) => days,
+    dob: ({ contact: { dob }, age }) => (age === 'unknown' ? 0 : dayNumber(dob)),
+    overdueDate: ({ overdue }) => overdue?.paymentDueTimestamp ?? -1,
+  };
+  const of = value[key];
+  const keyed = rows.map((row) => ({ row, value: of(row), hasLeft: isDeletedMember(row.contact) }));
+  return keyed
+    .sort((a, b) => {
+      if (a.hasLeft !== b.hasLeft) return a.hasLeft ? 1 : -1;
+      if (typeof a.value === 'number') return direction * (a.value - Number(b.value));
+      if (!a.value !== !b.value) return a.value ? -1 : 1;
+      return direction * collator.compare(a.value, String(b.value));
+    })
+    .map(({ row }) => row);
+}
+
+/** "31/12/2009" as a number that sorts by the day. */
+function dayNumber(dob: string | null | undefined): number {
+  const [day = 0, month = 0, year = 0] = (dob ?? '').split('/').map(Number);
+  return year * 10_000 + month * 100 + day;
+}
+
+export interface MembershipSummary {
+  allocatedCount: number;
+  payingCount: number;
+  notPayingCount: number;
+  paymentsCount: number;
+  /** Of who hasn't begun to pay. */
+  moneyInvoicedNotPaid: number;
+  moneyReceived: number;
+  /** What follows from who has begun. */
+  moneyDue: number;
+}
+
+export function summaryOfRows(rows: readonly MembershipRow[]): MembershipSummary {
+  const allocated = rows.filter(({ invoices }) =>
+    invoices.some(({ refundedTimestamp }) => refundedTimestamp < 1),
+  );
+  const paying = allocated.filter(({ invoices }) => invoices.some(isPaid));
+  const others = allocated.filter(({ invoices }) => !invoices.some(isPaid));
+  return {
+    allocatedCount: allocated.length,
+    payingCount: paying.length,
+    notPayingCount: others.length,
+    paymentsCount: paying.reduce((count, { invoices }) => count + invoices.filter(isPaid).length, 0),
+    moneyInvoicedNotPaid: sumOf(others.map(({ amountDue }) => amountDue)),
+    moneyReceived: sumOf(paying.map(({ amountPaid }) => amountPaid)),
+    moneyDue: sumOf(paying.flatMap(({ amountDue, amountPaid }) => [amountDue, -amountPaid])),
+  };
+}
+
+/** The products by which a table can be narrowed. */
+export function productTitles(rows: readonly MembershipRow[]): string[] {
+  return [...new Set(rows.flatMap(firstTitles))].sort(collator.compare);
+}
+
+/** With nothing but `noProducts` those who have none. */
+export function withProducts(
+  rows: readonly MembershipRow[],
+  titles: readonly string[],
+  noProducts: boolean,
+): MembershipRow[] {
+  if (noProducts) return rows.filter(({ invoices }) => !invoices.length);
+  return titles.length
+    ? rows.filter((row) => firstTitles(row).some((title) => titles.includes(title)))
+    : [...rows];
+}
+
+const firstTitles = ({ invoices }: MembershipRow) =>
+  invoices
+    .filter(({ firstInstalmentInvoiceId: id = 0 }) => id < 1)
+    .flatMap(({ invoiceProducts }) => invoiceProducts[0]?.title ?? []);

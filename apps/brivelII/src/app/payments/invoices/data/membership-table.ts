@@ -1,0 +1,88 @@
+import type { DateTimeService } from '@app/platform/data/date-time.service';
+import type { ClubRecord } from '@common/wire/session';
+import { type CentreColumns, columnsOf } from './centre-columns';
+import type { MembershipRow, SortKey } from './membership-rows';
+
+/** In the order of downloads. */
+export const membershipColumns = (): CentreColumns =>
+  columnsOf({
+    membershipId: [1, 0, 80],
+    profile: [1, 1, 44],
+    action: [0, 1, 40],
+    fullName: [0, 1, 156],
+    teams: [1, 1, 112],
+    seasonOptIn: [1, 0, 96],
+    active: [1, 0, 116],
+    adultJunior: [1, 0, 96],
+    sections: [1, 0, 200],
+    product: [0, 1, 128],
+    notes: [1, 0, 200],
+    method: [1, 1, 80],
+    references: [1, 0, 400],
+    amount: [0, 1, 72],
+    total: [0, 1, 72],
+    requested: [1, 1, 92],
+    joined: [1, 0, 116],
+    created: [1, 0, 116],
+    age: [1, 0, 130],
+    status: [0, 1, 116],
+    invoices: [1, 0, 280],
+    autoPay: [0, 0, 120],
+  });
+
+/** As they stand beside each other. "dueDate" is there while only late payments are shown. */
+export const shownOrder = [
+  ...['membershipId', 'action', 'profile', 'joined', 'fullName', 'created', 'age', 'teams', 'seasonOptIn'],
+  ...['active', 'adultJunior', 'sections', 'product', 'notes', 'dueDate', 'method', 'references', 'amount'],
+  ...['total', 'requested', 'status', 'autoPay', 'invoices'],
+];
+
+export const sortKeys: Partial<Record<string, SortKey>> = {
+  ...{ joined: 'joined', fullName: 'fullName', age: 'dob', active: 'active', product: 'productTitle' },
+  dueDate: 'overdueDate',
+};
+
+/** Whether a member wants to stay for the season for which the club asks. */
+export function optIn(
+  { contact: { address } }: MembershipRow,
+  { requireOptInSeasonId: season = 0 }: Pick<ClubRecord, 'requireOptInSeasonId'>,
+): 'in' | 'out' | undefined {
+  if (season < 1 || !address) return undefined;
+  return address.requireOptInSeasonId === season
+    ? 'in'
+    : address.optedOutSeasonId === season
+      ? 'out'
+      : undefined;
+}
+
+/** What a file says in a column. Pictures and boxes to tick are left out. */
+export function cellOf(
+  key: string,
+  row: MembershipRow,
+  club: ClubRecord,
+  dates: Pick<DateTimeService, 'toFormat'>,
+): string | number | undefined {
+  const { contact, days, age } = row;
+  const day = (time: number) => (time > 0 ? dates.toFormat(time, 'dd/MM/yy') : '');
+  const cells: Record<string, () => string | number> = {
+    membershipId: () => contact.userAccountId,
+    fullName: () => `${contact.firstName} ${contact.lastName}`,
+    teams: () => row.teams,
+    seasonOptIn: () => (optIn(row, club) === 'in' ? 'Yes' : 'No'),
+    active: () => (days !== 0 && days < 1000 ? days : ''),
+    adultJunior: () => (row.adult ? 'Adult' : 'Under 18'),
+    sections: () => row.sections,
+    product: () => row.productTitle,
+    notes: () => row.invoiceNotes,
+    method: () => row.paymentMethod,
+    references: () => row.references,
+    amount: () => row.amountDue.toFixed(2),
+    total: () => row.amountPaid.toFixed(2),
+    requested: () => day(row.requested),
+    joined: () => row.joinedDays,
+    created: () => day(contact.address.createdTimestamp),
+    age: () => [contact.dob, age === 'unknown' ? '' : age].filter((part) => part !== '' && part).join(', '),
+    status: () => row.status,
+  };
+  return Object.hasOwn(cells, key) ? cells[key]?.() : undefined;
+}

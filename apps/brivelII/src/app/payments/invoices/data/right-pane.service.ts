@@ -1,0 +1,59 @@
+import { Injectable, signal, type Type } from '@angular/core';
+import type { Modal, StackPage } from '@app/shared/modal.service';
+import type { IonNav } from '@ionic/angular/ion-nav';
+
+/** The pages beside a table, one on the other: what can be done with the table, and on it who was chosen there. */
+@Injectable({ providedIn: 'root' })
+export class RightPaneService {
+  /** Without room for two it covers the table. */
+  readonly isOpen = signal(false);
+  private nav?: IonNav;
+  private top?: unknown;
+  /** One step after the other: a stack that still moves takes no other page. */
+  private last: Promise<unknown> = Promise.resolve();
+
+  attach(nav: IonNav | undefined): void {
+    this.nav = nav;
+    this.top = undefined;
+    this.isOpen.set(false);
+  }
+
+  /** The page on which the others stand. */
+  begin<Inputs extends object>(page: StackPage<Inputs>, inputs: NoInfer<Inputs>): Promise<void> {
+    return this.step(async (nav) => {
+      this.top = undefined;
+      await nav.setRoot(await page(), inputs, { animated: false });
+    });
+  }
+
+  /** Takes the place of what was opened before. */
+  show<Inputs extends object, Result>(page: Modal<Inputs, Result>, inputs: NoInfer<Inputs>): Promise<void>;
+  show<Inputs extends object>(page: StackPage<Inputs>, inputs: NoInfer<Inputs>): Promise<void>;
+  show(page: () => Promise<Type<unknown>>, inputs: object): Promise<void> {
+    this.isOpen.set(true);
+    return this.step(async (nav) => {
+      if (await nav.canGoBack()) await nav.popToRoot({ animated: false });
+      this.top = page;
+      await nav.push(await page(), inputs, { animated: false });
+    });
+  }
+
+  shows(page: unknown): boolean {
+    return this.top === page;
+  }
+
+  /** Back to the first page. */
+  clear(): Promise<void> {
+    this.isOpen.set(false);
+    return this.step(async (nav) => {
+      this.top = undefined;
+      if (await nav.canGoBack()) await nav.popToRoot({ animated: false });
+    });
+  }
+
+  private step(move: (nav: IonNav) => Promise<void>): Promise<void> {
+    const next = this.last.then(() => (this.nav ? move(this.nav) : undefined));
+    this.last = next.catch(() => undefined);
+    return next;
+  }
+}

@@ -1,0 +1,175 @@
+import { inject, Injectable } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { type Markup, markup } from '@app/platform/data/markup';
+import { MoneyService } from '@app/platform/data/money.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
+import { ProgressService } from '@app/shared/data/progress.service';
+import { isCollected, planTotal } from '@common/invoices';
+import { ProductType } from '@common/product-type';
+import type { Contact } from '@common/wire/contacts';
+import type { Invoice } from '@common/wire/payments/invoices';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import type { MembershipOption } from './membership-options';
+
+/** More names than this are only counted. */
+const MOST_NAMES = 7;
+const PAUSE = 300;
+
+type Person = Pick<Contact, 'userAccountId' | 'firstName' | 'lastName'>;
+
+/** Gives members a membership or a pass, for which they then pay. */
+@Injectable({ providedIn: 'root' })
+export class SetMembershipService {
+  private readonly alerts = inject(AlertsService);
+  private readonly clubs = inject(ClubService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly language = inject(LanguageService);
+  private readonly money = inject(MoneyService);
+  private readonly progress = inject(ProgressService);
+  private readonly toasts = inject(ToastService);
+
+  /** Whether they are to hear of it. Undefined when the person turned back. */
+  async ask(option: MembershipOption, people: readonly Person[]): Promise<{ notify: boolean } | undefined> {
+    const question = await this.alerts.create({
+      message: this.sentence(option, people),
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'Ok', role: 'ok' },
+      ],
+    });
+    await question.present();
+    if ((await question.onDidDismiss()).role !== 'ok') return undefined;
+    const [only] = people;
+    const notify = await this.alerts.create({
+      header: 'payments.memberships.notifyUser',
+      message: this.language.text('payments.memberships.notifyText', {
+        count: people.length,
+        name: only ? nameOf(only) : '',
+      }),
+      buttons: [
+        { text: 'No', role: 'no' },
+        { text: 'Yes', role: 'yes' },
+      ],
+    });
+    await notify.present();
+    const { role } = await notify.onDidDismiss();
+    return role === 'yes' || role === 'no' ? { notify: role === 'yes' } : undefined;
+  }
+
+  /**
+   * One member. What they were asked for already, and haven't paid, becomes the new membership. False when that
+   * wasn't possible, which the person was told.
+   */
+  async setFor(
+    option: MembershipOption,
+    { userAccountId }: Person,
+    { clubSeasonId, notify, invoices = [] }: { clubSeasonId: number; notify: boolean; invoices?: Invoice[] },
+  ): Promise<Invoice[] | false> {
+    const open = invoices.filter(({ paidTimestamp }) => paidTimestamp === -1);
+    if (!open.length) return this.confirm(option, userAccountId, clubSeasonId, notify);
+    if (open.some((invoice) => invoice.goCardlessStatus || isCollected(invoice))) {
+      await this.tell('payments.memberships.processing', 'payments.memberships.processingText');
+      return false;
+    }
+    const first = open.find(({ firstInstalmentInvoiceId = 0 }) => !firstInstalmentInvoiceId) ?? open[0]!;
+    const updated = await this.cps.transferInvoicesProduct({
+      stripeInvoiceId: first.stripeInvoiceId,
+      stripeInvoiceProductId: option.currentStripeInvoiceProductId,
+      targetUserAccountId: first.userAccountId,
+      notifyUser: notify,
+    });
+    if (updated && updated.length) return updated;
+    await this.tell(undefined, 'payments.memberships.conflict');
+    return false;
+  }
+
+  /** Many, one after another. Answers with the new invoices of those for whom that worked. */
+  async setForAll(
+    option: MembershipOption,
+    people: readonly Person[],
+    clubSeasonId: number,
+    notify: boolean,
+  ): Promise<Map<number, Invoice[]>> {
+    const made = new Map<number, Invoice[]>();
+    await this.progress.each('payments.memberships.setting', people, async (person) => {
+      const invoices = await this.confirm(option, person.userAccountId, clubSeasonId, notify);
+      const name = nameOf(person);
+      if (!invoices) {
+        void this.toasts.presentToast(this.language.text('payments.memberships.failedFor', { name }));
+      } else if (invoices[0] && (invoices[0].paidTimestamp > -1 || isCollected(invoices[0]))) {
+        void this.toasts.presentToast(this.language.text('payments.memberships.hasPaid', { name }));
+      } else {
+        made.set(person.userAccountId, invoices);
+      }
+      if (person !== people.at(-1)) await new Promise((later) => setTimeout(later, PAUSE));
+    });
+    const count = people.length;
+    void this.toasts.presentToast(this.language.text('payments.memberships.invoicesCreated', { count }));
+    return made;
+  }
+
+  private async confirm(
+    { currentStripeInvoiceProductId, stripeProductTypeId }: MembershipOption,
+    userAccountId: number,
+    clubSeasonId: number,
+    notifyUser: boolean,
+  ): Promise<Invoice[] | false> {
+    if (stripeProductTypeId !== ProductType.Membership) {
+      return this.cps.createInvoices({
+        ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, description: '', paymentDueDate: -1 },
+        sendNotification: notifyUser,
+        invoiceItems: [{ stripeInvoiceProductId: currentStripeInvoiceProductId, userAccountId, notes: '' }],
+      });
+    }
+    const answer = await this.cps.confirmMembership({
+      confirmMembershipJson: [{ userAccountId, stripeInvoiceProductId: currentStripeInvoiceProductId }],
+      ...{ notifyUser, clubSeasonId },
+    });
+    return answer && (answer[userAccountId] ?? false);
+  }
+
+  private sentence(option: MembershipOption, people: readonly Person[]): Markup {
+    const isPass = option.stripeProductTypeId === ProductType.Pass;
+    const productTypeName = this.language.text(`payments.memberships.${isPass ? 'pass' : 'membership'}`);
+    const text = (key: string, values: object) =>
+      this.language.text(`payments.memberships.${key}`, {
+        ...{ productTitle: option.title, productTypeName },
+        ...values,
+      });
+    // The names are emphasised, so they are put in after the rest was escaped.
+    const [before = '', after = ''] = text(people.length > 1 ? 'multiSetSentence' : 'setSentence', {
+      [people.length > 1 ? 'memberList' : 'fullName']: HERE,
+    }).split(HERE);
+    return markup`${before}${this.names(people)}${after}${this.instalments(option)}`;
+  }
+
+  private names(people: readonly Person[]): Markup {
+    if (people.length > MOST_NAMES) {
+      return markup`${this.language.text('payments.memberships.members', { count: people.length })}`;
+    }
+    const and = ` ${this.language.text('payments.memberships.and')} `;
+    return people.reduce(
+      (list, person, at) =>
+        markup`${list}${at ? (at === people.length - 1 ? and : ', ') : ''}<strong>${nameOf(person)}</strong>`,
+      markup``,
+    );
+  }
+
+  private instalments(option: MembershipOption): string {
+    const { instalmentCount: count, instalmentPeriod: period, instalmentPeriodType: unit } = option;
+    if (count < 2) return '';
+    const total = this.money.format(planTotal(option), this.clubs.getCurrentClub().currency);
+    return ` ${this.language.text('payments.memberships.plan', { total, count, period, unit })}`;
+  }
+
+  private async tell(header: string | undefined, message: string): Promise<void> {
+    const alert = await this.alerts.create({ header, message, buttons: ['Ok'] });
+    await alert.present();
+    await alert.onDidDismiss();
+  }
+}
+
+const HERE = '\u0001';
+const nameOf = ({ firstName, lastName }: Person) => `${firstName} ${lastName}`;

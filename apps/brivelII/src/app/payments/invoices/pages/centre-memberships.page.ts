@@ -1,0 +1,598 @@
+import {
+  Component,
+  computed,
+  effect,
+  type ElementRef,
+  inject,
+  resource,
+  signal,
+  untracked,
+  viewChild,
+} from '@angular/core';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { broadcastPane } from '@app/chats/chats.screens';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { contactDetail } from '@app/contacts/contacts.screens';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { markup } from '@app/platform/data/markup';
+import { MoneyService } from '@app/platform/data/money.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { ClubService } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import { LongList } from '@app/shared/long-list';
+import { isArchived } from '@common/invoices';
+import { isCurrent, isDeletedMember, isLive, labelsById } from '@common/members';
+import { sumOf } from '@common/money';
+import type { Contact } from '@common/wire/contacts';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { ClubSeason } from '@common/wire/payments/products';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
+import { IonBadge } from '@ionic/angular/ion-badge';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSearchbar } from '@ionic/angular/ion-searchbar';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  addOutline,
+  alertCircle,
+  cardOutline,
+  checkmark,
+  chevronDown,
+  chevronUp,
+  close,
+  megaphoneOutline,
+} from 'ionicons/icons';
+import { AutoPayService } from '../../accounts/data/auto-pay.service';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import { type CentreColumns, withStored } from '../data/centre-columns';
+import type { RightBarMessage } from '../data/centre-messages';
+import {
+  invoicesByMember,
+  isInScope,
+  isInSegment,
+  membershipRow,
+  type MembershipRow,
+  productTitles,
+  type Segment,
+  segments,
+  sortedRows,
+  type SortKey,
+  summaryOfRows,
+  withProducts,
+} from '../data/membership-rows';
+import { cellOf, membershipColumns, optIn, shownOrder, sortKeys } from '../data/membership-table';
+import { PaymentCenterService } from '../data/payment-center.service';
+import { RightPaneService } from '../data/right-pane.service';
+import { plain, searchRows, type SearchWords } from '../data/row-search';
+import { membershipPurchase, membershipTools, type MembershipOutcome } from '../invoices.screens';
+
+const TABLE = 'paymentsCenter';
+const ROW = 48;
+const HEAD = 40;
+
+const sums = ['amount', 'total'];
+
+/** Who is a member of the season, what they owe for it, and who isn't yet. */
+@Component({
+  selector: 'app-centre-memberships',
+  imports: [
+    IonBadge,
+    IonButton,
+    IonContent,
+    IonIcon,
+    IonSearchbar,
+    IonSegment,
+    IonSegmentButton,
+    IonSkeletonText,
+    MoneyPipe,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './centre-memberships.page.html',
+  styleUrl: './centre-memberships.page.css',
+})
+export class PaymentCentreMembershipsPage {
+  private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
+  private readonly attributes = inject(UserAttributesService);
+  private readonly autoPay = inject(AutoPayService);
+  private readonly centre = inject(PaymentCenterService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly dates = inject(DateTimeService);
+  private readonly downloads = inject(DownloadCVSService);
+  private readonly language = inject(LanguageService);
+  private readonly money = inject(MoneyService);
+  private readonly pane = inject(RightPaneService);
+  private readonly sheets = inject(ActionSheetController);
+  private readonly toasts = inject(ToastService);
+
+  protected readonly segments = segments;
+  protected readonly skeletons = [1, 2, 3, 4, 5];
+  protected readonly sortKeys = sortKeys;
+  protected readonly sums = sums;
+
+  protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  protected readonly currency = computed(() => this.club().currency || 'gbp');
+  private readonly allLabels = toSignal(inject(ContactLabelService).allContactLabels);
+  private readonly members = toSignal(this.centre.getMembers());
+  private readonly byId = computed(
+    () => new Map((this.members() ?? []).map((member) => [member.userAccountId, member])),
+  );
+  private readonly sections = toSignal(this.centre.getCurrentClubSection());
+  private readonly helpMarks = toSignal(this.attributes.hasAttribute('adminSearchHelp'));
+
+  private readonly seasonList = resource({
+    params: () => this.club().club || undefined,
+    loader: () => this.cps.getAllClubSeasons({ remembered: true }),
+  });
+  protected readonly seasons = computed(() => (this.seasonList.hasValue() && this.seasonList.value()) || []);
+  protected readonly season = signal<ClubSeason | undefined>(undefined);
+  protected readonly hasNoSeason = signal(false);
+  private readonly report = signal<Invoice[] | undefined>(undefined);
+  protected readonly usesAutoPay = signal(false);
+
+  protected readonly columns = signal<CentreColumns>(membershipColumns());
+  protected readonly segment = signal<Segment>('all');
+  protected readonly currentSort = signal<SortKey>('fullName');
+  protected readonly sortDirection = signal<1 | -1>(1);
+  protected readonly searchList = signal<string[]>([]);
+  protected readonly typed = signal('');
+  protected readonly products = signal<string[]>([]);
+  protected readonly checked = signal<ReadonlySet<number>>(new Set());
+  /** Who is open in the pane. */
+  protected readonly selected = signal(0);
+  /** Ticks only say to whom, then. */
+  private readonly isWriting = signal(false);
+
+  protected readonly searchHelp = computed(() => {
+    const { dravoVoucherId } = this.club();
+    const marks = this.helpMarks() || [];
+    return !marks.some((mark) => mark.dravoVoucherId === dravoVoucherId && mark.value !== 'true');
+  });
+  protected readonly suggestions = computed(() => [
+    ...(this.usesAutoPay() ? ['hasPaymentMethod', '!hasPaymentMethod'] : []),
+    ...new Set([...this.labels().values()].filter((label) => label.displayTeam).map(({ name }) => name)),
+  ]);
+
+  private readonly labels = computed(() => {
+    const season = this.season();
+    const ofSeason = (this.allLabels() ?? []).filter(
+      (label) =>
+        isLive(label) &&
+        (season && isArchived(season) && label.archiveSeasonId
+          ? label.archiveSeasonId === season.clubSeasonId
+          : isCurrent(label)),
+    );
+    return labelsById(ofSeason);
+  });
+
+  private readonly inScope = computed(() => {
+    const [labels, club] = [this.labels(), this.club()];
+    const below = (ids: number[]) => {
+      const found = new Set(ids);
+      // A label stands after those above it only by chance.
+      for (let size = -1; size !== found.size;) {
+        size = found.size;
+        for (const { contactLabelId, parentContactLabelId } of labels.values()) {
+          if (found.has(parentContactLabelId)) found.add(contactLabelId);
+        }
+      }
+      return found;
+    };
+    const ids = (list: { contactLabelId: number }[]) => list.map(({ contactLabelId }) => contactLabelId);
+    const scope = {
+      sectionIds: below(ids(this.sections() ?? [])),
+      excludedIds: below(ids(this.centre.regExclusionGroups)),
+      labels,
+    };
+    return (this.members() ?? []).filter((member) => isInScope(member, scope, club));
+  });
+
+  protected readonly rows = computed<MembershipRow[] | undefined>(() => {
+    const report = this.report();
+    if (!report || !this.members() || !this.labels().size) return undefined;
+    const byMember = invoicesByMember(report);
+    const tools = {
+      labels: this.labels(),
+      day: (time: number) => this.dates.toFormat(time, 'dd/MM/yy'),
+    };
+    return this.inScope().map((member) =>
+      membershipRow(member, byMember.get(member.userAccountId) ?? [], tools),
+    );
+  });
+  private readonly ofProducts = computed(() => {
+    const chosen = this.products();
+    return withProducts(
+      this.rows() ?? [],
+      chosen.filter((title) => title !== NONE),
+      chosen.includes(NONE),
+    );
+  });
+  protected readonly summary = computed(() => summaryOfRows(this.ofProducts()));
+  protected readonly summarySums = computed(() => {
+    const { moneyReceived, moneyDue, moneyInvoicedNotPaid } = this.summary();
+    return [
+      { key: 'received', amount: moneyReceived },
+      { key: 'instalments', amount: moneyDue },
+      { key: 'invoiced', amount: moneyInvoicedNotPaid },
+      { key: 'total', amount: sumOf([moneyReceived, moneyDue, moneyInvoicedNotPaid]) },
+    ];
+  });
+  protected readonly showOverdue = computed(() => this.ofProducts().filter(isInSegment.overdue).length);
+  private readonly sorted = computed(() =>
+    sortedRows(
+      this.ofProducts().filter(isInSegment[this.segment()]),
+      this.currentSort(),
+      this.sortDirection(),
+    ),
+  );
+  private readonly texts = new WeakMap<MembershipRow, string>();
+  protected readonly shown = computed(() =>
+    searchRows(this.sorted(), [...this.searchList(), this.typed()], (row) => this.textOf(row), this.words),
+  );
+  protected readonly visible = computed(() => {
+    const columns = this.columns();
+    return shownOrder
+      .filter((key) => (key === 'dueDate' ? this.segment() === 'overdue' : columns[key]?.visible))
+      .map((key) => ({ key, width: columns[key]?.width ?? 96 }));
+  });
+  protected readonly tableWidth = computed(() =>
+    this.visible().reduce((width, column) => width + column.width, 0),
+  );
+  protected readonly allChecked = computed(
+    () => this.checked().size > 0 && this.shown().every((row) => this.isChecked(row)),
+  );
+
+  private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
+  private readonly body = viewChild<ElementRef<HTMLElement>>('body');
+  protected readonly list = new LongList<MembershipRow>({
+    rows: this.shown,
+    key: ({ contact }) => contact.userAccountId,
+    height: () => ROW,
+    scroller: this.scroller,
+    body: this.body,
+    covered: () => HEAD,
+  });
+
+  private readonly words: SearchWords<MembershipRow> = {
+    hasPaymentMethod: ({ contact }) => this.hasPaymentMethod(contact),
+  };
+
+  constructor() {
+    addIcons({
+      addOutline,
+      alertCircle,
+      cardOutline,
+      checkmark,
+      chevronDown,
+      chevronUp,
+      close,
+      megaphoneOutline,
+    });
+    inject(UserActionService).recordOnce('viewedPaymentsCenterDesktop');
+    effect(() => {
+      const club = this.club();
+      if (club.club) untracked(() => void this.enter());
+    });
+    effect(() => {
+      const season = this.season();
+      if (season) untracked(() => void this.load());
+    });
+    this.centre.rightBarMessages.pipe(takeUntilDestroyed()).subscribe((message) => void this.hear(message));
+  }
+
+  /** What stands in a column without a look of its own. */
+  protected text(key: string, row: MembershipRow): string {
+    const { contact, days, paymentMethod, status } = row;
+    const say = (name: string, values?: Record<string, unknown>) =>
+      this.language.text(`paymentCentre.${name}`, values);
+    const money = (amount: number) => this.money.format(amount, this.currency());
+    const day = (time: number) => (time > 0 ? this.dates.toFormat(time, 'd MMM yy') : '');
+    switch (key) {
+      case 'membershipId':
+        return String(contact.userAccountId);
+      case 'teams':
+        return row.teams;
+      case 'sections':
+        return row.sections;
+      case 'product':
+        return row.productTitle;
+      case 'notes':
+        return row.invoiceNotes;
+      case 'references':
+        return row.references;
+      case 'seasonOptIn': {
+        const answer = optIn(row, this.club());
+        return answer ? say(`optIn.${answer}`) : '';
+      }
+      case 'active':
+        return days < 0 ? '' : days > 9999 ? say('never') : say('days', { count: days });
+      case 'adultJunior':
+        return say(row.adult ? 'adult' : 'junior');
+      case 'dueDate':
+        return day(row.overdue?.paymentDueTimestamp ?? 0);
+      case 'method':
+        return paymentMethod && this.language.text(`payments.types.${paymentMethod}`);
+      case 'amount':
+        return status && money(row.amountDue);
+      case 'total':
+        return status && money(row.amountPaid);
+      case 'requested':
+        return day(row.requested);
+      case 'joined':
+        return say('days', { count: row.joinedDays });
+      case 'created':
+        return day(contact.address.createdTimestamp);
+      case 'age':
+        return row.age === 'unknown' ? '' : `${contact.dob} (${row.age})`;
+      case 'autoPay':
+        return say(this.hasPaymentMethod(contact) ? 'hasMethod' : 'noMethod');
+      default:
+        return row.invoices.map(({ amount }) => money(amount)).join(', ');
+    }
+  }
+
+  protected hideHelp(): Promise<void> {
+    return this.centre.updateSavedSearchHelp(false);
+  }
+
+  protected isChecked({ contact }: MembershipRow): boolean {
+    return this.checked().has(contact.userAccountId);
+  }
+
+  protected sortBy(key: SortKey): void {
+    if (this.currentSort() === key) this.sortDirection.update((direction) => (direction === 1 ? -1 : 1));
+    this.currentSort.set(key);
+  }
+
+  protected setSegment(segment: Segment): void {
+    this.segment.set(segment);
+    if (segment === 'overdue') this.sortBy('overdueDate');
+    else if (this.currentSort() === 'overdueDate') this.currentSort.set('fullName');
+  }
+
+  protected addTag(tag = this.typed()): void {
+    const text = tag.trim();
+    if (text && !this.searchList().includes(text)) this.searchList.update((tags) => [...tags, text]);
+    this.typed.set('');
+  }
+
+  protected removeTag(tag: string): void {
+    this.searchList.update((tags) => tags.filter((other) => other !== tag));
+  }
+
+  protected async changeSeason(): Promise<void> {
+    const sheet = await this.sheets.create({
+      header: this.language.text('paymentCentre.season'),
+      buttons: [
+        ...this.seasons().map((season) => ({ text: season.title, data: season })),
+        { text: this.language.text('Cancel'), role: 'cancel' },
+      ],
+    });
+    await sheet.present();
+    const { data } = await sheet.onDidDismiss<ClubSeason | undefined>();
+    if (!data || data.clubSeasonId === this.season()?.clubSeasonId) return;
+    this.centre.regExclusionGroups = [];
+    this.centre.setCurrentClubSection([]);
+    this.products.set([]);
+    this.report.set(undefined);
+    this.season.set(data);
+  }
+
+  protected chooseSections(): Promise<boolean> {
+    return this.centre.clubSectionMenu();
+  }
+
+  protected async selectIndividual(row: MembershipRow): Promise<void> {
+    const { contact, invoices } = row;
+    if (this.isWriting() || isDeletedMember(contact)) return;
+    if (this.selected() === contact.userAccountId) {
+      this.selected.set(0);
+      return this.pane.clear();
+    }
+    this.selected.set(contact.userAccountId);
+    await this.pane.show(contactDetail, {
+      ...{ contactId: contact.userAccountId, contact, adminView: true, invoices },
+      adminSource: 'paymentsCenter',
+    });
+  }
+
+  protected check({ contact }: MembershipRow, isChecked: boolean): void {
+    const others = [...this.checked()].filter((id) => id !== contact.userAccountId);
+    this.setChecked(isChecked ? [...others, contact.userAccountId] : others);
+  }
+
+  protected checkAll(isChecked: boolean): void {
+    this.setChecked(isChecked ? this.shown().map(({ contact }) => contact.userAccountId) : []);
+  }
+
+  /** Gives one member a membership, or another one. */
+  protected async assignMembership({ contact, invoices }: MembershipRow): Promise<void> {
+    this.selected.set(contact.userAccountId);
+    await this.pane.show(membershipPurchase, {
+      targetUserAccountId: contact.userAccountId,
+      adminView: true,
+      invoices: invoices.filter(({ paidTimestamp }) => paidTimestamp === -1),
+      callBack: () => void this.assigned(),
+    });
+  }
+
+  /** Writes to those who are ticked. */
+  protected async sendNotifications(): Promise<void> {
+    if (!this.checked().size) return this.toasts.presentToast('paymentCentre.chooseFirst');
+    this.isWriting.set(true);
+    await this.pane.show(broadcastPane, {
+      ...{ sendType: 'broadcast', showChoice: true, isModal: true, adminSource: 'paymentsCenter' },
+      callBack: () => {
+        this.isWriting.set(false);
+        this.setChecked([]);
+      },
+    });
+  }
+
+  private setChecked(ids: number[]): void {
+    this.checked.set(new Set(ids));
+    this.cps.setSelectedUsers(this.selectedUsers());
+    if (this.isWriting()) return;
+    if (!ids.length) return void this.pane.clear();
+    this.selected.set(0);
+    if (this.pane.shows(membershipPurchase)) return;
+    void this.pane.show(membershipPurchase, {
+      targetUserAccountId: this.account.getCurrentUser().userAccountId,
+      ...{ multiSelect: true, adminView: true },
+      callBack: (outcome: MembershipOutcome) => void this.assigned(outcome),
+    });
+  }
+
+  private selectedUsers(): Contact[] {
+    const ids = this.checked();
+    return (this.rows() ?? []).map(({ contact }) => contact).filter((one) => ids.has(one.userAccountId));
+  }
+
+  /** Somebody has a new membership. */
+  private async assigned(outcome?: MembershipOutcome): Promise<void> {
+    const done = outcome?.byMember ? new Set(outcome.byMember.keys()) : this.checked();
+    this.checked.set(new Set([...this.checked()].filter((id) => !done.has(id))));
+    this.cps.setSelectedUsers(this.selectedUsers());
+    this.selected.set(0);
+    await this.pane.clear();
+    await this.load();
+  }
+
+  private async enter(): Promise<void> {
+    const club = this.club();
+    await this.pane.begin(membershipTools, {});
+    this.columns.set(withStored(membershipColumns(), await this.centre.getStoredColumns(TABLE, club)));
+    this.usesAutoPay.set(await this.autoPay.checkClubAutoPay(club));
+    if (this.usesAutoPay()) {
+      this.columns.update((columns) => ({
+        ...columns,
+        autoPay: { optional: false, visible: true, width: 120 },
+      }));
+    }
+    const season = this.centre.currentSeason ?? (await this.cps.getCurrentClubSeason());
+    if (club.club !== this.club().club) return;
+    if (season) this.season.set(season);
+    else this.hasNoSeason.set(true);
+  }
+
+  private async load(full = false): Promise<void> {
+    const season = this.season();
+    if (!season) return;
+    this.centre.currentSeason = season;
+    const filter = { clubSeasonId: season.clubSeasonId, invoiceSearchField: 'created' };
+    const invoices = await this.cps.getMembershipInvoiceReport(filter, full || !this.report());
+    if (season !== this.season()) return;
+    if (!invoices) {
+      const alert = await this.alerts.create({
+        header: 'Error Loading Data',
+        message: 'paymentCentre.notLoaded',
+        buttons: ['Ok'],
+      });
+      return alert.present();
+    }
+    this.centre.backUpInvoices = invoices;
+    this.report.set(invoices);
+  }
+
+  private async hear(message: RightBarMessage): Promise<void> {
+    if (message.action === 'manageColumns') await this.manageColumns();
+    if (message.action === 'downloadView') await this.prepForDownload();
+    if (message.action === 'filterByProduct') await this.filterByProduct();
+    if (message.action === 'sendNotifications') await this.sendNotifications();
+    if (message.action === 'usefulSearches') await this.usefulSearches();
+    if (message.action === 'contactUpdated') this.centre.pushMembers(message.contact);
+  }
+
+  private async manageColumns(): Promise<void> {
+    await this.centre.manageColumns(
+      {
+        columns: this.columns,
+        setColumns: (columns) => {
+          this.columns.set(columns);
+          void this.centre.setStoredColumns(TABLE, columns, this.club());
+        },
+      },
+      'columns',
+    );
+  }
+
+  protected hasPaymentMethod({ userAccountId, address }: Contact): boolean {
+    const payer = this.byId().get(address.autoPayerId || userAccountId);
+    return !!payer?.address.clubData?.autoPay?.paymentMethod;
+  }
+
+  private textOf(row: MembershipRow): string {
+    const known = this.texts.get(row);
+    if (known !== undefined) return known;
+    const { contact, teams, sections, productTitle, references, invoiceNotes, status } = row;
+    const text = plain(
+      [
+        ...[`${contact.firstName} ${contact.lastName}`, contact.email, teams, sections, productTitle],
+        ...[references, invoiceNotes, status, String(contact.userAccountId)],
+      ].join('\n'),
+    );
+    this.texts.set(row, text);
+    return text;
+  }
+
+  private async prepForDownload(): Promise<void> {
+    const [columns, club] = [this.columns(), this.club()];
+    const known = this.shown()[0];
+    const keys = Object.keys(columns).filter(
+      (key) => columns[key]?.visible && known && cellOf(key, known, club, this.dates) !== undefined,
+    );
+    if (!keys.length) return this.toasts.presentToast('paymentCentre.nothingToDownload');
+    const header = keys.map((key) => this.language.text(`manageClub.paymentsCenter.columns.${key}`));
+    const cells = this.shown().map((row) => keys.map((key) => cellOf(key, row, club, this.dates) ?? ''));
+    await this.downloads.makeCVS(header, cells, 'memberships');
+  }
+
+  private async filterByProduct(): Promise<void> {
+    const titles = [NONE, ...productTitles(this.rows() ?? [])];
+    const alert = await this.alerts.create({
+      header: 'paymentCentre.filterByProduct',
+      backdropDismiss: false,
+      inputs: titles.map((value) => ({
+        ...{ type: 'checkbox', value, checked: this.products().includes(value) },
+        label: value === NONE ? this.language.text('paymentCentre.noProducts') : value,
+      })),
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'Ok', role: 'ok' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: string[] }>();
+    if (role === 'ok') this.products.set(data?.values ?? []);
+  }
+
+  private async usefulSearches(): Promise<void> {
+    const text = (key: string) => this.language.text(`paymentCentre.search.${key}`);
+    const alert = await this.alerts.create({
+      header: 'paymentCentre.search.title',
+      message: markup`${text('explain')}${this.usesAutoPay() ? markup`<br/><br/>${text('autoPay')}` : ''}`,
+      buttons: [
+        ...(this.searchHelp() ? [] : [{ text: 'paymentCentre.search.showHelp', role: 'show' }]),
+        { text: 'Ok', role: 'cancel' },
+      ],
+    });
+    await alert.present();
+    if ((await alert.onDidDismiss()).role === 'show') await this.centre.updateSavedSearchHelp(true);
+  }
+}
+
+/** Those who have no product. */
+const NONE = 'No Products';

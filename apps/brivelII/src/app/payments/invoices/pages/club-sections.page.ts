@@ -1,0 +1,102 @@
+import { Component, input, linkedSignal } from '@angular/core';
+import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { ContactLabel } from '@common/wire/contacts';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSelect } from '@ionic/angular/ion-select';
+import { IonSelectOption } from '@ionic/angular/ion-select-option';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import type { SectionChoice } from '../invoices.screens';
+
+type Use = 'shown' | 'hidden' | 'excluded';
+
+/** Which of the club's sections a table shows, and whose players it leaves out. */
+@Component({
+  selector: 'app-club-sections',
+  imports: [
+    ContactLabelIconComponent,
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSelect,
+    IonSelectOption,
+    IonToolbar,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  template: `
+    <app-vimbly-header [otherTitle]="'clubSections.title' | translate" [swipeClose]="false" />
+    <ion-content>
+      <p class="soft">{{ 'clubSections.explain' | translate }}</p>
+      <ion-list>
+        @for (section of sections(); track section.contactLabelId) {
+          <ion-item>
+            <app-contact-label-icon slot="start" [contactLabel]="section" />
+            <ion-label class="clip">{{ section.name }}</ion-label>
+            <ion-select
+              slot="end"
+              interface="popover"
+              [attr.aria-label]="section.name"
+              [value]="useOf(section)"
+              (ionChange)="use(section, $event.detail.value)"
+            >
+              @for (way of ways; track way) {
+                <ion-select-option [value]="way">{{ 'clubSections.' + way | translate }}</ion-select-option>
+              }
+            </ion-select>
+          </ion-item>
+        }
+      </ion-list>
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        <ion-button expand="block" (click)="show()">{{ 'clubSections.show' | translate }}</ion-button>
+        <ion-button expand="block" fill="clear" (click)="close({ chosen: [], excluded: [] })">{{
+          'clubSections.all' | translate
+        }}</ion-button>
+      </ion-toolbar>
+    </ion-footer>
+  `,
+})
+export class ClubSectionsPage extends ModalScreen<SectionChoice> {
+  readonly sections = input.required<ContactLabel[]>();
+  readonly chosen = input.required<ContactLabel[]>();
+  readonly excluded = input.required<ContactLabel[]>();
+
+  protected readonly ways: Use[] = ['shown', 'hidden', 'excluded'];
+  private readonly uses = linkedSignal(() => {
+    const ids = (labels: ContactLabel[]) => new Set(labels.map(({ contactLabelId }) => contactLabelId));
+    const [shown, excluded] = [ids(this.chosen()), ids(this.excluded())];
+    return new Map(
+      this.sections().map(({ contactLabelId: id }): [number, Use] => [
+        id,
+        excluded.has(id) ? 'excluded' : shown.has(id) || !shown.size ? 'shown' : 'hidden',
+      ]),
+    );
+  });
+
+  protected useOf({ contactLabelId }: ContactLabel): Use {
+    return this.uses().get(contactLabelId) ?? 'hidden';
+  }
+
+  protected use({ contactLabelId }: ContactLabel, way: Use): void {
+    this.uses.update((uses) => new Map(uses).set(contactLabelId, way));
+  }
+
+  protected async show(): Promise<void> {
+    const of = (way: Use) => this.sections().filter((section) => this.useOf(section) === way);
+    const [shown, excluded] = [of('shown'), of('excluded')];
+    const isAll = shown.length + excluded.length === this.sections().length;
+    await this.close({ chosen: isAll ? [] : shown, excluded });
+  }
+}

@@ -1,0 +1,340 @@
+import { Component, computed, effect, inject, input, resource, signal, untracked } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { Router } from '@angular/router';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { RegistrationDeskService } from '@app/home/data/registration-desk.service';
+import { hasPage } from '@app/home/data/tabs';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ClubService } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { Task } from '@app/shared/task';
+import { ageOf, relativeIds } from '@common/members';
+import { ProductType } from '@common/product-type';
+import type { Contact } from '@common/wire/contacts';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { ClubSeason, Product, ProductGroup } from '@common/wire/payments/products';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonModalToken } from '@ionic/angular/ion-modal-token';
+import { IonNav } from '@ionic/angular/ion-nav';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close } from 'ionicons/icons';
+import { firstValueFrom } from 'rxjs';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import { removeMatchingProducts } from '../../products/data/folded-products';
+import { isForSale, liveLabelIds } from '../../products/data/offered-products';
+import { ProductGroupService } from '../../products/data/product-group.service';
+import { MembershipProductCardComponent } from '../components/membership-product-card.component';
+import { MembershipProductComponent, type TeamChoice } from '../components/membership-product.component';
+import { BuyProductService } from '../data/buy-product.service';
+import { isOffered, type MembershipOption, optionsOf } from '../data/membership-options';
+import { PaymentUtilsService } from '../data/payment-utils.service';
+import { SetMembershipService } from '../data/set-membership.service';
+import { type MembershipInputs, type MembershipOutcome, membershipPurchase } from '../invoices.screens';
+
+/** So many of those who are ticked are named. */
+const FEW = 5;
+
+/**
+ * What a member can buy for themselves or a child, or what those who run the club give to members: the products, the
+ * prices of one of them, and the teams that are joined with it. Each step is a page of its own.
+ */
+@Component({
+  selector: 'app-membership-product-list',
+  imports: [
+    ContactLabelIconComponent,
+    DateTimePipe,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonSkeletonText,
+    IonToolbar,
+    MembershipProductCardComponent,
+    MembershipProductComponent,
+    SafePipe,
+    StandardHeaderComponent,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './membership-purchase.page.html',
+  styleUrl: './membership-purchase.page.css',
+})
+export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly buying = inject(BuyProductService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly desk = inject(RegistrationDeskService);
+  private readonly groups = inject(ProductGroupService);
+  private readonly isModal = !!inject(IonModalToken, { optional: true });
+  private readonly navigation = inject(NavController);
+  private readonly payments = inject(PaymentUtilsService);
+  private readonly router = inject(Router);
+  private readonly setting = inject(SetMembershipService);
+  private readonly stack = inject(IonNav, { optional: true });
+
+  // From the address they are texts.
+  readonly targetUserAccountId = input<number | string>();
+  readonly stripeProductId = input<number | string>();
+  /** The price whose teams are being chosen. */
+  readonly detail = input<number | string>();
+  readonly adminView = input<boolean>();
+  /** What the member was asked for already. */
+  readonly invoices = input<Invoice[]>();
+  readonly onlyShowProductTypeId = input<ProductType>();
+  readonly callBack = input<(outcome: MembershipOutcome) => void>();
+  readonly clubSeason = input<ClubSeason>();
+  /** For all who are ticked in the table beside it. */
+  readonly multiSelect = input<boolean>();
+  readonly previewFromProducts = input<boolean>();
+  readonly productGroup = input<ProductGroup>();
+
+  protected readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
+  protected readonly contactLabels = toSignal(inject(ContactLabelService).currentContactLabels);
+  private readonly members = toSignal(this.book.viewAddressBook);
+  protected readonly selectedUsers = toSignal(this.cps.getSelectedUsers(), { initialValue: [] });
+
+  protected readonly few = FEW;
+  private readonly productId = computed(() => Number(this.stripeProductId() ?? 0));
+  private readonly optionId = computed(() => Number(this.detail() ?? 0));
+  protected readonly isShowOptions = computed(() => this.productId() > 0);
+
+  /** Oneself, a child, or for those who keep the books anybody. An address can't name others. */
+  protected readonly setMembershipFor = computed<Contact | undefined>(() => {
+    this.members();
+    const id = Number(this.targetUserAccountId() ?? 0);
+    const { userAccountId, voucherAdministrator, address, dependants } = this.currentUser();
+    const mayAll = !!voucherAdministrator || !!address?.clubAccesses?.access?.isTreasurer;
+    const own = [userAccountId, ...relativeIds(dependants, this.currentClub().addressBookId)];
+    return id > 0 && (own.includes(id) || mayAll || this.adminView())
+      ? this.book.getContactSync(id)
+      : undefined;
+  });
+  protected readonly hasDependants = computed(
+    () => relativeIds(this.currentUser().dependants, this.currentClub().addressBookId).length > 0,
+  );
+  protected readonly showsMember = computed(() => {
+    const member = this.setMembershipFor();
+    const isOther = !!member && member.userAccountId !== this.currentUser().userAccountId;
+    return (
+      !this.multiSelect() && !this.previewFromProducts() && !!member && (isOther || this.hasDependants())
+    );
+  });
+
+  private readonly shelf = resource({
+    params: () => ({ club: this.currentClub().club, given: this.clubSeason() }),
+    loader: async ({ params: { given } }) => {
+      const season = given ?? (await this.cps.getCurrentClubSeason());
+      if (!season) return undefined;
+      const [products, groups] = await Promise.all([
+        this.cps.getProducts(season.clubSeasonId, false, true),
+        this.groups.getClubProductGroups(season.clubSeasonId),
+      ]);
+      return { season, products: products || [], groups: (groups && groups.productGroups) || [] };
+    },
+  });
+  protected readonly known = computed(() => (this.shelf.hasValue() ? this.shelf.value() : undefined));
+  protected readonly isLoading = computed(() => this.shelf.isLoading());
+
+  /** Besides memberships, what the club offers with them; nobody is offered a pass that they have. */
+  private readonly extras = resource({
+    params: () => (this.adminView() ? undefined : this.setMembershipFor()),
+    loader: ({ params }) => this.payments.getProductsToDisplay(params, 'membershipOptions'),
+  });
+  /** It has no address of its own. */
+  private readonly openGroup = signal<ProductGroup | undefined>(undefined);
+  protected readonly group = computed(() => this.productGroup() ?? this.openGroup());
+  private readonly offered = computed<Product[]>(() => {
+    const { products = [] } = this.known() ?? {};
+    const group = this.group();
+    if (group) {
+      return group.linkedProducts.flatMap(
+        ({ stripeProductId: id, product }) =>
+          product ?? products.find(({ stripeProductId }) => stripeProductId === id) ?? [],
+      );
+    }
+    const kind = this.onlyShowProductTypeId() ?? ProductType.Membership;
+    const ofKind = products.filter((product) => isForSale(product) && product.stripeProductTypeId === kind);
+    const member = this.setMembershipFor();
+    if (this.adminView() || !member) return this.adminView() ? ofKind : [];
+    const own = liveLabelIds(member.addressLabels);
+    const memberships = ofKind.filter((product) => isOffered(product, own, ageOf(member.dob)));
+    return [...memberships, ...((this.extras.hasValue() && this.extras.value()) || [])];
+  });
+  private readonly folded = computed(() =>
+    this.group() || this.adminView()
+      ? { matchedGroups: [], newProductList: this.offered() }
+      : removeMatchingProducts(this.known()?.groups ?? [], this.offered(), { trim: true }),
+  );
+  protected readonly matchedProductGroups = computed(() => this.folded().matchedGroups);
+  protected readonly memProducts = computed(() => this.folded().newProductList);
+
+  protected readonly product = computed(() =>
+    this.known()?.products.find(
+      ({ stripeProductId, concessionaryProducts }) =>
+        stripeProductId === this.productId() ||
+        concessionaryProducts.some((row) => row.stripeProductId === this.productId()),
+    ),
+  );
+  private readonly choice = signal<TeamChoice | undefined>(undefined);
+  protected readonly memOptionsProducts = computed<MembershipOption[]>(() => {
+    const product = this.product();
+    if (!product) return [];
+    const options = optionsOf(product, !!this.adminView());
+    const chosen = options.filter(({ stripeProductId }) => stripeProductId === this.optionId());
+    return chosen.length ? chosen : options;
+  });
+  /** The teams of the one price that was chosen, when there are several. */
+  protected readonly contactLabelOptions = computed(() => {
+    const [option, another] = this.memOptionsProducts();
+    if (!this.optionId() || !option || another || option.boughtContactLabelIds.length < 2) return undefined;
+    return (this.contactLabels() ?? []).filter(({ contactLabelId }) =>
+      option.boughtContactLabelIds.includes(contactLabelId),
+    );
+  });
+  protected readonly canBuy = computed(() => {
+    const choice = this.choice();
+    return !!choice?.selectedTeamIds.length && !choice.disableButtonInfo && !this.previewFromProducts();
+  });
+
+  /** The price that is being bought or given. */
+  protected readonly inProgress = signal(0);
+
+  constructor() {
+    super();
+    addIcons({ close });
+    effect(() => {
+      if (this.setMembershipFor() && !this.adminView()) untracked(() => void this.checkRegistration());
+    });
+  }
+
+  protected readonly pay = new Task(async (option: MembershipOption) => {
+    const [member, season] = [this.setMembershipFor(), this.known()?.season];
+    if (!member || !season || this.previewFromProducts()) return;
+    this.inProgress.set(option.stripeProductId);
+    const result = await this.buying
+      .buy(option, member.userAccountId, season.clubSeasonId)
+      .finally(() => this.inProgress.set(0));
+    if (result === undefined) return;
+    if (this.isModal) return this.close({});
+    // What isn't paid yet waits there.
+    const prefix = this.router.url.startsWith('/app/') ? '/app/payments' : '/payments';
+    if (hasPage('payments', this.router.config)) await this.navigation.navigateBack(prefix);
+    else await this.navigation.pop();
+  });
+
+  protected payForTeams(): void {
+    const [option] = this.memOptionsProducts();
+    if (option) void this.pay.run({ ...option, selectedContactLabelIds: this.choice()?.selectedTeamIds });
+  }
+
+  protected chooseTeams(choice: TeamChoice): void {
+    this.choice.set(choice);
+  }
+
+  /** Gives it to the member, or to all who are ticked. */
+  protected async setMembership(option: MembershipOption): Promise<void> {
+    const season = this.known()?.season;
+    const member = this.setMembershipFor();
+    const people = this.multiSelect() ? this.selectedUsers() : member ? [member] : [];
+    if (!season || !people.length || this.inProgress()) return;
+    const wish = await this.setting.ask(option, people);
+    if (!wish) return;
+    const { clubSeasonId } = season;
+    this.inProgress.set(option.stripeProductId);
+    try {
+      if (this.multiSelect()) {
+        const made = await this.setting.setForAll(option, people, clubSeasonId, wish.notify);
+        return await this.finish({ byMember: made });
+      }
+      const invoices = await this.setting.setFor(option, people[0]!, {
+        ...{ clubSeasonId, notify: wish.notify, invoices: this.invoices() },
+      });
+      if (invoices) await this.finish({ invoices });
+    } finally {
+      this.inProgress.set(0);
+    }
+  }
+
+  protected async showOptions({ stripeProductId, stripeProductTypeId }: Product): Promise<void> {
+    const pass = `payments/pass/${stripeProductId}`;
+    const isOnCard: number[] = [ProductType.Pass, ProductType.Merchandise];
+    if (!this.adminView() && isOnCard.includes(stripeProductTypeId) && hasPage(pass, this.router.config)) {
+      return void (await this.navigation.navigateForward(`/app/${pass}`));
+    }
+    await this.go({ stripeProductId });
+  }
+
+  protected async showGroup(group: ProductGroup): Promise<void> {
+    if (this.stack) await this.go({ productGroup: group });
+    else this.openGroup.set(group);
+  }
+
+  protected async showGroupOptions({ stripeProductId: detail, boughtContactLabelIds }: MembershipOption) {
+    if (this.adminView() || boughtContactLabelIds.length < 2 || this.contactLabelOptions()) return;
+    await this.go({ stripeProductId: this.productId(), detail });
+  }
+
+  /** The next step: on the stack on which this page stands, else at an address of its own. */
+  private async go(next: Partial<MembershipInputs>): Promise<void> {
+    const targetUserAccountId = Number(this.targetUserAccountId() ?? 0);
+    if (this.stack) {
+      const inputs: MembershipInputs = {
+        targetUserAccountId,
+        ...{ adminView: this.adminView(), invoices: this.invoices(), callBack: this.callBack() },
+        ...{ clubSeason: this.known()?.season, multiSelect: this.multiSelect() },
+        previewFromProducts: this.previewFromProducts(),
+        ...next,
+      };
+      await this.stack.push(await membershipPurchase(), inputs);
+      return;
+    }
+    const { stripeProductId, detail } = next;
+    const prefix = this.router.url.startsWith('/app/') ? '/app' : '';
+    const path = [targetUserAccountId, stripeProductId, detail].filter(Boolean).join('/');
+    await this.navigation.navigateForward(`${prefix}/payments/membership/${path}`);
+  }
+
+  private async finish(outcome: MembershipOutcome): Promise<void> {
+    const callBack = this.callBack();
+    if (callBack) callBack(outcome);
+    else await this.close(outcome);
+  }
+
+  /** Some clubs want to know their members before these pay. */
+  private async checkRegistration(): Promise<void> {
+    if (!this.currentClub().registrationSettings?.['registrationCompulsory']) return;
+    if (!(await firstValueFrom(this.desk.formDue))) return;
+    await this.navigation.pop();
+    const alert = await this.alerts.create({
+      header: 'Answers required',
+      message: 'payments.memberships.answersRequired',
+      backdropDismiss: false,
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'Continue', role: 'continue' },
+      ],
+    });
+    await alert.present();
+    if ((await alert.onDidDismiss()).role === 'continue') await this.desk.openRegistrationForm();
+  }
+}

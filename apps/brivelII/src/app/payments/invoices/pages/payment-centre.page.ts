@@ -1,0 +1,133 @@
+import { Component, computed, DestroyRef, effect, inject, viewChild } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { NavigationEnd, Router } from '@angular/router';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { IonBadge } from '@ionic/angular/ion-badge';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonNav } from '@ionic/angular/ion-nav';
+import { IonRouterOutlet } from '@ionic/angular/ion-router-outlet';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { desktopOutline } from 'ionicons/icons';
+import { filter, map, startWith } from 'rxjs';
+import { centrePages } from '../data/centre-pages';
+import { RightPaneService } from '../data/right-pane.service';
+
+/** Where treasurers keep the club's books: a table, and beside it what was chosen there. It needs a wide window. */
+@Component({
+  selector: 'app-payment-centre',
+  imports: [
+    IonBadge,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonNav,
+    IonRouterOutlet,
+    IonSegment,
+    IonSegmentButton,
+    StandardHeaderComponent,
+    TranslatePipe,
+  ],
+  template: `
+    @if (isMobile()) {
+      <ion-header>
+        <app-standard-header
+          [backButton]="true"
+          defaultHref="/app/dashboard"
+          [title]="'paymentCentre.title' | translate"
+        />
+      </ion-header>
+      <ion-content>
+        <div class="empty">
+          <ion-icon name="desktop-outline" />
+          <h2>{{ 'paymentCentre.onDesktop' | translate }}</h2>
+          <p>{{ 'paymentCentre.explain' | translate }}</p>
+        </div>
+      </ion-content>
+    } @else {
+      <div class="panes desk" [class.open]="pane.isOpen()">
+        <div class="main">
+          <ion-segment
+            scrollable
+            [value]="page()"
+            [attr.aria-label]="'paymentCentre.title' | translate"
+            (ionChange)="open($event.detail.value)"
+          >
+            @for (one of pages; track one.path) {
+              <ion-segment-button layout="icon-start" [value]="one.path">
+                {{ one.label | translate }}
+                @if (one.count?.(); as count) {
+                  <ion-badge>{{ count }}</ion-badge>
+                }
+              </ion-segment-button>
+            }
+          </ion-segment>
+          <div class="outlet"><ion-router-outlet /></div>
+        </div>
+        <div class="side"><ion-nav class="paymentCenterRight" /></div>
+      </div>
+    }
+  `,
+  styles: `
+    .main {
+      display: flex;
+      flex-direction: column;
+    }
+    ion-segment {
+      flex: none;
+      inline-size: fit-content;
+      max-inline-size: calc(100% - 32px);
+      margin: var(--space-3) var(--space-4) 0;
+    }
+    .outlet {
+      position: relative;
+      flex: 1;
+      min-block-size: 0;
+    }
+    h2 {
+      text-wrap: balance;
+    }
+    ion-icon {
+      font-size: 64px;
+    }
+  `,
+  host: { class: 'ion-page' },
+})
+export class PaymentCentrePage {
+  protected readonly pane = inject(RightPaneService);
+  private readonly navigation = inject(NavController);
+  private readonly router = inject(Router);
+
+  protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
+    requireSync: true,
+  });
+  private readonly nav = viewChild(IonNav);
+  protected readonly pages = centrePages();
+  private readonly address = toSignal(
+    this.router.events.pipe(
+      filter((event) => event instanceof NavigationEnd),
+      map(() => this.router.url),
+      startWith(this.router.url),
+    ),
+    { requireSync: true },
+  );
+  protected readonly page = computed(() => /paymentCenter\/(\w+)/.exec(this.address())?.[1] ?? 'memberships');
+
+  constructor() {
+    addIcons({ desktopOutline });
+    effect(() => this.pane.attach(this.nav()));
+    inject(DestroyRef).onDestroy(() => this.pane.attach(undefined));
+  }
+
+  protected async open(path: unknown): Promise<void> {
+    if (path === this.page()) return;
+    const base = this.router.url.split('/paymentCenter')[0] ?? '';
+    await this.navigation.navigateRoot(`${base}/paymentCenter/${String(path)}`, { animated: false });
+  }
+}

@@ -1,0 +1,35 @@
+import { expect, test } from '../journey';
+
+test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
+test.slow();
+
+test('a treasurer gives members a membership, and finds what is late', async ({ page, server }, {
+  project,
+}) => {
+  await page.goto('/app/manage/md/paymentCenter/memberships');
+  if (project.name === 'phone') {
+    await expect(page.getByText('Please open this on a computer', { exact: true })).toBeVisible();
+    return;
+  }
+  const table = page.locator('app-centre-memberships');
+  await table.locator('ion-segment-button', { hasText: 'Not assigned' }).click();
+  const row = table
+    .locator('tbody tr')
+    .filter({ has: page.getByRole('checkbox') })
+    .first();
+  const name = (await row.getByRole('checkbox').getAttribute('aria-label')) ?? '';
+  await row.getByRole('checkbox').check();
+
+  const pane = page.locator('app-membership-product-list').last();
+  await expect(pane.getByText(name, { exact: true })).toBeVisible();
+  await pane.getByRole('button', { name: /^Adult membership From/ }).click();
+  await page.locator('app-membership-product-option').getByRole('button', { name: 'Set' }).first().click();
+  await page.getByRole('button', { name: 'Ok', exact: true }).click();
+  await page.getByRole('button', { name: 'No', exact: true }).click();
+  // An open question hides the table from roles, not from the eye.
+  await expect(table.locator(`input[aria-label="${name}"]`)).toHaveCount(0);
+  expect(server.received('confirmMembership')).toHaveLength(1);
+
+  await table.locator('ion-segment-button', { hasText: 'Overdue' }).click();
+  await expect(table.getByRole('columnheader', { name: 'Due' })).toBeVisible();
+});
