@@ -197,6 +197,10 @@ export const Environment = {
   },
   /** Codes of the clubs that only show how direct debits work: no real money leaves their members' bank accounts. */
   sandboxClubs: [] as string[],
+  /** Codes of the clubs in which a cheaper membership can lead to other teams than the full one. */
+  teamsByConcessionClubs: [] as string[],
+  /** Pages of the agency that claims the tax on donations to British clubs. */
+  giftAid: { login: '', learnMore: '' },
 
   /** Where people prove who they are with another account. The local server plays each of them. */
   signIn: {

@@ -114,7 +114,7 @@ export interface MediaMethods {
       width: number;
       /** Without its extension. */
       originalFileName: string;
-      tags?: 'WALKON';
+      tags?: 'WALKON' | 'PRODUCT';
     };
     reply: { clubMedia: ClubMedia; uploadUri: string };
   };

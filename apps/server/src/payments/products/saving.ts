@@ -91,6 +91,7 @@ function concessionOf(shop: Shop, product: Product, sent: SentConcession): Conce
     title: concession.concessionType,
     displayName: displayname?.trim() || null,
     description: sent.description ?? known?.description ?? '',
+    accountsReference: sent.accountsReference ?? known?.accountsReference,
     ...{ cost, costCash: sent.costCash ?? known?.costCash ?? cost },
     instalmentCost: sent.instalmentCost ?? known?.instalmentCost ?? 0,
     instalmentCostCash: sent.instalmentCostCash ?? sent.instalmentCost ?? known?.instalmentCostCash ?? 0,

@@ -21,6 +21,7 @@ import {
   megaphoneOutline,
   personAddOutline,
   playCircleOutline,
+  pricetagsOutline,
   shieldOutline,
   trophyOutline,
 } from 'ionicons/icons';
@@ -46,6 +47,7 @@ const more: Entry[] = [
     link: { funcName: 'sendNotifications' },
   },
   { label: 'adminMenu.fine', icon: 'cash-outline', link: { funcName: 'fineMember' } },
+  { label: 'adminMenu.products', icon: 'pricetags-outline', link: { appPath: '/app/manage/products' } },
   { label: 'adminMenu.manageClub', icon: 'shield-outline', link: { appPath: '/app/manage' } },
   { label: 'adminMenu.customiseApp', icon: 'brush-outline', link: { funcName: 'appDesign' } },
   { label: 'demos.open', icon: 'play-circle-outline', link: { funcName: 'demos' } },
@@ -94,6 +96,7 @@ export class AdminMenuModalComponent extends ModalScreen<void> {
       megaphoneOutline,
       personAddOutline,
       playCircleOutline,
+      pricetagsOutline,
       shieldOutline,
       trophyOutline,
     });

@@ -1,6 +1,7 @@
 import type { Modal } from '@app/shared/modal.service';
 import type { EventFixture } from '@common/wire/events';
-import type { ClubSeason } from '@common/wire/payments/products';
+import type { ClubSeason, ConcessionType, Product, ProductGroup } from '@common/wire/payments/products';
+import type { ClubRecord } from '@common/wire/session';
 
 // What other areas may open here.
 
@@ -8,9 +9,76 @@ import type { ClubSeason } from '@common/wire/payments/products';
 export type ProductInput =
   'membership' | 'matchFee' | 'ticket' | 'merchandise' | 'donation' | 'pass' | 'fine';
 
-/** Makes a product, for an event if one is given. Offer it only where it is there. */
-export const productEditor = undefined as
-  Modal<{ productInput?: ProductInput; event?: Partial<EventFixture> }, void> | undefined;
+/** Makes a product, for an event if one is given, or changes the one with that id. Closes with it once it is saved. */
+export const productEditor: Modal<
+  { productInput?: ProductInput | string; event?: Partial<EventFixture>; fromFixture?: boolean },
+  Product
+> = () => import('./pages/product-base.page').then((m) => m.ProductBaseComponent);
 
-/** Makes the club's first season, or another. */
-export const seasonEditor = undefined as Modal<object, ClubSeason> | undefined;
+/** Makes the club's first season, or another, or changes one. `SeasonSettingsService` opens it. */
+export const seasonEditor: Modal<{ clubSeason?: ClubSeason }, ClubSeason> = () =>
+  import('./pages/create-edit-season.page').then((m) => m.CreateEditSeasonModalComponent);
+
+/** Open it with `SeasonSettingsService.editSeasonOptIn`. Closes with true once it is saved. */
+export const seasonOptIn: Modal<
+  { currentClub: ClubRecord; clubSeason: ClubSeason; seasons: ClubSeason[] },
+  boolean
+> = () => import('./pages/season-opt-in-settings.page').then((m) => m.SeasonOptInSettingsComponent);
+
+/** For whom something is to cost less. Closes with the name of the reason. */
+export const chooseConcession: Modal<{ allConcessions: ConcessionType[] }, string> = () =>
+  import('./pages/choose-concession.page').then((m) => m.ChooseConcessionPage);
+
+/** For a basket: what was chosen. Else where to look at the payment. */
+export type PurchaseResult =
+  { productId: number; quantity: number; amount: number } | { navTo: 'payments' | 'payments#history' };
+
+/** One thing that the club sells. `assignProduct` sells it to a member, `productPreview` only shows it. */
+export const productPurchase: Modal<
+  { product: Product; forCheckout?: boolean; assignProduct?: boolean; productPreview?: boolean },
+  PurchaseResult
+> = () => import('./pages/product-purchase.page').then((m) => m.ProductPurchaseModalComponent);
+
+/** A pass, and the events that it opens. Open it with `PassService.openPass`. */
+export const passView: Modal<
+  { pass: Product; previewFromProducts?: boolean; isFromNewsfeedPromo?: boolean },
+  void
+> = () => import('./pages/pass-view.page').then((m) => m.PassViewComponent);
+
+export type ProductChoice =
+  | 'createNewSeason'
+  | 'editSeason'
+  | 'editConcessionList'
+  | 'copyProducts'
+  | 'download'
+  | 'archiveSeason'
+  | 'setDeferredLimits';
+
+export const productOptions: Modal<{ seasonCount: number; showDeferred: boolean }, ProductChoice> = () =>
+  import('./pages/product-options.page').then((m) => m.ProductOptionsComponent);
+
+export const copyProducts: Modal<{ currentSeason: ClubSeason; seasons: ClubSeason[] }, 'reload'> = () =>
+  import('./pages/copy-products.page').then((m) => m.CopyProductsModalComponent);
+
+export const concessionList: Modal<object, void> = () =>
+  import('./pages/concession-list.page').then((m) => m.ConcessionListModalComponent);
+
+/** How payments are put off. With `forceUserView` also administrators read what members do. */
+export const deferredExplainer: Modal<{ forceUserView?: boolean }, void> = () =>
+  import('./pages/deferred-explainer.page').then((m) => m.DeferredPaymentsExplainerComponent);
+
+/** Closes with true once they are saved. */
+export const deferredLimits: Modal<object, boolean> = () =>
+  import('./pages/deferred-limits.page').then((m) => m.DeferredLimitsModalComponent);
+
+/** Makes a group of some of the products, or changes one. */
+export const productGroupEditor: Modal<
+  { products: Product[]; currentSeasonId: number; productGroup?: ProductGroup },
+  ProductGroup
+> = () => import('./pages/product-group-edit.page').then((m) => m.ProductGroupEditModalComponent);
+
+/** The products of a group, of which a member chooses one. Closes with what became of it. */
+export const productGroupView: Modal<
+  { productGroup: ProductGroup; products: Product[]; isPreview?: boolean },
+  PurchaseResult
+> = () => import('./pages/product-group-view.page').then((m) => m.ProductGroupViewComponent);

@@ -53,6 +53,15 @@ export const appPages: readonly PageRecord[] = [
   page('tabs.manage', '/app/manage', 'construct-outline', 'admin tools administration', {
     managerOnly: true,
   }),
+  page(
+    'adminMenu.products',
+    '/app/manage/products',
+    'pricetags-outline',
+    'memberships fees tickets shop precios',
+    {
+      managerOnly: true,
+    },
+  ),
   page('search.payments', '/app/payments', 'card-outline', 'pay owe invoice fees card pagar'),
   page('search.teamPayments', '/app/teamPayments', 'card-outline', 'money fees owed match', {
     managerOnly: true,

@@ -18,7 +18,9 @@ export function sentProduct(product: Product): SentProduct {
     displayname: product.displayName?.trim() || null,
     displayOptions: usedOptions(product.displayOptions),
   };
-  const unsent: (keyof Product)[] = ['productType', 'concessionaryProducts', 'clubMedias', 'displayName'];
+  const unsent: (keyof Product)[] = [
+    ...(['productType', 'concessionaryProducts', 'clubMedias', 'displayName', 'fastMode'] as const),
+  ];
   if (instalmentPeriod === -1) unsent.push('instalmentPeriod');
   if (paymentDueDateTimestamp === -1) unsent.push('paymentDueDateTimestamp');
   return without(sent, unsent);

@@ -15,6 +15,8 @@ import { ClubMediaUploaderService } from './club-media-uploader.service';
 
 /** A file, or the change of the file field in which it was picked. */
 export type Picked = File | Event;
+/** What a file is for, when it doesn't simply belong to the library. */
+type UploadTag = 'WALKON' | 'PRODUCT';
 type Video = HTMLVideoElement | ElementRef<HTMLVideoElement>;
 
 /** How pictures and videos get into a club's library. `ClubMediaService` has all of this. */
@@ -53,10 +55,15 @@ export abstract class MediaUploads {
     );
   }
 
-  async uploadImgSelected(picked: Picked, batchUuid?: string): Promise<ClubMediaUpload | undefined> {
+  /** With the tag of products a picture stays out of the library's lists. */
+  async uploadImgSelected(
+    picked: Picked,
+    batchUuid?: string,
+    tags?: UploadTag,
+  ): Promise<ClubMediaUpload | undefined> {
     const file = fileOf(picked);
     if (!file?.type.includes('image')) return nothing('File of image needed');
-    return this.uploadImageFile(file, await this.widthOf(file), undefined, batchUuid);
+    return this.uploadImageFile(file, await this.widthOf(file), undefined, batchUuid, tags);
   }
 
   /** A given element shows the video from then on. */
@@ -110,13 +117,16 @@ export abstract class MediaUploads {
     width: number,
     originalClubMediaId?: number,
     batchUuid?: string,
+    tags?: UploadTag,
   ): Promise<ClubMediaUpload | undefined> {
     if (!width) return nothing('need width');
     if (!file) return nothing('need imgSelected');
     const { extension, base } = nameParts(file.name);
     if (!extension) return nothing('fileExtension');
     const name = file.type.includes('video') ? base : base.replaceAll('.', '-');
-    const { clubMedia, uploadUri } = await this.initUpload(extension, file.type, width, file.size, name);
+    const { clubMedia, uploadUri } = await this.initUpload(
+      ...([extension, file.type, width, file.size, name, tags] as const),
+    );
     return this.upload(clubMedia, uploadUri, true, file, originalClubMediaId, undefined, batchUuid);
   }
 
@@ -135,7 +145,7 @@ export abstract class MediaUploads {
     if (!extension) return nothing('fileExtension');
     const name = base.replaceAll('.', '-');
     const { clubMedia, uploadUri } = await this.initUpload(
-      ...([extension, mimeType, known, file.size, name, isWalkOn] as const),
+      ...([extension, mimeType, known, file.size, name, isWalkOn ? 'WALKON' : undefined] as const),
     );
     return this.upload(clubMedia, uploadUri, true, file);
   }
@@ -147,10 +157,10 @@ export abstract class MediaUploads {
     width: number,
     fileSize: number,
     originalFileName: string,
-    isWalkOn = false,
+    tags?: UploadTag,
   ): Promise<{ clubMedia: ClubMedia; uploadUri: string }> {
     const file = { fileExtension, contentType, fileSize, width, originalFileName };
-    return this.wss.request('initUpload', isWalkOn ? { ...file, tags: 'WALKON' } : file);
+    return this.wss.request('initUpload', tags ? { ...file, tags } : file);
   }
 
   async upload(
@@ -267,9 +277,10 @@ export abstract class MediaUploads {
   private async startAnew(upload: ClubMediaUpload): Promise<void> {
     const { extension, base } = nameParts(upload.originalFileName);
     const { mimeType, originalWidth, originalSize, clubMediaId } = upload;
-    const isWalkOn = upload.getClubMedia().tags === 'WALKON';
+    const { tags } = upload.getClubMedia();
+    const tag = tags === 'WALKON' || tags === 'PRODUCT' ? tags : undefined;
     const { clubMedia, uploadUri } = await this.initUpload(
-      ...([extension, mimeType, originalWidth, originalSize, base, isWalkOn] as const),
+      ...([extension, mimeType, originalWidth, originalSize, base, tag] as const),
     );
     upload.startAnew(clubMedia, uploadUri);
     await this.uploader.rename(upload, clubMediaId);

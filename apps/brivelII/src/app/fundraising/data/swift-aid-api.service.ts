@@ -1,0 +1,59 @@
+import { inject, Injectable } from '@angular/core';
+import { StripeService } from '@app/payments/checkout/data/stripe.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import type { GiftAidDonor } from '@common/wire/fundraising';
+import type { Reply } from '@common/wire/wire';
+
+/** The agency that claims the tax on donations for British clubs. Each request fails with a `RequestError`. */
+@Injectable({ providedIn: 'root' })
+export class SwiftAidApiService {
+  private readonly wss = inject(WebsocketService);
+  /** Where no real money moves, nothing is claimed. */
+  private readonly sandbox = !inject(StripeService).checkLiveMode();
+  private lastDonation = 0;
+
+  getCharityId(): Promise<Reply<'getCharityId'>> {
+    return this.wss.request('getCharityId', { getWarranted: true, sandbox: this.sandbox });
+  }
+
+  setCharityId(charityId: string): Promise<Reply<'setCharityId'>> {
+    return this.wss.request('setCharityId', { charityId, sandbox: this.sandbox });
+  }
+
+  getWarranted(hmrcCustomerId: string): Promise<Reply<'getWarranted'>> {
+    return this.wss.request('getWarranted', { hmrcCustomerId, sandbox: this.sandbox });
+  }
+
+  getDonor(email: string, mobileNumber: string): Promise<Reply<'getDonor'>> {
+    return this.wss.request('getDonor', { email, mobileNumber });
+  }
+
+  /** With `getActiveAuth` also whether the member's declaration holds. */
+  getDonorId(userAccountId: number, getActiveAuth: boolean): Promise<Reply<'getDonorId'>> {
+    return this.wss.request('getDonorId', { getActiveAuth, userAccountId, sandbox: this.sandbox });
+  }
+
+  getDonorActiveAuth(donorId: string): Promise<Reply<'getDonorActiveAuth'>> {
+    return this.wss.request('getDonorActiveAuth', { donorId, sandbox: this.sandbox });
+  }
+
+  setDonorActiveAuth(donor: GiftAidDonor, donorId: string): Promise<Reply<'setDonorActiveAuth'>> {
+    const { firstName, lastName, addressLine1, postCode, country } = donor;
+    const declaration = { firstName, lastName, addressLine1, postCode, country };
+    return this.wss.request('setDonorActiveAuth', { donorId, ...declaration, sandbox: this.sandbox });
+  }
+
+  createDonor(donor: GiftAidDonor): Promise<Reply<'createDonor'>> {
+    return this.wss.request('createDonor', { ...donor, sandbox: this.sandbox });
+  }
+
+  /** Nobody waits for it: the donation is made, whatever the agency says. */
+  makeDonation(charityId: string, donorId: string): void {
+    this.lastDonation = Math.max(Date.now(), this.lastDonation + 1);
+    const donation = { charityId, donationId: String(this.lastDonation), donorId, sandbox: this.sandbox };
+    this.wss.request('makeDonation', donation).catch((error: unknown) => {
+      if (!(error instanceof RequestError)) throw error;
+      console.warn('The donation was not reported', error.message);
+    });
+  }
+}

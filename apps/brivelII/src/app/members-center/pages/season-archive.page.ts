@@ -1,0 +1,154 @@
+import { Component, computed, inject, resource, signal } from '@angular/core';
+import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { isArchived } from '@common/invoices';
+import type { Product } from '@common/wire/payments/products';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonCheckbox } from '@ionic/angular/ion-checkbox';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSelect } from '@ionic/angular/ion-select';
+import { IonSelectOption } from '@ionic/angular/ion-select-option';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** Ends a season and begins another that was prepared. Closes with "reload" once that is done. */
+@Component({
+  selector: 'app-season-archive-dialog',
+  imports: [
+    IonButton,
+    IonCheckbox,
+    IonContent,
+    IonFooter,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSelect,
+    IonSelectOption,
+    IonToolbar,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  template: `
+    <app-vimbly-header [otherTitle]="'seasonArchive.title' | translate" [swipeClose]="false" />
+    <ion-content>
+      @if (productConflicts(); as conflicts) {
+        <h2>{{ 'seasonArchive.complete' | translate }}</h2>
+        @if (conflicts.length) {
+          <p>{{ 'seasonArchive.conflicts' | translate: { count: conflicts.length } }}</p>
+          <ion-list>
+            @for (product of conflicts; track $index) {
+              <ion-item>
+                <ion-label>{{ product.title }}</ion-label>
+              </ion-item>
+            }
+          </ion-list>
+        } @else if (copyProducts()) {
+          <p>{{ 'seasonArchive.copied' | translate }}</p>
+        }
+      } @else {
+        <p>{{ 'seasonArchive.explain' | translate }}</p>
+        @for (
+          choice of [
+            { key: 'archive', seasons: canBeArchived(), chosen: selectedSeason() },
+            { key: 'live', seasons: canGoLive(), chosen: selectedTargetSeason() },
+          ];
+          track choice.key
+        ) {
+          @if (choice.seasons.length > 1) {
+            <ion-select
+              labelPlacement="stacked"
+              interface="popover"
+              [label]="'seasonArchive.' + choice.key | translate"
+              [value]="choice.chosen?.clubSeasonId"
+              (ionChange)="choose(choice.key, $event.detail.value)"
+            >
+              @for (season of choice.seasons; track season.clubSeasonId) {
+                <ion-select-option [value]="season.clubSeasonId">{{ season.title }}</ion-select-option>
+              }
+            </ion-select>
+          } @else if (choice.chosen) {
+            <p>
+              {{ 'seasonArchive.' + choice.key + 'Set' | translate }} <b>{{ choice.chosen.title }}</b>
+            </p>
+          } @else if (!seasons.isLoading()) {
+            <p class="card">{{ 'seasonArchive.' + choice.key + 'None' | translate }}</p>
+          }
+        }
+        @if (isReady()) {
+          <ion-list>
+            <ion-item>
+              <ion-checkbox
+                [checked]="copyProducts()"
+                (ionChange)="copyProducts.set($event.detail.checked)"
+                >{{ 'seasonArchive.copy' | translate }}</ion-checkbox
+              >
+            </ion-item>
+          </ion-list>
+          <p class="soft">{{ 'seasonArchive.note' | translate }}</p>
+        }
+      }
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        @if (productConflicts()) {
+          <ion-button expand="block" (click)="close('reload')">{{
+            'seasonArchive.done' | translate
+          }}</ion-button>
+        } @else {
+          <ion-button expand="block" [disabled]="!isReady() || archive.running()" (click)="archive.run()">{{
+            'seasonArchive.button' | translate
+          }}</ion-button>
+        }
+      </ion-toolbar>
+    </ion-footer>
+  `,
+  styles: `
+    h2 {
+      font: var(--kit-title);
+    }
+  `,
+})
+export class SeasonArchiveDialog extends ModalScreen<'reload'> {
+  private readonly cps = inject(ClubProductsService);
+
+  protected readonly seasons = resource({ loader: () => this.cps.getAllClubSeasons({ force: true }) });
+  private readonly current = computed(() =>
+    ((this.seasons.hasValue() && this.seasons.value()) || []).filter((season) => !isArchived(season)),
+  );
+  protected readonly canBeArchived = computed(() => this.current().filter(({ live }) => live));
+  /** One that was prepared; also another that members see already. */
+  protected readonly canGoLive = computed(() => {
+    const old = this.selectedSeason()?.clubSeasonId;
+    return this.current().filter(({ clubSeasonId }) => clubSeasonId !== old);
+  });
+  private readonly chosen = signal<Record<string, number>>({});
+  protected readonly selectedSeason = computed(() => this.pick('archive', this.canBeArchived()));
+  protected readonly selectedTargetSeason = computed(() => this.pick('live', this.canGoLive()));
+  protected readonly isReady = computed(() => !!this.selectedSeason() && !!this.selectedTargetSeason());
+  protected readonly copyProducts = signal(false);
+  protected readonly productConflicts = signal<Product[] | undefined>(undefined);
+
+  protected readonly archive = new Task(async () => {
+    const [old, next] = [this.selectedSeason(), this.selectedTargetSeason()];
+    if (!old || !next) return;
+    const skipped = await this.cps.archiveSeason(old.clubSeasonId, next.clubSeasonId, this.copyProducts());
+    if (skipped) this.productConflicts.set(skipped);
+  });
+
+  protected choose(key: string, clubSeasonId: number): void {
+    this.chosen.update((chosen) => ({ ...chosen, [key]: clubSeasonId }));
+  }
+
+  /** Where there is no choice nobody has to make one. */
+  private pick<Season extends { clubSeasonId: number }>(key: string, seasons: Season[]): Season | undefined {
+    return seasons.length === 1
+      ? seasons[0]
+      : seasons.find(({ clubSeasonId }) => clubSeasonId === this.chosen()[key]);
+  }
+}

@@ -1,0 +1,126 @@
+import { Component, inject, resource, signal } from '@angular/core';
+import { SwiftAidApiService } from '@app/fundraising/data/swift-aid-api.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import { Environment } from '@common/environment';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { checkmarkCircle } from 'ionicons/icons';
+
+/** Connects a British club with the agency that claims the tax on donations. */
+@Component({
+  selector: 'app-gift-aid',
+  imports: [IonButton, IonIcon, IonSkeletonText, TranslatePipe],
+  template: `
+    <div class="card">
+      @if (known.isLoading()) {
+        <ion-skeleton-text />
+      } @else if (charityId(); as id) {
+        <p class="connected">
+          <ion-icon name="checkmark-circle" aria-hidden="true" />
+          {{ 'giftAid.connected' | translate: { id } }}
+        </p>
+      } @else {
+        <p>{{ 'giftAid.explain' | translate }}</p>
+        <div class="buttons">
+          @if (pages.login) {
+            <ion-button fill="outline" (click)="openSwiftAidLogin()">{{
+              'giftAid.setUp' | translate
+            }}</ion-button>
+          }
+          <ion-button fill="outline" (click)="connectSwiftAid()">{{
+            'giftAid.connect' | translate
+          }}</ion-button>
+        </div>
+        @if (pages.learnMore) {
+          <a target="_blank" rel="noopener" [href]="pages.learnMore">{{ 'giftAid.more' | translate }}</a>
+        }
+      }
+    </div>
+  `,
+  styles: `
+    .card {
+      display: grid;
+      gap: var(--space-3);
+    }
+    .buttons {
+      display: flex;
+      flex-wrap: wrap;
+      gap: var(--space-2);
+    }
+    .connected {
+      display: flex;
+      align-items: center;
+      gap: var(--space-2);
+    }
+    ion-icon {
+      color: var(--yes);
+    }
+    a {
+      color: var(--first-text);
+      text-decoration: underline;
+    }
+  `,
+})
+export class GiftAidComponent {
+  private readonly alerts = inject(AlertsService);
+  private readonly api = inject(SwiftAidApiService);
+  private readonly browser = inject(SafariViewControllerService);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
+  private readonly toasts = inject(ToastService);
+
+  protected readonly pages = Environment.giftAid;
+  protected readonly charityId = signal('');
+  protected readonly known = resource({
+    loader: async () => {
+      const { attributes } = await this.api.getCharityId();
+      this.charityId.set(attributes.at(-1)?.value ?? '');
+      return true;
+    },
+  });
+
+  constructor() {
+    addIcons({ checkmarkCircle });
+  }
+
+  protected async openSwiftAidLogin(): Promise<void> {
+    await this.browser.browserOpenUrl(this.pages.login);
+  }
+
+  protected async connectSwiftAid(): Promise<void> {
+    const alert = await this.alerts.create({
+      header: 'giftAid.connectHeader',
+      message: 'giftAid.enterNumber',
+      inputs: [{ name: 'utr', placeholder: this.language.text('giftAid.number') }],
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'giftAid.connectNow', role: 'connect' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: { utr?: string } }>();
+    if (role !== 'connect') return;
+    const number = data?.values?.utr?.trim();
+    if (!number) return this.tellNotConnected();
+    try {
+      await this.loader.withLoader(() => this.api.setCharityId(number));
+      this.charityId.set(number);
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      void this.toasts.presentToast(error.message);
+    }
+  }
+
+  private async tellNotConnected(): Promise<void> {
+    const alert = await this.alerts.create({ header: 'giftAid.notConnected', buttons: ['Ok'] });
+    await alert.present();
+  }
+}

@@ -1,0 +1,105 @@
+import { Component, computed, inject, input, linkedSignal, output, resource } from '@angular/core';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { Task } from '@app/shared/task';
+import { isOnSale } from '@common/invoices';
+import type { EventFixture } from '@common/wire/events';
+import type { Product } from '@common/wire/payments/products';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonSelect } from '@ionic/angular/ion-select';
+import { IonSelectOption } from '@ionic/angular/ion-select-option';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { TranslatePipe } from '@ngx-translate/core';
+import { PaymentUtilsService } from '../../invoices/data/payment-utils.service';
+import { ClubProductsService } from '../data/club-products.service';
+import { isAskedFor } from '../data/concession-rows';
+import { optionName, orderedOptions } from '../data/ordered-options';
+import { PassBuyersService } from '../data/pass-buyers.service';
+import { PassService } from '../data/pass.service';
+
+/** So many days stand in the strip; the others are counted. */
+const SHOWN = 4;
+
+/** A pass: which days it opens, who has it, and for whom it can be bought. */
+@Component({
+  selector: 'app-pass-card',
+  imports: [
+    DateTimePipe,
+    IonButton,
+    IonSelect,
+    IonSelectOption,
+    IonSkeletonText,
+    MoneyPipe,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './pass-card.component.html',
+  styleUrl: './pass-card.component.css',
+})
+export class PassCardComponent {
+  private readonly account = inject(UserAccountService);
+  private readonly buyersOf = inject(PassBuyersService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly passes = inject(PassService);
+  private readonly pus = inject(PaymentUtilsService);
+
+  readonly pass = input.required<Product>();
+  readonly passEvents = input<EventFixture[]>([]);
+  /** On the page of an event the card leads to the whole pass. */
+  readonly inEvent = input(false);
+  readonly previewFromProducts = input(false);
+  readonly passComplete = output();
+
+  protected readonly optionName = optionName;
+  protected readonly buyers = resource({
+    params: this.pass,
+    loader: ({ params: pass }) => this.buyersOf.find(pass),
+  });
+  protected readonly known = computed(() =>
+    this.buyers.hasValue() ? this.buyers.value() : { holders: [], usersCanBuy: [] },
+  );
+  protected readonly selectedUser = linkedSignal(() => this.known().usersCanBuy[0]);
+  protected readonly options = computed(() => orderedOptions(this.pass()));
+  protected readonly hasOptions = computed(() => this.pass().concessionaryProducts.some(isAskedFor));
+  protected readonly option = linkedSignal(() => (this.hasOptions() ? undefined : this.options()[0]));
+  protected readonly days = computed(() => this.passEvents().slice(0, SHOWN));
+  protected readonly more = computed(() => this.passEvents().length - this.days().length);
+  protected readonly isAvailable = computed(() => isOnSale(this.pass()));
+  protected readonly full = computed(
+    () =>
+      this.passEvents().filter(
+        ({ spacesAvailable = 0, spacesTaken = 0 }) => spacesAvailable > 0 && spacesTaken >= spacesAvailable,
+      ).length,
+  );
+
+  protected readonly buy = new Task(async () => {
+    const [member, option] = [this.selectedUser(), this.option()];
+    if (!member || !option || this.previewFromProducts()) return;
+    const { firstName, lastName, userAccountId } = this.account.getCurrentUser();
+    const description = `Purchased by ${firstName} ${lastName}`;
+    const [invoice] =
+      (await this.cps.createInvoices({
+        ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, description, paymentDueDate: -1 },
+        invoiceItems: [
+          {
+            stripeInvoiceProductId: option.currentStripeInvoiceProductId,
+            userAccountId: member.userAccountId,
+            notes: description,
+          },
+        ],
+      })) || [];
+    if (!invoice) return;
+    this.pus.setPaymentSuccess();
+    const isPaid = await this.pus.payNow(invoice, true);
+    this.buyers.reload();
+    if (isPaid) this.passComplete.emit();
+  });
+
+  protected async open(): Promise<void> {
+    if (!this.inEvent()) return;
+    await this.passes.openPass(this.pass());
+    this.buyers.reload();
+  }
+}

@@ -1,0 +1,102 @@
+import { Component, computed, type ElementRef, input, signal, viewChild } from '@angular/core';
+import { Environment } from '@common/environment';
+import type { ClubMedia } from '@common/wire/media';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronBack, chevronForward } from 'ionicons/icons';
+import { inOrder } from '../data/product-form.service';
+
+/** The pictures of a product, one after the other. */
+@Component({
+  selector: 'app-product-gallery',
+  imports: [IonButton, IonIcon, TranslatePipe],
+  template: `
+    <div #strip class="strip" tabindex="0" role="group" [attr.aria-label]="name()" (scroll)="onSlideChange()">
+      @for (item of pictures(); track item.clubMediaId) {
+        <img [src]="address(item)" [alt]="name()" />
+      }
+    </div>
+    @if (current() > 0) {
+      <ion-button
+        class="back"
+        color="light"
+        [attr.aria-label]="'productPurchase.previous' | translate"
+        (click)="slide(-1)"
+      >
+        <ion-icon slot="icon-only" name="chevron-back" />
+      </ion-button>
+    }
+    @if (current() < pictures().length - 1) {
+      <ion-button
+        class="on"
+        color="light"
+        [attr.aria-label]="'productPurchase.next' | translate"
+        (click)="slide(1)"
+      >
+        <ion-icon slot="icon-only" name="chevron-forward" />
+      </ion-button>
+    }
+  `,
+  styles: `
+    :host {
+      position: relative;
+      display: block;
+      overflow: hidden;
+      border-radius: var(--radius-card);
+      background: var(--sunk);
+    }
+    .strip {
+      display: flex;
+      overflow-x: auto;
+      scroll-snap-type: x mandatory;
+      scrollbar-width: none;
+    }
+    img {
+      flex: none;
+      inline-size: 100%;
+      aspect-ratio: 3 / 2;
+      object-fit: cover;
+      scroll-snap-align: start;
+    }
+    ion-button {
+      position: absolute;
+      inset-block-start: calc(50% - 22px);
+      margin: 0;
+    }
+    .back {
+      inset-inline-start: var(--space-2);
+    }
+    .on {
+      inset-inline-end: var(--space-2);
+    }
+  `,
+})
+export class ProductGalleryComponent {
+  readonly clubMedias = input.required<ClubMedia[]>();
+  readonly name = input.required<string>();
+
+  private readonly strip = viewChild.required<ElementRef<HTMLElement>>('strip');
+  protected readonly current = signal(0);
+  protected readonly pictures = computed(() => inOrder(this.clubMedias()));
+
+  constructor() {
+    addIcons({ chevronBack, chevronForward });
+  }
+
+  protected address({ thumbsDirectory, originalFileLocation, mimeType }: ClubMedia): string {
+    const path = mimeType.includes('svg') ? originalFileLocation : `${thumbsDirectory}/original.png`;
+    return `${Environment.mediaStorage}/${path}`;
+  }
+
+  protected slide(steps: number): void {
+    const { nativeElement: strip } = this.strip();
+    strip.scrollTo({ left: (this.current() + steps) * strip.clientWidth, behavior: 'smooth' });
+  }
+
+  protected onSlideChange(): void {
+    const { scrollLeft, clientWidth } = this.strip().nativeElement;
+    this.current.set(Math.round(scrollLeft / Math.max(clientWidth, 1)));
+  }
+}

@@ -1,0 +1,140 @@
+import { CdkDrag, type CdkDragDrop, CdkDropList, moveItemInArray } from '@angular/cdk/drag-drop';
+import { Component, computed, DestroyRef, inject, input, model, output, signal } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import { ClubMediaService } from '@app/shared/data/media/club-media.service';
+import { Environment } from '@common/environment';
+import type { ClubMedia } from '@common/wire/media';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonProgressBar } from '@ionic/angular/ion-progress-bar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { addOutline, closeCircle, cloudUploadOutline, playCircle } from 'ionicons/icons';
+import { filter, firstValueFrom } from 'rxjs';
+
+/** More than that nobody looks at. */
+const MOST = 5;
+
+/** The pictures of a product, the first of which stands for it. They can be dragged into another order. */
+@Component({
+  selector: 'app-product-images',
+  imports: [CdkDrag, CdkDropList, IonButton, IonIcon, IonProgressBar, TranslatePipe],
+  templateUrl: './product-images.component.html',
+  styleUrl: './product-images.component.css',
+})
+export class ProductImagesComponent {
+  private readonly alerts = inject(AlertsService);
+  private readonly language = inject(LanguageService);
+  private readonly library = inject(ClubMediaService);
+  private readonly loader = inject(LoaderService);
+  private readonly offline = inject(OfflineCheckService);
+  private readonly toasts = inject(ToastService);
+  private readonly destroyed = inject(DestroyRef);
+
+  readonly clubMedias = model.required<ClubMedia[]>();
+  /** There is room for one only. */
+  readonly single = input(false);
+  readonly uploading = output<boolean>();
+  /** A stored picture was taken off; it goes once the product is saved. */
+  readonly removed = output<number>();
+
+  protected readonly progress = signal<number | undefined>(undefined);
+  protected readonly canAdd = computed(() => !this.single() || !this.clubMedias().length);
+
+  constructor() {
+    addIcons({ addOutline, closeCircle, cloudUploadOutline, playCircle });
+  }
+
+  protected picture({ thumbsDirectory, mimeType, originalFileLocation }: ClubMedia): string {
+    const path = mimeType.includes('svg') ? originalFileLocation : `${thumbsDirectory}/b.png`;
+    return `${Environment.mediaStorage}/${path}`;
+  }
+
+  protected async choose(field: HTMLInputElement): Promise<void> {
+    if (this.clubMedias().length >= MOST) await this.tooManyAlert();
+    else field.click();
+  }
+
+  protected async addMedia(field: HTMLInputElement): Promise<void> {
+    const files = [...(field.files ?? [])];
+    field.value = '';
+    const room = (this.single() ? 1 : MOST) - this.clubMedias().length;
+    if (files.length > room) await this.tooManyAlert();
+    this.uploading.emit(true);
+    try {
+      for (const file of files.slice(0, room)) await this.add(file);
+    } finally {
+      this.progress.set(undefined);
+      this.uploading.emit(false);
+    }
+  }
+
+  protected async removeMedia(item: ClubMedia): Promise<void> {
+    const { clubMediaId, originalFileName, totalStorageSize } = item;
+    const keys = 'Vimbly.builder.components.editMedia.deleteAlert';
+    const isSure = await this.alerts.confirm(
+      `${keys}Header`,
+      this.language.text(`${keys}Message`, { fileName: originalFileName }),
+      `${keys}Delete`,
+    );
+    if (!isSure) return;
+    if (totalStorageSize > 0) this.removed.emit(clubMediaId);
+    else if (!(await this.discard(clubMediaId))) return;
+    this.publish(this.clubMedias().filter((other) => other !== item));
+  }
+
+  protected reorder({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {
+    const list = [...this.clubMedias()];
+    moveItemInArray(list, previousIndex, currentIndex);
+    this.publish(list);
+  }
+
+  private publish(list: ClubMedia[]): void {
+    this.clubMedias.set(list.map((item, orderIndex) => ({ ...item, orderIndex })));
+  }
+
+  private async add(file: File): Promise<void> {
+    this.progress.set(0);
+    try {
+      const upload = await this.library.uploadImgSelected(file, undefined, 'PRODUCT');
+      if (!upload) return void this.toasts.presentToast('productEditor.onlyImages');
+      const progress = upload
+        .getUploadProgress()
+        .pipe(takeUntilDestroyed(this.destroyed))
+        .subscribe((fraction) => this.progress.set(fraction));
+      const isThere = await upload.gotWsUploadSuccess();
+      progress.unsubscribe();
+      if (!isThere) return void this.toasts.presentToast(upload.error() || 'productEditor.notUploaded');
+      const isMine = (item?: ClubMedia): item is ClubMedia => item?.clubMediaId === upload.clubMediaId;
+      const stored = await firstValueFrom(this.library.getMediaUpdater().pipe(filter(isMine)));
+      this.publish([...this.clubMedias(), stored]);
+    } catch (error) {
+      void this.toasts.presentToast(error instanceof Error ? error.message : 'productEditor.notUploaded');
+    }
+  }
+
+  private async discard(clubMediaId: number): Promise<boolean> {
+    if ((await this.offline.checkNow()).offline) return false;
+    try {
+      await this.loader.withLoader(() => this.library.rmClubMedia(clubMediaId));
+      return true;
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      void this.toasts.presentToast(error.message);
+      return false;
+    }
+  }
+
+  private async tooManyAlert(): Promise<void> {
+    const message = this.language.text('productEditor.tooMany', { count: this.single() ? 1 : MOST });
+    const alert = await this.alerts.create({ message, buttons: ['Ok'] });
+    await alert.present();
+    await alert.onDidDismiss();
+  }
+}

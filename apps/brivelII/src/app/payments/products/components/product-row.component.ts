@@ -1,0 +1,115 @@
+import { Component, computed, inject, input, output } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { markup } from '@app/platform/data/markup';
+import { LanguageService } from '@app/platform/data/language.service';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { Environment } from '@common/environment';
+import type { Product } from '@common/wire/payments/products';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { alertCircleOutline, syncCircleOutline } from 'ionicons/icons';
+import { isAskedFor } from '../data/concession-rows';
+import { planTotal } from '@common/invoices';
+import { inOrder } from '../data/product-form.service';
+import { iconOf, kindIcons } from '../data/product-kinds';
+
+/** A product in a list for those who look after them. */
+@Component({
+  selector: 'app-product-row',
+  imports: [IonButton, IonIcon, IonItem, IonLabel, MoneyPipe, TranslatePipe],
+  template: `
+    <ion-item button (click)="open.emit()">
+      @if (picture(); as address) {
+        <img slot="start" alt="" [src]="address" />
+      } @else {
+        <ion-icon slot="start" aria-hidden="true" [name]="iconOf[product().productType?.key ?? 'other']" />
+      }
+      <ion-label>
+        <h3>{{ name() || product().title }}</h3>
+        <p>
+          {{ total() | money: product().currency : true }}
+          @if (!isPlain()) {
+            · {{ 'clubProducts.options' | translate: { count: options() } }}
+          }
+        </p>
+      </ion-label>
+      @if (autoPayEnabled() && product().autoPay) {
+        <ion-icon
+          slot="end"
+          name="sync-circle-outline"
+          [attr.aria-label]="'productEditor.autoPay' | translate"
+        />
+      }
+      @if (lost().length) {
+        <ion-button
+          slot="end"
+          fill="clear"
+          [attr.aria-label]="'clubProducts.otherSeason' | translate"
+          (click)="showError($event)"
+        >
+          <ion-icon slot="icon-only" name="alert-circle-outline" />
+        </ion-button>
+      }
+    </ion-item>
+  `,
+  styles: `
+    img {
+      inline-size: 48px;
+      block-size: 48px;
+      border-radius: var(--radius-control);
+      object-fit: cover;
+    }
+    h3 {
+      font: var(--text-name);
+      white-space: normal;
+    }
+    ion-button {
+      color: var(--maybe);
+    }
+  `,
+})
+export class ProductRowComponent {
+  private readonly alerts = inject(AlertsService);
+  private readonly language = inject(LanguageService);
+
+  readonly product = input.required<Product>();
+  /** In place of its title. */
+  readonly name = input<string>();
+  readonly autoPayEnabled = input(false);
+  /** Names of its teams that the season doesn't know. */
+  readonly lost = input<string[]>([]);
+  readonly open = output();
+
+  protected readonly iconOf = iconOf;
+  protected readonly total = computed(() => planTotal(this.product()));
+  protected readonly options = computed(() => this.product().concessionaryProducts.filter(isAskedFor).length);
+  protected readonly isPlain = computed(() =>
+    ['fine', 'donation'].includes(this.product().productType?.key ?? ''),
+  );
+  protected readonly picture = computed(() => {
+    const [first] = inOrder(this.product().clubMedias);
+    if (!first) return undefined;
+    const { mimeType, originalFileLocation, thumbsDirectory } = first;
+    const path = mimeType.includes('svg') ? originalFileLocation : `${thumbsDirectory}/b.png`;
+    return `${Environment.mediaStorage}/${path}`;
+  });
+
+  constructor() {
+    addIcons({ ...kindIcons, alertCircleOutline, syncCircleOutline });
+  }
+
+  protected async showError(event: Event): Promise<void> {
+    event.stopPropagation();
+    const text = (key: string) => this.language.text(`clubProducts.${key}`);
+    const alert = await this.alerts.create({
+      header: 'clubProducts.otherSeason',
+      message: markup`${text('notInSeason')} <strong>${this.lost().join(', ')}</strong>. ${text('mayTrouble')}`,
+      buttons: ['Ok'],
+    });
+    await alert.present();
+  }
+}

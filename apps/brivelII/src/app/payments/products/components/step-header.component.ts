@@ -1,0 +1,55 @@
+import { Component, inject, input, output } from '@angular/core';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonModalToken } from '@ionic/angular/ion-modal-token';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronBack, close } from 'ionicons/icons';
+
+/** The top of a page of the editor: the way back, and its title. More buttons stand inside. */
+@Component({
+  selector: 'app-step-header',
+  imports: [IonButton, IonButtons, IonHeader, IonIcon, IonTitle, IonToolbar, TranslatePipe],
+  template: `
+    <ion-header>
+      <ion-toolbar>
+        <ion-buttons slot="start">
+          <ion-button
+            fill="clear"
+            [disabled]="busy()"
+            [attr.aria-label]="(closes() ? 'Close' : 'Back') | translate"
+            (click)="back.emit()"
+          >
+            <ion-icon slot="icon-only" [name]="closes() ? 'close' : 'chevron-back'" />
+          </ion-button>
+        </ion-buttons>
+        <ion-title>
+          <h1 class="clip">{{ title() | translate }}</h1>
+        </ion-title>
+        <ion-buttons slot="end"><ng-content /></ion-buttons>
+      </ion-toolbar>
+    </ion-header>
+  `,
+  host: { '[class.in-modal]': 'inModal' },
+})
+export class StepHeaderComponent {
+  protected readonly inModal = !!inject(IonModalToken, { optional: true });
+
+  readonly title = input.required<string>();
+  readonly busy = input(false);
+  /** Behind this page there is none. */
+  readonly first = input(false);
+  readonly back = output();
+
+  protected closes(): boolean {
+    return this.inModal && this.first();
+  }
+
+  constructor() {
+    addIcons({ chevronBack, close });
+  }
+}

@@ -1,0 +1,93 @@
+import { fromMinor, inMinor } from '@common/money';
+import type { Concession, ConcessionType, Product } from '@common/wire/payments/products';
+import { inForm, isAmount, toAmount } from './plan-prices';
+
+/** A concession as it stands in the form. */
+export interface ConcessionRow {
+  /** Tells the rows apart. */
+  key: number;
+  /** Why it is less. */
+  title: string;
+  displayName: string;
+  accountsReference: string;
+  description: string;
+  cost: string;
+  costCash: string;
+  instalmentCost: string;
+  instalmentCostCash: string;
+  totalCost: string;
+  treasurerProduct: boolean;
+  boughtContactLabelIds: number[];
+  /** Locked: it stands as it is in the product. */
+  saved: boolean;
+  /** What the product had before. */
+  entry?: Concession;
+}
+
+let lastKey = 0;
+
+export const isAskedFor = ({ deletedTimestamp }: Pick<Concession, 'deletedTimestamp'>): boolean =>
+  !(deletedTimestamp > -1);
+
+export function rowOf(entry: Concession, { instalmentCount }: Product): ConcessionRow {
+  const { cost, costCash = cost, instalmentCost = 0, instalmentCostCash = instalmentCost } = entry;
+  const total = fromMinor(inMinor(cost) + Math.max(instalmentCount - 1, 0) * inMinor(instalmentCost));
+  return {
+    key: ++lastKey,
+    title: entry.concession.concessionType,
+    displayName: entry.displayName ?? '',
+    accountsReference: entry.accountsReference ?? '',
+    description: entry.description ?? '',
+    ...{ cost: inForm(cost), costCash: inForm(costCash), totalCost: inForm(total) },
+    ...{ instalmentCost: inForm(instalmentCost), instalmentCostCash: inForm(instalmentCostCash) },
+    treasurerProduct: !!entry.treasurerProduct,
+    boughtContactLabelIds: entry.boughtContactLabelIds ?? [],
+    saved: true,
+    entry,
+  };
+}
+
+/** Begins with the full price. */
+export function newRow(title: string, product: Product): ConcessionRow {
+  const { cost, costCash, instalmentCost, instalmentCostCash } = product;
+  const concession = { stripeConcessionId: -1, concessionType: title };
+  const entry = { ...blank, cost, costCash, instalmentCost, instalmentCostCash, concession };
+  return { ...rowOf(entry, product), saved: false, entry: undefined };
+}
+
+const blank = {
+  ...{ stripeProductId: -1, baseProductId: -1, title: '', currentStripeInvoiceProductId: -1 },
+  deletedTimestamp: -1,
+};
+
+export const isRowValid = (row: ConcessionRow): boolean =>
+  !!row.title.trim() && [row.cost, row.costCash, row.instalmentCost, row.instalmentCostCash].every(isAmount);
+
+/** What the row makes of the product's own entry. Without another price for cash that is the same. */
+export function entryOf(
+  row: ConcessionRow,
+  { stripeProductId, cardCharges }: Product,
+  types: readonly ConcessionType[],
+): Concession {
+  const [cost, instalmentCost] = [toAmount(row.cost), toAmount(row.instalmentCost)];
+  const known = types.find(({ concessionType }) => concessionType === row.title);
+  return {
+    ...(row.entry ?? { ...blank, baseProductId: stripeProductId }),
+    title: row.title,
+    displayName: row.displayName.trim() || null,
+    accountsReference: row.accountsReference.trim(),
+    description: row.description.trim(),
+    cost,
+    costCash: (cardCharges && toAmount(row.costCash)) || cost,
+    instalmentCost,
+    instalmentCostCash: (cardCharges && toAmount(row.instalmentCostCash)) || instalmentCost,
+    treasurerProduct: row.treasurerProduct,
+    boughtContactLabelIds: row.boughtContactLabelIds,
+    concession: { concessionType: row.title, stripeConcessionId: known?.stripeConcessionId ?? -1 },
+  };
+}
+
+/** Two that nobody could tell apart. */
+export function hasTwins(rows: readonly ConcessionRow[]): boolean {
+  return new Set(rows.map(({ title }) => title.trim().toLowerCase())).size < rows.length;
+}

@@ -1,0 +1,31 @@
+import type { Product } from '@common/wire/payments/products';
+import type { ClubRecord } from '@common/wire/session';
+
+/** A product of which nothing is decided yet. */
+export function setupNewProduct(
+  { currency, stripeConnectedAccountId = 0, goCardlessAccountId = 0 }: ClubRecord,
+  clubSeasonId: number,
+  fastMode: boolean,
+): Product {
+  return {
+    ...{ stripeProductId: -1, stripeProductTypeId: 0, title: '', displayName: null, description: '' },
+    ...{ clubSeasonId, currency: currency.toLowerCase(), fastMode },
+    ...{ stripeConnectedAccountId, goCardlessAccountId },
+    ...{ cost: 0, costCash: 0, vat: 0, instalmentCost: 0, instalmentCostCash: 0 },
+    ...{ instalmentCount: 1, instalmentPeriod: -1, instalmentPeriodType: 'MONTHS' },
+    ...{ availableFromTimestamp: -1, availableUntilTimestamp: -1, paymentDueDateTimestamp: -1 },
+    ...{ treasurerProduct: false, contactLabelIds: [], boughtContactLabelIds: [], clubMedias: [] },
+    ...{ concessionaryProducts: [], displayOptions: {}, currentStripeInvoiceProductId: -1 },
+    ...{ createdTimestamp: -1, deletedTimestamp: -1 },
+  };
+}
+
+/** A concession is paid in as many parts as the product, and under the same terms. */
+export function inLine(product: Product): Product {
+  const { instalmentCount, canDefer, autoPay } = product;
+  const concessionaryProducts = product.concessionaryProducts.map((row) => ({
+    ...row,
+    ...{ instalmentCount: Math.max(instalmentCount, 1), canDefer, autoPay },
+  }));
+  return { ...product, concessionaryProducts };
+}

@@ -1,0 +1,38 @@
+import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { relativeIds } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+import type { Product } from '@common/wire/payments/products';
+import { PaymentUtilsService } from '../../invoices/data/payment-utils.service';
+import { isFor, liveLabelIds } from './offered-products';
+
+export interface PassBuyers {
+  /** Who has it already. */
+  holders: Contact[];
+  /** For whom the person can buy it. */
+  usersCanBuy: Contact[];
+}
+
+/** Who of the person's family has a pass, or can get one. */
+@Injectable({ providedIn: 'root' })
+export class PassBuyersService {
+  private readonly account = inject(UserAccountService);
+  private readonly book = inject(AddressBookService);
+  private readonly pus = inject(PaymentUtilsService);
+
+  async find(pass: Product): Promise<PassBuyers> {
+    const me = this.book.getContactSync(this.account.getCurrentUser().userAccountId);
+    if (!me) return { holders: [], usersCanBuy: [] };
+    const children = relativeIds(me.dependants, me.addressBookId).flatMap(
+      (id) => this.book.getContactSync(id) ?? [],
+    );
+    const ids = [pass, ...pass.concessionaryProducts].map(({ stripeProductId }) => stripeProductId);
+    const buyers: PassBuyers = { holders: [], usersCanBuy: [] };
+    for (const member of [me, ...children]) {
+      if (await this.pus.userHasProduct(member.userAccountId, ids)) buyers.holders.push(member);
+      else if (isFor(pass, liveLabelIds(member.addressLabels))) buyers.usersCanBuy.push(member);
+    }
+    return buyers;
+  }
+}

@@ -1,0 +1,65 @@
+import type { DateTimeService } from '@app/platform/data/date-time.service';
+import type { Product } from '@common/wire/payments/products';
+
+/** The amounts of a product as they stand in a form, in whole units. */
+export interface PlanPrices {
+  /** All at once, or the first instalment. */
+  cost: string;
+  /** Each instalment but the first. */
+  instalmentCost: string;
+  totalCost: string;
+}
+
+/** What a person typed, with a point or a comma. Nothing typed is no number. */
+export const typedNumber = (text: string | number | null | undefined): number =>
+  Number(
+    String(text ?? '')
+      .trim()
+      .replace(',', '.') || NaN,
+  );
+
+/** With two decimals. */
+export const inForm = (amount: number): string => (Number.isFinite(amount) ? amount : 0).toFixed(2);
+
+/** What is wrong stays for the person to see. */
+export function tidied(text: string): string {
+  const amount = typedNumber(text);
+  return Number.isFinite(amount) ? inForm(amount) : text;
+}
+
+export const isAmount = (text: string | null | undefined): boolean => {
+  const amount = typedNumber(text);
+  return amount >= 0 && amount < 10_000_000;
+};
+
+export const toAmount = (text: string | null | undefined): number =>
+  Number(inForm(isAmount(text) ? typedNumber(text) : 0));
+
+/** Whoever changes the total changes the first payment with it; every other change makes another total. */
+export function balanced(prices: PlanPrices, instalmentCount: number, changed: keyof PlanPrices | 'count') {
+  const later = (instalmentCount - 1) * (typedNumber(prices.instalmentCost) || 0);
+  if (changed === 'totalCost') return { cost: inForm(typedNumber(prices.totalCost) - later) };
+  return { totalCost: inForm(typedNumber(prices.cost) + later) };
+}
+
+/** A day for each instalment, from today on. A month without such a day has its last one. */
+export function fixedDates(
+  dates: DateTimeService,
+  count: number,
+  period: number,
+  unit: Product['instalmentPeriodType'],
+): number[] {
+  const list: number[] = [];
+  let next = dates.getLocal();
+  for (let at = 0; at < count; at++) {
+    list.push(next.toMillis());
+    next = next.plus({ [unit.toLowerCase()]: Math.max(period, 1) });
+  }
+  return list;
+}
+
+/** The same list for another number of instalments. */
+export function fitted(list: readonly number[], count: number): number[] {
+  const last = list.at(-1) ?? Date.now();
+  return Array.from({ length: count }, (_, at) => list[at] ?? last);
+}

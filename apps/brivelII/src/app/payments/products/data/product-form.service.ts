@@ -1,0 +1,139 @@
+import { inject, Injectable } from '@angular/core';
+import {
+  type AbstractControl,
+  FormControl,
+  FormGroup,
+  type ValidationErrors,
+  Validators,
+} from '@angular/forms';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { planTotal } from '@common/invoices';
+import type { ClubMedia } from '@common/wire/media';
+import type { Product } from '@common/wire/payments/products';
+import { BehaviorSubject } from 'rxjs';
+import { inForm, isAmount, typedNumber } from './plan-prices';
+
+export const LONGEST_DESCRIPTION = 300;
+const SHORTEST_TITLE = 5;
+
+export type PaymentForm = ReturnType<ProductFormService['configureOneoffPaymentForm']>;
+export type DetailsForm = ReturnType<ProductFormService['configureMembershipForm']>;
+
+/** The product that the editor's pages hand to each other. Nothing of it is saved before the person says so. */
+@Injectable({ providedIn: 'root' })
+export class ProductFormService {
+  private readonly dates = inject(DateTimeService);
+
+  readonly fullProduct = new BehaviorSubject<Product | undefined>(undefined);
+  /** Stored pictures that were taken off the product: they go once it is saved. */
+  readonly deleteProductIds = new BehaviorSubject<number[] | undefined>(undefined);
+
+  /** Nothing of another product is left. */
+  reset(product?: Product): void {
+    this.fullProduct.next(product);
+    this.deleteProductIds.next(undefined);
+  }
+
+  configureOneoffPaymentForm(product: Product) {
+    return this.paymentForm({ ...product, instalmentCount: 1, instalmentCost: 0, instalmentCostCash: 0 });
+  }
+
+  configureInstallmentsPaymentForm(product: Product) {
+    const { instalmentCount, instalmentPeriod } = product;
+    const form = this.paymentForm({
+      ...product,
+      instalmentCount: Math.max(instalmentCount, 2),
+      instalmentPeriod: instalmentPeriod > 0 ? instalmentPeriod : 1,
+    });
+    form.controls.instalmentCount.addValidators(atLeast(2));
+    form.controls.instalmentPeriod.addValidators(atLeast(1));
+    return form;
+  }
+
+  configureMembershipForm(product: Product) {
+    const { availableFromTimestamp: from, availableUntilTimestamp: until, displayOptions } = product;
+    const day = (time: number) => (time > -1 ? this.dates.toFormat(time, 'yyyy-MM-dd') : '');
+    const minimumAge = displayOptions?.minimumAge ?? -1;
+    return new FormGroup(
+      {
+        title: text(product.title, [Validators.required, Validators.minLength(SHORTEST_TITLE)]),
+        displayName: text(product.displayName),
+        description: text(product.description, [Validators.maxLength(LONGEST_DESCRIPTION)]),
+        accountsReference: text(product.accountsReference),
+        accountCode: text(product.accountCode),
+        treasurerProduct: toggle(product.treasurerProduct),
+        isLimitedPeriod: toggle(from > -1 || until > -1),
+        availableFromTimestamp: text(day(from)),
+        availableUntilTimestamp: text(day(until)),
+        minAgeToggled: toggle(minimumAge > 0),
+        minAge: text(minimumAge > 0 ? String(minimumAge) : ''),
+        clubMedias: new FormControl<ClubMedia[]>(inOrder(product.clubMedias), { nonNullable: true }),
+      },
+      { validators: [periodInOrder, ageGiven] },
+    );
+  }
+
+  private paymentForm(product: Product) {
+    const { cost, costCash = cost, instalmentCost, instalmentCostCash = instalmentCost, vat } = product;
+    const isCashDifferent = costCash !== cost || instalmentCostCash !== instalmentCost;
+    return new FormGroup(
+      {
+        cost: amount(cost),
+        costCash: amount(costCash),
+        cardCharges: toggle(product.cardCharges || isCashDifferent),
+        isVatApplicable: toggle(vat > 0),
+        vat: text(vat > 0 ? String(Number((vat * 100).toFixed(2))) : ''),
+        instalmentCount: text(String(product.instalmentCount)),
+        instalmentPeriod: text(String(product.instalmentPeriod)),
+        instalmentPeriodType: new FormControl(product.instalmentPeriodType, { nonNullable: true }),
+        instalmentCost: amount(instalmentCost),
+        instalmentCostCash: amount(instalmentCostCash),
+        totalCost: amount(planTotal(product)),
+        stripeConnectedAccountId: new FormControl(product.stripeConnectedAccountId ?? 0, {
+          nonNullable: true,
+        }),
+        goCardlessAccountId: new FormControl(product.goCardlessAccountId ?? 0, { nonNullable: true }),
+        canDefer: toggle(product.canDefer),
+        autoPay: toggle(product.autoPay),
+      },
+      { validators: rateGiven },
+    );
+  }
+}
+
+export const inOrder = (medias: readonly ClubMedia[] | undefined): ClubMedia[] =>
+  [...(medias ?? [])].sort((one, other) => one.orderIndex - other.orderIndex);
+
+const text = (value: string | null | undefined, validators: (typeof Validators.required)[] = []) =>
+  new FormControl(value ?? '', { nonNullable: true, validators });
+
+const toggle = (isOn: boolean | undefined) => new FormControl(!!isOn, { nonNullable: true });
+
+const amount = (value: number) =>
+  new FormControl(inForm(value), {
+    nonNullable: true,
+    validators: (control: AbstractControl<string>) => (isAmount(control.value) ? null : { amount: true }),
+  });
+
+const atLeast =
+  (least: number) =>
+  ({ value }: AbstractControl<string>): ValidationErrors | null =>
+    typedNumber(value) >= least ? null : { least: true };
+
+type Values = AbstractControl<Record<string, unknown>>;
+
+/** While tax applies, there is a rate. */
+function rateGiven({ value: { isVatApplicable, vat } }: Values): ValidationErrors | null {
+  const rate = typedNumber(vat as string);
+  return !isVatApplicable || (rate > 0 && rate < 100) ? null : { vat: true };
+}
+
+function periodInOrder({ value }: Values): ValidationErrors | null {
+  const { isLimitedPeriod, availableFromTimestamp: from, availableUntilTimestamp: until } = value;
+  return isLimitedPeriod && from && until && String(until) < String(from) ? { period: true } : null;
+}
+
+function ageGiven({ value: { minAgeToggled, minAge } }: Values): ValidationErrors | null {
+  const age = typedNumber(minAge as string);
+  return !minAgeToggled || (Number.isInteger(age) && age > 0 && age < 120) ? null : { age: true };
+}

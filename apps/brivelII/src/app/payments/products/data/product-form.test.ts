@@ -1,0 +1,116 @@
+import { TestBed } from '@angular/core/testing';
+import { provideTranslateService } from '@ngx-translate/core';
+import type { Product } from '@common/wire/payments/products';
+import type { ClubRecord } from '@common/wire/session';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { entryOf, hasTwins, newRow, rowOf } from './concession-rows';
+import { inLine, setupNewProduct } from './new-product';
+import { orderedOptions } from './ordered-options';
+import { balanced, fitted, fixedDates, tidied, toAmount } from './plan-prices';
+import { ProductFormService } from './product-form.service';
+import { withoutUnwanted } from './product-kinds';
+
+const product = (fields: Partial<Product> = {}): Product => ({
+  ...setupNewProduct({ currency: 'GBP' } as ClubRecord, 7, false),
+  ...fields,
+});
+const student = (id: number, cost: number) => ({
+  ...{ stripeProductId: id, baseProductId: 1, title: 'Student', cost, costCash: cost },
+  ...{ currentStripeInvoiceProductId: id, deletedTimestamp: -1 },
+  concession: { stripeConcessionId: 1, concessionType: 'Student' },
+});
+
+beforeEach(() => TestBed.configureTestingModule({ providers: [provideTranslateService()] }));
+afterEach(() => vi.useRealTimers());
+
+it.each([
+  ['45', '10.00', 3, 'totalCost', { cost: '25.00' }],
+  ['45', '10.333', 3, 'totalCost', { cost: '24.33' }],
+  ['45', '10.33', 3, 'totalCost', { cost: '24.34' }],
+  ['60', '12,50', 4, 'totalCost', { cost: '22.50' }],
+  ['10', '10.00', 3, 'totalCost', { cost: '-10.00' }],
+] as const)('takes later payments off a total of %s', (totalCost, instalmentCost, count, changed, result) => {
+  expect(balanced({ cost: '0', instalmentCost, totalCost }, count, changed)).toEqual(result);
+});
+
+it('makes a total of the payments', () => {
+  const prices = { cost: '25', instalmentCost: '12', totalCost: '0' };
+  expect(balanced(prices, 3, 'instalmentCost')).toEqual({ totalCost: '49.00' });
+  expect([tidied('10.125'), tidied('1.005'), tidied('7,5'), tidied('x')]).toEqual([
+    '10.13',
+    '1.00',
+    '7.50',
+    'x',
+  ]);
+  expect([toAmount('12,5'), toAmount('-3'), toAmount('')]).toEqual([12.5, 0, 0]);
+});
+
+it('keeps instalments on the last day of shorter months', () => {
+  vi.useFakeTimers({ now: new Date('2027-01-31T12:00:00Z') });
+  const dates = TestBed.inject(DateTimeService);
+  const list = fixedDates(dates, 3, 1, 'MONTHS');
+  const days = (times: number[]) => times.map((time) => dates.toFormat(time, 'd MMM'));
+  expect(days(list)).toEqual(['31 Jan', '28 Feb', '28 Mar']);
+  expect(days(fitted(list, 5)).slice(2)).toEqual(['28 Mar', '28 Mar', '28 Mar']);
+  expect(fitted(list, 2)).toEqual(list.slice(0, 2));
+});
+
+it('lets nobody go on with an amount below 0, or without the rate of a tax', () => {
+  const form = TestBed.inject(ProductFormService).configureInstallmentsPaymentForm(
+    product({ cost: 20, instalmentCount: 3, instalmentCost: 10, vat: 0.2 }),
+  );
+  const { cost, vat, isVatApplicable, instalmentCount, totalCost } = form.controls;
+  expect([totalCost.value, vat.value, form.valid]).toEqual(['40.00', '20', true]);
+  cost.setValue('-5.00');
+  expect(form.valid).toBe(false);
+  cost.setValue('5');
+  vat.setValue('');
+  expect(form.valid).toBe(false);
+  isVatApplicable.setValue(false);
+  expect(form.valid).toBe(true);
+  instalmentCount.setValue('1');
+  expect(form.valid).toBe(false);
+});
+
+it('keeps the price for cash that a product had, and what only the server knows of its concessions', () => {
+  const forms = TestBed.inject(ProductFormService);
+  const different = forms.configureOneoffPaymentForm(product({ cost: 12, costCash: 10 }));
+  expect(different.value).toMatchObject({ cardCharges: true, costCash: '10.00' });
+
+  const base = product({ stripeProductId: 1, cost: 10, costCash: 10 });
+  const types = [{ stripeConcessionId: 1, concessionType: 'Student' }];
+  const row = { ...rowOf(student(5, 4), base), cost: '4,5' };
+  expect(entryOf(row, base, types)).toMatchObject({ stripeProductId: 5, cost: 4.5, costCash: 4.5 });
+  const added = newRow('Goalkeepers', base);
+  expect(entryOf(added, base, types)).toMatchObject({ cost: 10, concession: { stripeConcessionId: -1 } });
+  expect([hasTwins([row, added]), hasTwins([row, { ...added, title: 'student' }])]).toEqual([false, true]);
+});
+
+it('shows options in the order of the club, and new ones last', () => {
+  const base = { stripeProductId: 1, concessionaryProducts: [student(5, 4), student(6, 3), student(7, 2)] };
+  const ids = (displayOrder?: number[]) =>
+    orderedOptions(product({ ...base, displayOptions: displayOrder && { displayOrder } })).map(
+      ({ stripeProductId }) => stripeProductId,
+    );
+  expect(ids()).toEqual([1, 5, 6, 7]);
+  expect(ids([6, 99, 1])).toEqual([6, 1, 5, 7]);
+  expect(ids([6])).toEqual([6, 5, 7]);
+  expect(orderedOptions(undefined)).toEqual([]);
+});
+
+it('forgets what another kind of product has no use for', () => {
+  const before = product({
+    ...{ treasurerProduct: true, requiredByTeams: true, canDefer: true, contactLabelIds: [3] },
+    concessionaryProducts: [student(5, 4)],
+  });
+  expect(withoutUnwanted(before, 'membership')).toMatchObject({ treasurerProduct: true, canDefer: false });
+  expect(withoutUnwanted(before, 'ticket')).toMatchObject({ contactLabelIds: [], canDefer: true });
+  expect(withoutUnwanted(before, 'fine')).toMatchObject({
+    concessionaryProducts: [],
+    requiredByTeams: false,
+  });
+  expect(inLine({ ...before, instalmentCount: 0 }).concessionaryProducts).toMatchObject([
+    { instalmentCount: 1, canDefer: true },
+  ]);
+});

@@ -1,0 +1,68 @@
+import type { ContactLabel } from '@common/wire/contacts';
+import { isCurrent, isLive } from '@common/members';
+import type { Product, ProductGroup, ProductTypeRecord } from '@common/wire/payments/products';
+import { removeMatchingProducts } from './folded-products';
+
+export const sectionKeys = [
+  'matchFees',
+  'memberships',
+  'tickets',
+  'merchandise',
+  'fines',
+  'donations',
+  'passes',
+] as const;
+export type SectionKey = (typeof sectionKeys)[number];
+
+export const typeOfSection: Record<SectionKey, ProductTypeRecord['key']> = {
+  matchFees: 'matchfee',
+  memberships: 'membership',
+  tickets: 'ticket',
+  merchandise: 'fixed',
+  fines: 'fine',
+  donations: 'donation',
+  passes: 'pass',
+};
+
+export interface ProductSection {
+  key: SectionKey;
+  /** They stand for their products. */
+  groups: ProductGroup[];
+  products: Product[];
+  /** Those in the groups, too. */
+  all: Product[];
+}
+
+/** A season's products by their kind. Groups without two products at least show no member anything, but can be changed. */
+export function sectionsOf(products: readonly Product[], groups: readonly ProductGroup[]): ProductSection[] {
+  const { matchedGroups, newProductList } = removeMatchingProducts(groups, products);
+  const others = groups.filter(
+    (group) => !matchedGroups.some((one) => one.productGroupId === group.productGroupId),
+  );
+  const isOf = (key: SectionKey) => (product: Product | undefined) =>
+    product?.productType?.key === typeOfSection[key];
+  const firstOf = ({ linkedProducts }: ProductGroup) =>
+    products.find(({ stripeProductId }) =>
+      linkedProducts.some((link) => link.stripeProductId === stripeProductId),
+    );
+  return sectionKeys.map((key) => ({
+    key,
+    groups: [...matchedGroups, ...others].filter((group) => {
+      const first = firstOf(group);
+      return first ? isOf(key)(first) : key === 'memberships';
+    }),
+    products: newProductList.filter(isOf(key)),
+    all: products.filter(isOf(key)),
+  }));
+}
+
+/** Teams of a product that its season doesn't know any more. */
+export function lostTeams(
+  { contactLabelIds, boughtContactLabelIds = [] }: Product,
+  labels: readonly ContactLabel[],
+): string[] {
+  const ids = new Set([...contactLabelIds, ...boughtContactLabelIds]);
+  return labels
+    .filter((label) => ids.has(label.contactLabelId) && (!isCurrent(label) || !isLive(label)))
+    .map(({ name }) => name);
+}

@@ -1,0 +1,73 @@
+import { Component, computed, input, signal } from '@angular/core';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { ConcessionType } from '@common/wire/payments/products';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** For whom a product costs less: a reason that the club knows, or a new one. Closes with its name. */
+@Component({
+  selector: 'app-choose-concession',
+  imports: [
+    IonButton,
+    IonContent,
+    IonInput,
+    IonItem,
+    IonLabel,
+    IonList,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  template: `
+    <app-vimbly-header [otherTitle]="'productEditor.chooseConcession' | translate" [swipeClose]="false" />
+    <ion-content>
+      @if (allConcessions().length) {
+        <ion-list>
+          @for (type of allConcessions(); track type.stripeConcessionId) {
+            <ion-item button [detail]="false" (click)="close(type.concessionType)">
+              <ion-label class="clip">{{ type.concessionType }}</ion-label>
+            </ion-item>
+          }
+        </ion-list>
+      }
+      <form class="new" (submit)="add($event)">
+        <ion-input
+          labelPlacement="stacked"
+          autocapitalize="sentences"
+          maxlength="60"
+          [label]="'productEditor.newConcession' | translate"
+          [placeholder]="'productEditor.newConcessionHint' | translate"
+          [value]="name()"
+          (ionInput)="name.set($event.detail.value ?? '')"
+        />
+        <ion-button type="submit" fill="outline" [disabled]="!wanted()">{{
+          'productEditor.add' | translate
+        }}</ion-button>
+      </form>
+    </ion-content>
+  `,
+  styles: `
+    .new {
+      display: grid;
+      gap: var(--space-3);
+    }
+  `,
+})
+export class ChooseConcessionPage extends ModalScreen<string> {
+  readonly allConcessions = input.required<ConcessionType[]>();
+
+  protected readonly name = signal('');
+  protected readonly wanted = computed(() => this.name().trim());
+
+  protected add(event: Event): void {
+    event.preventDefault();
+    const name = this.wanted().toLowerCase();
+    const known = this.allConcessions().find(({ concessionType }) => concessionType.toLowerCase() === name);
+    if (name) void this.close(known?.concessionType ?? this.wanted());
+  }
+}

@@ -1,0 +1,277 @@
+import { Component, computed, inject, resource, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { ManageService } from '@app/manage-club/data/manage.service';
+import { seasonArchive } from '@app/members-center/members-center.screens';
+import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ClubService, noClub } from '@app/session/data/club.service';
+import { ChangeSeasonComponent } from '@app/shared/components/change-season.component';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import { ModalService, panel } from '@app/shared/modal.service';
+import { firstKnown } from '@common/first-known';
+import { isLive } from '@common/members';
+import type { ClubSeason, Product, ProductGroup } from '@common/wire/payments/products';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { addOutline, albumsOutline, ellipsisHorizontal, pricetagsOutline } from 'ionicons/icons';
+import { ExplainComponent } from '../components/explain.component';
+import { ProductRowComponent } from '../components/product-row.component';
+import { ClubProductsService } from '../data/club-products.service';
+import { ProductGroupService } from '../data/product-group.service';
+import { lostTeams, type ProductSection, sectionsOf, type SectionKey } from '../data/product-sections';
+import { productsTable } from '../data/products-table';
+import { ProductTeamsService } from '../data/product-teams.service';
+import { SeasonSettingsService } from '../data/season-settings.service';
+import {
+  concessionList,
+  copyProducts,
+  deferredExplainer,
+  deferredLimits,
+  productGroupEditor,
+  productOptions,
+} from '../products.screens';
+
+/** Of these, several can be shown as one. */
+const grouped: SectionKey[] = ['memberships', 'passes', 'merchandise'];
+const SEEN = 'SEEN_DEFERRED_PAYMENTS';
+
+/** What the club sells in a season, and what else treasurers do with it. */
+@Component({
+  selector: 'app-products',
+  imports: [
+    ChangeSeasonComponent,
+    ExplainComponent,
+    IonButton,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSkeletonText,
+    ProductRowComponent,
+    StandardHeaderComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './club-products.page.html',
+  styleUrl: './club-products.page.css',
+})
+export class ClubProductsPage {
+  private readonly alerts = inject(AlertsService);
+  private readonly attributes = inject(UserAttributesService);
+  private readonly autoPay = inject(AutoPayService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly dates = inject(DateTimeService);
+  private readonly downloads = inject(DownloadCVSService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly manage = inject(ManageService);
+  private readonly modals = inject(ModalService);
+  private readonly mpus = inject(ProductTeamsService);
+  private readonly navigation = inject(NavController);
+  private readonly pgs = inject(ProductGroupService);
+  private readonly seasons = inject(SeasonSettingsService);
+  private readonly resolution = inject(ResolutionService);
+
+  protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
+  protected readonly setFilter = signal<SectionKey | 'productGroups' | ''>('');
+  private readonly chosen = signal<ClubSeason | undefined>(undefined);
+  private readonly seen = toSignal(this.attributes.hasAttribute(SEEN));
+  private readonly isHidden = signal(false);
+
+  protected readonly list = resource({
+    params: () => ({ club: this.currentClub().club, season: this.chosen() }),
+    loader: ({ params: { season } }) => this.load(season),
+  });
+  protected readonly loaded = computed(() => (this.list.hasValue() ? this.list.value() : undefined));
+  protected readonly currentSeason = computed(() => this.loaded()?.season);
+  protected readonly sections = computed(() => this.loaded()?.sections ?? []);
+  protected readonly noProducts = computed(
+    () => !!this.loaded() && this.sections().every(({ all, groups }) => !all.length && !groups.length),
+  );
+  /** In the order of their names. */
+  protected readonly filters = computed(() =>
+    this.sections()
+      .filter(({ all }) => all.length)
+      .map(({ key }) => key)
+      .sort(),
+  );
+  protected readonly hasGroups = computed(() => this.sections().some(({ groups }) => groups.length));
+  protected readonly shown = computed(() =>
+    this.sections().flatMap((section): ProductSection[] => {
+      const filter = this.setFilter();
+      if (filter === 'productGroups') return section.groups.length ? [{ ...section, products: [] }] : [];
+      const isShown = (!filter || filter === section.key) && (section.all.length || section.groups.length);
+      return isShown ? [section] : [];
+    }),
+  );
+  protected readonly productsVisible = computed(() => {
+    const filter = this.setFilter();
+    const counted = this.shown();
+    if (filter === 'productGroups') return counted.reduce((sum, { groups }) => sum + groups.length, 0);
+    return counted.reduce((sum, { all }) => sum + all.length, 0);
+  });
+  /** Clubs that take payments later know it already. */
+  protected readonly showsDeferred = computed(
+    () => !this.noProducts() && this.seen() === false && !this.isHidden(),
+  );
+
+  constructor() {
+    addIcons({ addOutline, albumsOutline, ellipsisHorizontal, pricetagsOutline });
+  }
+
+  ionViewWillEnter(): void {
+    this.manage.setChildOpen('products');
+    if (this.loaded()) this.list.reload();
+  }
+
+  ionViewWillLeave(): void {
+    this.manage.setChildOpen('');
+  }
+
+  protected change(season: ClubSeason): void {
+    this.cps.setCurrentSeason(season);
+    this.chosen.set(season);
+  }
+
+  protected canGroup({ key, products }: ProductSection): boolean {
+    return grouped.includes(key) && products.length > 1;
+  }
+
+  protected lost(product: Product): string[] {
+    return lostTeams(product, this.loaded()?.labels ?? []);
+  }
+
+  protected async openProduct(id: number | string): Promise<void> {
+    await this.navigation.navigateForward(`${this.base()}/manage-product/${id}`);
+  }
+
+  protected async openGroup({ productGroupId }: ProductGroup): Promise<void> {
+    await this.navigation.navigateForward(`${this.base()}/manage-product-group/${productGroupId}`);
+  }
+
+  protected async openRequirements(): Promise<void> {
+    await this.navigation.navigateForward(`${this.base()}/memreq`);
+  }
+
+  protected async createAGroup({ products }: ProductSection): Promise<void> {
+    const currentSeasonId = this.currentSeason()?.clubSeasonId ?? -1;
+    if (await this.modals.open(productGroupEditor, { products, currentSeasonId }, panel)) this.list.reload();
+  }
+
+  protected async explainDeferred(): Promise<void> {
+    this.isHidden.set(true);
+    void this.attributes.recordAttribute(SEEN, 'true');
+    await this.modals.open(deferredExplainer, {}, panel);
+  }
+
+  protected async seasonOptions(event: Event): Promise<void> {
+    const seasons = await this.cps.getAllClubSeasons();
+    if (!seasons) return;
+    const inputs = { seasonCount: seasons.length, showDeferred: !this.noProducts() };
+    const choice = await this.modals.open(productOptions, inputs, { at: event });
+    const current = this.currentSeason();
+    if (choice === 'createNewSeason') await this.createSeason();
+    if (choice === 'editSeason' && current) await this.editSeason(current);
+    if (choice === 'editConcessionList') await this.modals.open(concessionList, {}, panel);
+    if (choice === 'copyProducts' && current) await this.copyProducts(current, seasons);
+    if (choice === 'download') await this.prepDownload();
+    if (choice === 'archiveSeason') await this.archiveSeason();
+    if (choice === 'setDeferredLimits') await this.modals.open(deferredLimits, {});
+  }
+
+  private base(): string {
+    return `/app/manage/${this.resolution.isMobileResolution ? '' : 'md/'}products`;
+  }
+
+  private async load(wanted: ClubSeason | undefined) {
+    const [current, seasons, types, labels, hasAutoPay] = await Promise.all([
+      this.cps.getCurrentClubSeason(),
+      this.cps.getAllClubSeasons(),
+      this.cps.getProductTypes(true),
+      firstKnown(this.labels.allContactLabels),
+      this.autoPay.checkClubAutoPay(this.currentClub()),
+    ]);
+    const season = wanted ?? (current || undefined);
+    const id = season?.clubSeasonId;
+    const [products, groups, required] = id
+      ? await Promise.all([
+          this.cps.getProducts(id),
+          this.pgs.getClubProductGroups(id),
+          this.cps.getSeasonRequiredProducts(id),
+        ])
+      : [[], false as const, false as const];
+    // Without an answer there would seem to be nothing.
+    if (!products || !types) throw new Error('The products are not there');
+    const typed = products.map((product) => ({
+      ...product,
+      productType: types.find((type) => type.stripeProductTypeId === product.stripeProductTypeId),
+    }));
+    const requiring = new Set(
+      (required ? required.stripeProductLabels : []).map(({ contactLabelId }) => contactLabelId),
+    );
+    return {
+      ...{ season, seasons: seasons || [], labels, hasAutoPay },
+      sections: sectionsOf(typed, groups ? groups.productGroups : []),
+      membershipsRequired: labels.filter((label) => isLive(label) && requiring.has(label.contactLabelId))
+        .length,
+    };
+  }
+
+  private async createSeason(): Promise<void> {
+    const isSure = await this.alerts.confirm(
+      'clubProducts.newSeason.header',
+      'clubProducts.newSeason.message',
+      'clubProducts.continue',
+    );
+    const season = isSure && (await this.seasons.createEditClubSeason());
+    if (season) this.chosen.set(season);
+  }
+
+  private async editSeason(current: ClubSeason): Promise<void> {
+    const season = await this.seasons.createEditClubSeason({ ...current });
+    if (season) this.chosen.set(season);
+  }
+
+  private async copyProducts(currentSeason: ClubSeason, seasons: ClubSeason[]): Promise<void> {
+    if (await this.modals.open(copyProducts, { currentSeason, seasons })) this.list.reload();
+  }
+
+  private async archiveSeason(): Promise<void> {
+    const seasons = await this.cps.getAllClubSeasons({ force: true });
+    if (seasons && seasons.length === 1) {
+      const alert = await this.alerts.create({
+        header: 'clubProducts.archive.header',
+        subHeader: 'clubProducts.archive.first',
+        message: 'clubProducts.archive.message',
+        buttons: ['Ok'],
+      });
+      return alert.present();
+    }
+    if ((await this.modals.open(seasonArchive, {})) !== 'reload') return;
+    this.chosen.set(undefined);
+    this.list.reload();
+  }
+
+  private async prepDownload(): Promise<void> {
+    const labels = this.loaded()?.labels ?? [];
+    const { header, rows } = productsTable(this.sections(), {
+      teamSentence: (ids) => this.mpus.getTeamNames(ids, labels).join(', '),
+      date: (time) => this.dates.toFormat(time, 'dd/MM/yy'),
+    });
+    await this.downloads.makeCVS(header, rows, `club_products${Date.now()}`);
+  }
+}

@@ -1,0 +1,111 @@
+import { Component, computed, inject, resource } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { ConcessionType } from '@common/wire/payments/products';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { createOutline, trashOutline } from 'ionicons/icons';
+import { ClubProductsService } from '../data/club-products.service';
+
+/** For whom the club asks for less, whatever it sells. */
+@Component({
+  selector: 'app-concession-list',
+  imports: [
+    IonButton,
+    IonContent,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSkeletonText,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  template: `
+    <app-vimbly-header [otherTitle]="'concessionList.title' | translate" [swipeClose]="false" />
+    <ion-content>
+      <p class="soft">{{ 'concessionList.explain' | translate }}</p>
+      <ion-list>
+        @for (type of types(); track type.stripeConcessionId) {
+          <ion-item>
+            <ion-label>{{ type.concessionType }}</ion-label>
+            <ion-button
+              slot="end"
+              fill="clear"
+              [attr.aria-label]="'concessionList.rename' | translate: { name: type.concessionType }"
+              (click)="rename(type)"
+            >
+              <ion-icon slot="icon-only" name="create-outline" />
+            </ion-button>
+            <ion-button
+              slot="end"
+              fill="clear"
+              [attr.aria-label]="'concessionList.remove' | translate: { name: type.concessionType }"
+              (click)="remove(type)"
+            >
+              <ion-icon slot="icon-only" name="trash-outline" />
+            </ion-button>
+          </ion-item>
+        } @empty {
+          <ion-item>
+            @if (list.isLoading()) {
+              <ion-skeleton-text />
+            } @else {
+              <ion-label class="soft">{{ 'concessionList.none' | translate }}</ion-label>
+            }
+          </ion-item>
+        }
+      </ion-list>
+    </ion-content>
+  `,
+})
+export class ConcessionListModalComponent extends ModalScreen<void> {
+  private readonly alerts = inject(AlertsService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly language = inject(LanguageService);
+
+  protected readonly list = resource({ loader: () => this.cps.getStripeConcessions() });
+  protected readonly types = computed(() =>
+    ((this.list.hasValue() && this.list.value()) || []).filter(({ deleted = -1 }) => !(deleted > 0)),
+  );
+
+  constructor() {
+    super();
+    addIcons({ createOutline, trashOutline });
+  }
+
+  protected async rename({ stripeConcessionId, concessionType }: ConcessionType): Promise<void> {
+    const alert = await this.alerts.create({
+      header: 'concessionList.newName',
+      inputs: [{ name: 'name', value: concessionType, attributes: { maxlength: 60 } }],
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'productEditor.save', role: 'save' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: { name?: string } }>();
+    const name = data?.values?.name?.trim();
+    if (role !== 'save' || !name || name === concessionType) return;
+    if (await this.cps.editConcession(stripeConcessionId, name, false)) this.list.reload();
+  }
+
+  protected async remove({ stripeConcessionId, concessionType }: ConcessionType): Promise<void> {
+    const isSure = await this.alerts.confirm(
+      this.language.text('concessionList.remove', { name: concessionType }),
+      'concessionList.removeMessage',
+      'productEditor.delete',
+    );
+    if (isSure && (await this.cps.editConcession(stripeConcessionId, concessionType, true)))
+      this.list.reload();
+  }
+}

@@ -1,0 +1,120 @@
+import { Component, computed, inject, input, resource, signal } from '@angular/core';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { ClubSeason, Product } from '@common/wire/payments/products';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSelect } from '@ionic/angular/ion-select';
+import { IonSelectOption } from '@ionic/angular/ion-select-option';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { ClubProductsService } from '../data/club-products.service';
+
+/** Sells in one season what the club sold in another. Closes with "reload" once that is done. */
+@Component({
+  selector: 'app-copy-products',
+  imports: [
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSelect,
+    IonSelectOption,
+    IonToolbar,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  template: `
+    <app-vimbly-header [otherTitle]="'copyProducts.title' | translate" [swipeClose]="false" />
+    <ion-content>
+      @if (skipped(); as skipped) {
+        <h2>{{ 'copyProducts.complete' | translate }}</h2>
+        <p role="status">
+          {{
+            (skipped.length ? 'copyProducts.skipped' : 'copyProducts.all')
+              | translate: { count: skipped.length }
+          }}
+        </p>
+        @if (skipped.length) {
+          <ion-list>
+            @for (product of skipped; track product.stripeProductId) {
+              <ion-item>
+                <ion-label>{{ product.title }}</ion-label>
+              </ion-item>
+            }
+          </ion-list>
+        }
+      } @else {
+        <p>{{ 'copyProducts.explain' | translate }}</p>
+        <p class="soft">{{ 'copyProducts.conflicts' | translate }}</p>
+        <ion-select
+          labelPlacement="stacked"
+          interface="popover"
+          [label]="'copyProducts.from' | translate"
+          [placeholder]="'productEditor.pleaseSelect' | translate"
+          [value]="chosen()"
+          (ionChange)="chosen.set($event.detail.value)"
+        >
+          @for (season of others(); track season.clubSeasonId) {
+            <ion-select-option [value]="season">{{ season.title }}</ion-select-option>
+          }
+        </ion-select>
+        @if (chosen(); as season) {
+          @if (count(); as count) {
+            <p>
+              {{ 'copyProducts.ready' | translate: { count, from: season.title, to: currentSeason().title } }}
+            </p>
+          } @else if (!products.isLoading()) {
+            <p>{{ 'copyProducts.nothing' | translate }}</p>
+          }
+        }
+      }
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        @if (skipped()) {
+          <ion-button expand="block" (click)="close('reload')">{{
+            'productEditor.done' | translate
+          }}</ion-button>
+        } @else {
+          <ion-button expand="block" [disabled]="!count() || copy.running()" (click)="copy.run()">{{
+            'copyProducts.copy' | translate
+          }}</ion-button>
+        }
+      </ion-toolbar>
+    </ion-footer>
+  `,
+  styleUrl: './product-steps.css',
+})
+export class CopyProductsModalComponent extends ModalScreen<'reload'> {
+  private readonly cps = inject(ClubProductsService);
+
+  readonly currentSeason = input.required<ClubSeason>();
+  readonly seasons = input.required<ClubSeason[]>();
+
+  protected readonly chosen = signal<ClubSeason | undefined>(undefined);
+  protected readonly skipped = signal<Product[] | undefined>(undefined);
+  protected readonly others = computed(() =>
+    this.seasons().filter(({ clubSeasonId }) => clubSeasonId !== this.currentSeason().clubSeasonId),
+  );
+  protected readonly products = resource({
+    params: () => this.chosen(),
+    loader: ({ params: { clubSeasonId } }) => this.cps.getProducts(clubSeasonId),
+  });
+  protected readonly count = computed(() =>
+    this.products.hasValue() ? (this.products.value() || []).length : 0,
+  );
+
+  protected readonly copy = new Task(async () => {
+    const from = this.chosen()?.clubSeasonId;
+    const skipped = from && (await this.cps.copyProducts(from, this.currentSeason().clubSeasonId));
+    if (skipped) this.skipped.set(skipped);
+  });
+}

@@ -1,0 +1,178 @@
+import { Component, computed, inject, input, linkedSignal } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { ClubSeason } from '@common/wire/payments/products';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonTextarea } from '@ionic/angular/ion-textarea';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { ExplainComponent } from '../components/explain.component';
+import { ClubProductsService } from '../data/club-products.service';
+
+type Edge = 'startTimestamp' | 'endTimestamp';
+
+/** A year of the club: when it is, and who sees it already. */
+@Component({
+  selector: 'app-create-edit-season-modal',
+  imports: [
+    ExplainComponent,
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonInput,
+    IonItem,
+    IonList,
+    IonTextarea,
+    IonToggle,
+    IonToolbar,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  template: `
+    <app-vimbly-header
+      [otherTitle]="
+        (isNew() ? 'manageClub.clubSeason.defineSeason' : 'manageClub.clubSeason.editSeason') | translate
+      "
+      [swipeClose]="false"
+    />
+    <ion-content>
+      @if (isNew()) {
+        <p>{{ 'manageClub.clubSeason.defineSeasonExplain' | translate }}</p>
+      } @else {
+        <ion-input
+          labelPlacement="stacked"
+          [label]="'manageClub.clubSeason.seasonTitle' | translate"
+          [value]="season().title"
+          (ionInput)="change({ title: $event.detail.value ?? '' })"
+        />
+      }
+      <div class="pair">
+        <ion-input
+          type="date"
+          min="2018-01-01"
+          max="2030-12-31"
+          labelPlacement="stacked"
+          [label]="'manageClub.clubSeason.startMonth' | translate"
+          [value]="day(season().startTimestamp)"
+          (ionInput)="updateDate($event.detail.value, 'startTimestamp')"
+        />
+        <ion-input
+          type="date"
+          min="2018-01-01"
+          max="2030-12-31"
+          labelPlacement="stacked"
+          [label]="'manageClub.clubSeason.endMonth' | translate"
+          [value]="day(season().endTimestamp)"
+          (ionInput)="updateDate($event.detail.value, 'endTimestamp')"
+        />
+      </div>
+      @if (!isInOrder()) {
+        <p class="soft" role="alert">{{ 'manageClub.clubSeason.wrongOrder' | translate }}</p>
+      }
+      <ion-textarea
+        labelPlacement="stacked"
+        rows="2"
+        autoGrow
+        [label]="'manageClub.clubSeason.description' | translate"
+        [value]="season().description"
+        (ionInput)="change({ description: $event.detail.value ?? '' })"
+      />
+      <ion-list>
+        <ion-item>
+          <ion-toggle
+            [checked]="season().live"
+            [disabled]="!isLiveEditable()"
+            (ionChange)="setLive($event.detail.checked)"
+          >
+            {{ 'manageClub.clubSeason.seasonIsLive' | translate }}
+            <p class="soft">{{ 'manageClub.clubSeason.liveForAll' | translate }}</p>
+          </ion-toggle>
+          <app-explain slot="end" about="seasonLive" />
+        </ion-item>
+      </ion-list>
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        <div class="buttons">
+          <ion-button fill="outline" (click)="close()">{{ 'productEditor.cancel' | translate }}</ion-button>
+          <ion-button [disabled]="!isInOrder() || !hasTitle() || save.running()" (click)="save.run()">{{
+            'productEditor.confirm' | translate
+          }}</ion-button>
+        </div>
+      </ion-toolbar>
+    </ion-footer>
+  `,
+  styleUrl: './product-steps.css',
+})
+export class CreateEditSeasonModalComponent extends ModalScreen<ClubSeason> {
+  private readonly alerts = inject(AlertsService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly dates = inject(DateTimeService);
+
+  readonly clubSeason = input<ClubSeason>();
+
+  protected readonly season = linkedSignal<ClubSeason>(() => this.clubSeason() ?? this.nextYear());
+  protected readonly isNew = computed(() => !(this.season().clubSeasonId > 0));
+  protected readonly hasTitle = computed(() => this.isNew() || !!this.season().title.trim());
+  protected readonly isInOrder = computed(() => {
+    const { startTimestamp, endTimestamp } = this.season();
+    return startTimestamp > 0 && (endTimestamp === -1 || endTimestamp > startTimestamp);
+  });
+  /** What members have seen doesn't vanish again. */
+  protected readonly isLiveEditable = computed(() => !this.clubSeason()?.live);
+
+  protected readonly save = new Task(async () => {
+    const saved = await this.cps.saveClubSeason(this.season());
+    if (saved) await this.close(saved);
+  });
+
+  protected day(time: number): string {
+    return time > 0 ? this.dates.toFormat(time, 'yyyy-MM-dd') : '';
+  }
+
+  protected change(changes: Partial<ClubSeason>): void {
+    this.season.update((season) => ({ ...season, ...changes }));
+  }
+
+  /** A season lasts until the end of its last day. */
+  protected updateDate(day: string | null | undefined, edge: Edge): void {
+    const date = this.dates.fromISO(day ?? '');
+    if (!date.isValid) {
+      if (edge === 'endTimestamp' && !day) this.change({ endTimestamp: -1 });
+      return;
+    }
+    this.change({ [edge]: (edge === 'startTimestamp' ? date.startOf('day') : date.endOf('day')).toMillis() });
+  }
+
+  protected async setLive(live: boolean): Promise<void> {
+    this.change({ live });
+    if (!live || this.isNew()) return;
+    const isSure = await this.alerts.confirm(
+      'manageClub.clubSeason.goLive',
+      'manageClub.clubSeason.goLiveExplain',
+      'productEditor.confirm',
+    );
+    if (!isSure) this.change({ live: false });
+  }
+
+  /** Most clubs begin in the autumn. */
+  private nextYear(): ClubSeason {
+    const now = this.dates.getLocal();
+    const start = now.set({ month: 8, day: 1 }).startOf('day');
+    const first = now.month < 5 ? start.minus({ years: 1 }) : start;
+    return {
+      ...{ clubSeasonId: -1, title: '', description: '', live: false, archived: -1 },
+      startTimestamp: first.toMillis(),
+      endTimestamp: first.plus({ years: 1 }).minus({ days: 1 }).endOf('day').toMillis(),
+    };
+  }
+}

@@ -1,0 +1,66 @@
+import { Component, computed, type ElementRef, inject, input, signal, viewChild } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { cardOutline, optionsOutline, timeOutline } from 'ionicons/icons';
+import { deferredLimits } from '../products.screens';
+
+const slides = {
+  limits: { key: 'limits', img: 'options-outline' },
+  defer: { key: 'defer', img: 'time-outline' },
+  reached: { key: 'reached', img: 'card-outline' },
+};
+
+/** How payments are put off: for members, and for who sets the limits. */
+@Component({
+  selector: 'app-deferred-payments-explainer',
+  imports: [IonButton, IonContent, IonFooter, IonIcon, IonToolbar, TranslatePipe, VimblyHeaderComponent],
+  templateUrl: './deferred-explainer.page.html',
+  styleUrl: './deferred-explainer.page.css',
+})
+export class DeferredPaymentsExplainerComponent extends ModalScreen<void> {
+  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly modals = inject(ModalService);
+  private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
+
+  /** Also administrators read what members do. */
+  readonly forceUserView = input<boolean>();
+
+  private readonly strip = viewChild.required<ElementRef<HTMLElement>>('strip');
+  protected readonly isAdmin = computed(
+    () => !this.forceUserView() && this.administrators.isVoucherAdmin(this.user()),
+  );
+  protected readonly deferredInfo = computed(() =>
+    this.isAdmin() ? [slides.limits, slides.defer, slides.reached] : [slides.defer, slides.reached],
+  );
+  protected readonly activeIndex = signal(0);
+  protected readonly isEndSlide = computed(() => this.activeIndex() >= this.deferredInfo().length - 1);
+
+  constructor() {
+    super();
+    addIcons({ cardOutline, optionsOutline, timeOutline });
+  }
+
+  protected slideNext(): void {
+    const { nativeElement: strip } = this.strip();
+    strip.scrollTo({ left: (this.activeIndex() + 1) * strip.clientWidth, behavior: 'smooth' });
+  }
+
+  protected slideChanged(): void {
+    const { scrollLeft, clientWidth } = this.strip().nativeElement;
+    this.activeIndex.set(Math.round(scrollLeft / Math.max(clientWidth, 1)));
+  }
+
+  protected async setLimits(): Promise<void> {
+    if (await this.modals.open(deferredLimits, {})) await this.close();
+  }
+}

@@ -1,0 +1,113 @@
+import { Component, computed, inject, linkedSignal, resource } from '@angular/core';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { NumberInputComponent } from '@app/shared/components/number-input.component';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { fromMinor, inMinor } from '@common/money';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** For clubs that have yet to decide. */
+const USUAL = { limit: 30, days: 60 };
+
+/** How much members can put off, and for how long. */
+@Component({
+  selector: 'app-deferred-limits-modal',
+  imports: [
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonInput,
+    IonSkeletonText,
+    IonToolbar,
+    NumberInputComponent,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  template: `
+    <app-vimbly-header [otherTitle]="'deferred.limits' | translate" [swipeClose]="false" />
+    <ion-content>
+      @if (latest.isLoading()) {
+        <ion-skeleton-text />
+      } @else {
+        <div class="fields">
+          <span class="soft">{{ 'deferred.most' | translate }}</span>
+          <app-number-input
+            [currency]="currentClub().currency || 'gbp'"
+            [amount]="currentLimit()"
+            (amountEntered)="amountChanged($event)"
+          />
+        </div>
+        <ion-input
+          type="number"
+          inputmode="numeric"
+          min="1"
+          labelPlacement="stacked"
+          [label]="'deferred.days' | translate"
+          [value]="expiryDays()"
+          (ionInput)="expiryDays.set(toNumber($event.detail.value))"
+        />
+        <p class="soft">{{ 'deferred.limitsExplain' | translate }}</p>
+      }
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        <ion-button expand="block" [disabled]="!isValid() || save.running()" (click)="save.run()">{{
+          'productEditor.save' | translate
+        }}</ion-button>
+      </ion-toolbar>
+    </ion-footer>
+  `,
+  styleUrl: './product-steps.css',
+})
+export class DeferredLimitsModalComponent extends ModalScreen<boolean> {
+  private readonly account = inject(UserAccountService);
+  private readonly loader = inject(LoaderService);
+  private readonly held = this.account.clubService.getCurrentClub();
+
+  /** Another administrator may have set them a moment ago. */
+  protected readonly latest = resource({
+    loader: async () => {
+      const fresh = await this.account.getLatestDravoVoucher(this.held.club);
+      if (fresh && !((fresh.deferredPaymentLimit ?? 0) > 0)) {
+        await this.saveLimits(USUAL.limit, USUAL.days);
+      }
+      return fresh || this.held;
+    },
+  });
+  protected readonly currentClub = computed(() => (this.latest.hasValue() ? this.latest.value() : this.held));
+  protected readonly paymentLimit = linkedSignal(
+    () => Number(this.currentClub().deferredPaymentLimit) || USUAL.limit,
+  );
+  protected readonly currentLimit = computed(() =>
+    String(inMinor(Number(this.currentClub().deferredPaymentLimit) || USUAL.limit)),
+  );
+  protected readonly expiryDays = linkedSignal(() => this.currentClub().deferredPaymentDays || USUAL.days);
+  protected readonly isValid = computed(
+    () => this.paymentLimit() >= 1 && Number.isInteger(this.expiryDays()) && this.expiryDays() >= 1,
+  );
+
+  protected readonly save = new Task(async () => {
+    await this.loader.withLoader(() => this.saveLimits(this.paymentLimit(), this.expiryDays()));
+    await this.close(true);
+  });
+
+  protected toNumber(text: string | null | undefined): number {
+    return Number(text || 0);
+  }
+
+  protected amountChanged(amount: number): void {
+    this.paymentLimit.set(fromMinor(amount));
+  }
+
+  private saveLimits(deferredPaymentLimit: number, deferredPaymentDays: number) {
+    return this.account.updateClubWS({ deferredPaymentLimit, deferredPaymentDays }, this.held.club);
+  }
+}

@@ -1,0 +1,116 @@
+import { Component, computed, inject, resource } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { ManageService } from '@app/manage-club/data/manage.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { TranslatePipe } from '@ngx-translate/core';
+import { ExplainComponent } from '../components/explain.component';
+import { ClubProductsService } from '../data/club-products.service';
+
+/** Whose members have to hold a membership this season, and by when. */
+@Component({
+  selector: 'app-membership-requirements',
+  imports: [
+    ExplainComponent,
+    IonContent,
+    IonHeader,
+    IonInput,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSkeletonText,
+    StandardHeaderComponent,
+    TranslatePipe,
+  ],
+  template: `
+    <ion-header>
+      <app-standard-header
+        backButton
+        [title]="'manageClub.memReq.title' | translate"
+        [defaultHref]="'/app/manage/products'"
+      />
+    </ion-header>
+    <ion-content>
+      @if (required.isLoading()) {
+        <ion-skeleton-text />
+      } @else if (teams().length) {
+        <ion-list>
+          <ion-item>
+            <ion-input
+              type="date"
+              [label]="'manageClub.memReq.dueDate' | translate"
+              [value]="day()"
+              (ionChange)="updateDate($event.detail.value)"
+            />
+            <app-explain slot="end" about="dueDate" />
+          </ion-item>
+        </ion-list>
+        <section>
+          <h2>{{ 'clubProducts.requiring' | translate }}</h2>
+          <ion-list>
+            @for (team of teams(); track team) {
+              <ion-item>
+                <ion-label>{{ team }}</ion-label>
+              </ion-item>
+            }
+          </ion-list>
+        </section>
+      } @else {
+        <p class="card">{{ 'manageClub.memReq.noTeams' | translate }}</p>
+      }
+    </ion-content>
+  `,
+  styleUrl: './product-steps.css',
+})
+export class MembershipRequirementsPage {
+  private readonly cps = inject(ClubProductsService);
+  private readonly dates = inject(DateTimeService);
+  private readonly manage = inject(ManageService);
+  private readonly toasts = inject(ToastService);
+  private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
+
+  protected readonly required = resource({
+    loader: async () => {
+      const season = await this.cps.getCurrentClubSeason();
+      const answer = season && (await this.cps.getSeasonRequiredProducts(season.clubSeasonId));
+      return {
+        clubSeasonId: season ? season.clubSeasonId : -1,
+        rows: answer ? answer.stripeProductLabels : [],
+      };
+    },
+  });
+  private readonly known = computed(() =>
+    this.required.hasValue() ? this.required.value() : { clubSeasonId: -1, rows: [] },
+  );
+  protected readonly day = computed(() => {
+    const due = this.known().rows[0]?.requiredDueDate ?? -1;
+    return due > 0 ? this.dates.toFormat(due, 'yyyy-MM-dd') : '';
+  });
+  protected readonly teams = computed(() => {
+    const ids = new Set(this.known().rows.map(({ contactLabelId }) => contactLabelId));
+    return (this.labels() ?? []).filter((label) => ids.has(label.contactLabelId)).map(({ name }) => name);
+  });
+
+  ionViewWillEnter(): void {
+    this.manage.setChildOpen('products');
+  }
+
+  protected async updateDate(day: string | number | null | undefined): Promise<void> {
+    const date = this.dates.fromISO(String(day ?? ''));
+    if (!date.isValid || String(day) === this.day()) return;
+    const requiredDueDate = date.endOf('day').toMillis();
+    const { clubSeasonId } = this.known();
+    const saved = await this.cps.setSeasonRequiredProducts({ clubSeasonId, requiredDueDate });
+    if (saved) void this.toasts.presentToast('manageClub.memReq.saved');
+    this.required.reload();
+  }
+}

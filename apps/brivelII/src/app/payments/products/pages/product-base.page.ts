@@ -1,0 +1,27 @@
+import { Component, computed, input } from '@angular/core';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { EventFixture } from '@common/wire/events';
+import type { Product } from '@common/wire/payments/products';
+import { IonNav } from '@ionic/angular/ion-nav';
+import type { ProductInput } from '../products.screens';
+import { ManageProductPage } from './manage-product.page';
+
+/** The editor of a product and the pages that it opens: a page of its own, or over others. */
+@Component({
+  selector: 'app-product-base',
+  imports: [IonNav],
+  template: '<ion-nav class="productBase" [root]="rootPage" [rootParams]="rootParams()" />',
+})
+export class ProductBaseComponent extends ModalScreen<Product> {
+  /** The id of a product, or what kind of product to make. */
+  readonly productInput = input<string | ProductInput>();
+  readonly event = input<Partial<EventFixture>>();
+  readonly fromFixture = input<boolean>();
+
+  protected readonly rootPage = ManageProductPage;
+  protected readonly rootParams = computed(() => ({
+    productInput: this.productInput(),
+    event: this.event(),
+    fromFixture: !!this.fromFixture(),
+  }));
+}

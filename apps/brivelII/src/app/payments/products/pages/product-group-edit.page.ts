@@ -1,0 +1,122 @@
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { ClubMedia } from '@common/wire/media';
+import type { LinkedProduct, Product, ProductGroup } from '@common/wire/payments/products';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonCheckbox } from '@ionic/angular/ion-checkbox';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonTextarea } from '@ionic/angular/ion-textarea';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { createOutline } from 'ionicons/icons';
+import { ProductImagesComponent } from '../components/product-images.component';
+import { ClubProductsService } from '../data/club-products.service';
+
+const SHORTEST = 3;
+
+/** Several products that members see as one. */
+@Component({
+  selector: 'app-product-group-edit',
+  imports: [
+    IonButton,
+    IonCheckbox,
+    IonContent,
+    IonFooter,
+    IonIcon,
+    IonInput,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonTextarea,
+    IonToolbar,
+    ProductImagesComponent,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './product-group-edit.page.html',
+  styleUrl: './product-steps.css',
+})
+export class ProductGroupEditModalComponent extends ModalScreen<ProductGroup> {
+  private readonly alerts = inject(AlertsService);
+  private readonly cps = inject(ClubProductsService);
+
+  readonly products = input.required<Product[]>();
+  readonly currentSeasonId = input.required<number>();
+  readonly productGroup = input<ProductGroup>();
+
+  protected readonly heading = linkedSignal(() => this.productGroup()?.heading ?? '');
+  protected readonly description = linkedSignal(() => this.productGroup()?.description ?? '');
+  protected readonly media = linkedSignal<ClubMedia[]>(() => {
+    const { clubMedia } = this.productGroup() ?? {};
+    return clubMedia ? [clubMedia] : [];
+  });
+  protected readonly selectedProducts = linkedSignal<LinkedProduct[]>(
+    () => this.productGroup()?.linkedProducts ?? [],
+  );
+  protected readonly isSelectingProducts = signal(false);
+  protected readonly uploading = signal(false);
+  protected readonly linked = computed(() =>
+    this.selectedProducts().flatMap((link) => {
+      const product = this.products().find(({ stripeProductId }) => stripeProductId === link.stripeProductId);
+      return product ? [{ link, product }] : [];
+    }),
+  );
+  protected readonly isShort = computed(() => {
+    const { length } = this.heading().trim();
+    return length > 0 && length < SHORTEST;
+  });
+  protected readonly isValid = computed(() => this.heading().trim().length >= SHORTEST && !this.uploading());
+
+  protected readonly save = new Task(async () => {
+    const [clubMedia = null] = this.media();
+    const saved = await this.cps.saveProductGroup({
+      productGroupId: this.productGroup()?.productGroupId ?? -1,
+      clubSeasonId: this.productGroup()?.clubSeasonId ?? this.currentSeasonId(),
+      ...{ heading: this.heading().trim(), description: this.description().trim(), clubMedia },
+      linkedProducts: this.linked().map(({ link }) => link),
+    });
+    if (saved) await this.close(saved.productGroup);
+  });
+
+  constructor() {
+    super();
+    addIcons({ createOutline });
+  }
+
+  protected isLinked({ stripeProductId }: Product): boolean {
+    return this.selectedProducts().some((link) => link.stripeProductId === stripeProductId);
+  }
+
+  protected link({ stripeProductId }: Product, isLinked: boolean): void {
+    const others = this.selectedProducts().filter((link) => link.stripeProductId !== stripeProductId);
+    this.selectedProducts.set(isLinked ? [...others, { stripeProductId, groupDisplayName: '' }] : others);
+  }
+
+  protected async editDisplayName(link: LinkedProduct, title: string): Promise<void> {
+    const alert = await this.alerts.create({
+      header: 'productGroup.nameInGroup',
+      inputs: [{ name: 'name', value: link.groupDisplayName, placeholder: title }],
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'productEditor.save', role: 'save' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: { name?: string } }>();
+    if (role !== 'save') return;
+    const groupDisplayName = data?.values?.name?.trim() ?? '';
+    this.selectedProducts.update((links) =>
+      links.map((one) => (one.stripeProductId === link.stripeProductId ? { ...one, groupDisplayName } : one)),
+    );
+  }
+}

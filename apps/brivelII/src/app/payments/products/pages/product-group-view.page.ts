@@ -1,0 +1,79 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
+import { planTotal } from '@common/invoices';
+import { ProductType } from '@common/product-type';
+import type { Product, ProductGroup } from '@common/wire/payments/products';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { TranslatePipe } from '@ngx-translate/core';
+import { ProductGalleryComponent } from '../components/product-gallery.component';
+import { PassService } from '../data/pass.service';
+import { productPurchase, type PurchaseResult } from '../products.screens';
+
+/** The products of a group, of which a member chooses one. */
+@Component({
+  selector: 'app-product-group-view',
+  imports: [
+    IonContent,
+    IonItem,
+    IonLabel,
+    IonList,
+    MoneyPipe,
+    ProductGalleryComponent,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  template: `
+    <app-vimbly-header [otherTitle]="productGroup().heading" [swipeClose]="false" />
+    <ion-content>
+      @if (productGroup().clubMedia; as media) {
+        <app-product-gallery [clubMedias]="[media]" [name]="productGroup().heading" />
+      }
+      @if (productGroup().description) {
+        <p>{{ productGroup().description }}</p>
+      }
+      <h2>{{ 'productGroup.chooseOne' | translate }}</h2>
+      <ion-list>
+        @for (row of rows(); track row.product.stripeProductId) {
+          <ion-item button (click)="open(row.product)">
+            <ion-label>
+              <h3>{{ row.name }}</h3>
+              @if (row.product.description) {
+                <p>{{ row.product.description }}</p>
+              }
+            </ion-label>
+            <strong slot="end">{{ total(row.product) | money: row.product.currency : true }}</strong>
+          </ion-item>
+        }
+      </ion-list>
+    </ion-content>
+  `,
+  styleUrl: './product-steps.css',
+})
+export class ProductGroupViewComponent extends ModalScreen<PurchaseResult> {
+  private readonly modals = inject(ModalService);
+  private readonly passes = inject(PassService);
+
+  readonly productGroup = input.required<ProductGroup>();
+  readonly products = input.required<Product[]>();
+  readonly isPreview = input<boolean>();
+
+  protected readonly total = planTotal;
+  protected readonly rows = computed(() =>
+    this.productGroup().linkedProducts.flatMap(({ stripeProductId, groupDisplayName }) => {
+      const product = this.products().find((one) => one.stripeProductId === stripeProductId);
+      return product ? [{ product, name: groupDisplayName || product.displayName || product.title }] : [];
+    }),
+  );
+
+  protected async open(product: Product): Promise<void> {
+    const isPreview = !!this.isPreview();
+    if (product.stripeProductTypeId === ProductType.Pass) return this.passes.openPass(product, { isPreview });
+    const result = await this.modals.open(productPurchase, { product, productPreview: isPreview }, panel);
+    if (result) await this.close(result);
+  }
+}

@@ -1,0 +1,170 @@
+import { Component, computed, inject, input, resource, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { ManageService } from '@app/manage-club/data/manage.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { ModalService, panel } from '@app/shared/modal.service';
+import { ProductType } from '@common/product-type';
+import type { Product, ProductGroup } from '@common/wire/payments/products';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { ProductGalleryComponent } from '../components/product-gallery.component';
+import { ProductRowComponent } from '../components/product-row.component';
+import { ClubProductsService } from '../data/club-products.service';
+import { ProductGroupService } from '../data/product-group.service';
+import { lostTeams } from '../data/product-sections';
+import { productGroupEditor, productGroupView } from '../products.screens';
+
+/** What can be shown as one. */
+const groupable: number[] = [ProductType.Membership, ProductType.Pass, ProductType.Merchandise];
+
+/** A group of products, for those who look after them. */
+@Component({
+  selector: 'app-product-group-page',
+  imports: [
+    IonButton,
+    IonContent,
+    IonHeader,
+    IonList,
+    IonSkeletonText,
+    ProductGalleryComponent,
+    ProductRowComponent,
+    StandardHeaderComponent,
+    TranslatePipe,
+  ],
+  template: `
+    <ion-header>
+      <app-standard-header
+        backButton
+        [title]="productGroup()?.heading ?? ('productGroup.title' | translate)"
+        [defaultHref]="base()"
+      />
+    </ion-header>
+    <ion-content>
+      @if (productGroup(); as group) {
+        @if (group.clubMedia; as media) {
+          <app-product-gallery [clubMedias]="[media]" [name]="group.heading" />
+        }
+        @if (group.description) {
+          <p>{{ group.description }}</p>
+        }
+        <p class="soft">{{ 'clubProducts.inGroup' | translate: { count: linked().length } }}</p>
+        <ion-list>
+          @for (row of linked(); track row.product.stripeProductId) {
+            <app-product-row
+              [product]="row.product"
+              [name]="row.name"
+              [lost]="lost(row.product)"
+              (open)="handleNav(row.product.stripeProductId)"
+            />
+          }
+        </ion-list>
+        <div class="buttons">
+          <ion-button fill="outline" (click)="editGroup(group)">{{
+            'productGroup.edit' | translate
+          }}</ion-button>
+          <ion-button fill="outline" [disabled]="linked().length < 2" (click)="preview(group)">{{
+            'productGroup.preview' | translate
+          }}</ion-button>
+        </div>
+      } @else if (list.isLoading()) {
+        <ion-skeleton-text />
+      } @else {
+        <p class="card">{{ 'productGroup.notThere' | translate }}</p>
+      }
+    </ion-content>
+  `,
+  styleUrl: './product-steps.css',
+})
+export class ProductGroupPageComponent {
+  private readonly cps = inject(ClubProductsService);
+  private readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
+  private readonly manage = inject(ManageService);
+  private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
+  private readonly pgs = inject(ProductGroupService);
+  private readonly resolution = inject(ResolutionService);
+
+  readonly productGroupId = input.required<string>();
+
+  private readonly saved = signal<ProductGroup | undefined>(undefined);
+  protected readonly list = resource({
+    loader: async () => {
+      const [seasons, types] = await Promise.all([
+        this.cps.getAllClubSeasons({ remembered: true }),
+        this.cps.getProductTypes(true),
+      ]);
+      const current = await this.cps.getCurrentClubSeason();
+      const ids = [current, ...(seasons || [])].flatMap((season) => (season ? season.clubSeasonId : []));
+      for (const id of new Set(ids)) {
+        const answer = await this.pgs.getClubProductGroups(id);
+        const groups = answer ? answer.productGroups : [];
+        if (!groups.some(({ productGroupId }) => String(productGroupId) === this.productGroupId())) continue;
+        const products = ((await this.cps.getProducts(id)) || []).map((product) => ({
+          ...product,
+          productType: (types || []).find((type) => type.stripeProductTypeId === product.stripeProductTypeId),
+        }));
+        return { groups, products };
+      }
+      return { groups: [], products: [] };
+    },
+  });
+  private readonly known = computed(() =>
+    this.list.hasValue() ? this.list.value() : { groups: [], products: [] },
+  );
+  protected readonly productGroup = computed(
+    () =>
+      this.saved() ??
+      this.known().groups.find(({ productGroupId }) => String(productGroupId) === this.productGroupId()),
+  );
+  protected readonly linked = computed(() =>
+    (this.productGroup()?.linkedProducts ?? []).flatMap(({ stripeProductId, groupDisplayName }) => {
+      const product = this.known().products.find((one) => one.stripeProductId === stripeProductId);
+      return product ? [{ product, name: groupDisplayName || product.title }] : [];
+    }),
+  );
+
+  ionViewWillEnter(): void {
+    this.manage.setChildOpen('products');
+    if (this.list.hasValue()) this.list.reload();
+  }
+
+  protected base(): string {
+    return `/app/manage/${this.resolution.isMobileResolution ? '' : 'md/'}products`;
+  }
+
+  protected lost(product: Product): string[] {
+    return lostTeams(product, this.labels() ?? []);
+  }
+
+  protected async handleNav(stripeProductId: number): Promise<void> {
+    await this.navigation.navigateForward(`${this.base()}/manage-product/${stripeProductId}`);
+  }
+
+  protected async editGroup(productGroup: ProductGroup): Promise<void> {
+    const { groups, products } = this.known();
+    const taken = new Set(
+      groups
+        .filter(({ productGroupId }) => productGroupId !== productGroup.productGroupId)
+        .flatMap(({ linkedProducts }) => linkedProducts.map(({ stripeProductId }) => stripeProductId)),
+    );
+    const offered = products.filter(
+      ({ stripeProductId, stripeProductTypeId }) =>
+        groupable.includes(stripeProductTypeId) && !taken.has(stripeProductId),
+    );
+    const inputs = { products: offered, currentSeasonId: productGroup.clubSeasonId, productGroup };
+    const saved = await this.modals.open(productGroupEditor, inputs, panel);
+    if (saved) this.saved.set(saved);
+  }
+
+  protected async preview(productGroup: ProductGroup): Promise<void> {
+    const products = this.linked().map(({ product }) => product);
+    await this.modals.open(productGroupView, { productGroup, products, isPreview: true }, panel);
+  }
+}

@@ -1,0 +1,67 @@
+import { Component, computed, inject, input, resource } from '@angular/core';
+import { ModalScreen } from '@app/shared/modal.service';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  addOutline,
+  archiveOutline,
+  copyOutline,
+  createOutline,
+  downloadOutline,
+  hourglassOutline,
+  pricetagOutline,
+} from 'ionicons/icons';
+import { ClubProductsService } from '../data/club-products.service';
+import type { ProductChoice } from '../products.screens';
+
+/** What else can be done with a season and its products. Closes with the choice. */
+@Component({
+  selector: 'app-product-options',
+  imports: [IonContent, IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  template: `
+    <ion-content>
+      <ion-list>
+        @for (option of options(); track option[0]) {
+          <ion-item button [detail]="false" (click)="close(option[0])">
+            <ion-icon slot="start" aria-hidden="true" [name]="option[1]" />
+            <ion-label>{{ 'clubProducts.menu.' + option[0] | translate }}</ion-label>
+          </ion-item>
+        }
+      </ion-list>
+    </ion-content>
+  `,
+})
+export class ProductOptionsComponent extends ModalScreen<ProductChoice> {
+  private readonly cps = inject(ClubProductsService);
+
+  readonly seasonCount = input.required<number>();
+  readonly showDeferred = input.required<boolean>();
+
+  private readonly concessions = resource({ loader: () => this.cps.getStripeConcessions() });
+  protected readonly options = computed(() => {
+    const hasConcessions = this.concessions.hasValue() && !!this.concessions.value();
+    const all: [ProductChoice, string, boolean][] = [
+      ['createNewSeason', 'add-outline', true],
+      ['editSeason', 'create-outline', this.seasonCount() > 0],
+      ['editConcessionList', 'pricetag-outline', hasConcessions],
+      ['copyProducts', 'copy-outline', this.seasonCount() > 1],
+      ['download', 'download-outline', true],
+      ['archiveSeason', 'archive-outline', this.seasonCount() > 0],
+      ['setDeferredLimits', 'hourglass-outline', this.showDeferred()],
+    ];
+    return all.filter(([, , isShown]) => isShown);
+  });
+
+  constructor() {
+    super();
+    addIcons({
+      ...{ addOutline, archiveOutline, copyOutline, createOutline },
+      ...{ downloadOutline, hourglassOutline, pricetagOutline },
+    });
+  }
+}

@@ -1,0 +1,224 @@
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { Router } from '@angular/router';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { markup } from '@app/platform/data/markup';
+import { MoneyService } from '@app/platform/data/money.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { selectContact } from '@app/shared/shared.screens';
+import { Task } from '@app/shared/task';
+import { firstKnown } from '@common/first-known';
+import { fromMinor, inMinor } from '@common/money';
+import type { Contact } from '@common/wire/contacts';
+import type { Price, Product } from '@common/wire/payments/products';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSelect } from '@ionic/angular/ion-select';
+import { IonSelectOption } from '@ionic/angular/ion-select-option';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { addOutline, personAddOutline, removeOutline, shirtOutline } from 'ionicons/icons';
+import { PaymentUtilsService } from '../../invoices/data/payment-utils.service';
+import { ProductGalleryComponent } from '../components/product-gallery.component';
+import { ClubProductsService } from '../data/club-products.service';
+import { isAskedFor } from '../data/concession-rows';
+import { optionName, orderedOptions } from '../data/ordered-options';
+import type { PurchaseResult } from '../products.screens';
+
+/** The page of each team's orders, for who sells. */
+const ORDERS = 'teamPayments/';
+
+/** One thing that the club sells: to buy, to put into a basket, or to sell to a member. */
+@Component({
+  selector: 'app-product-purchase-modal',
+  imports: [
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSelect,
+    IonSelectOption,
+    IonToolbar,
+    MoneyPipe,
+    ProductGalleryComponent,
+    TranslatePipe,
+    UserImageComponent,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './product-purchase.page.html',
+  styleUrl: './product-purchase.page.css',
+})
+export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
+  private readonly modals = inject(ModalService);
+  private readonly money = inject(MoneyService);
+  private readonly navigation = inject(NavController);
+  private readonly pus = inject(PaymentUtilsService);
+  private readonly resolution = inject(ResolutionService);
+  private readonly router = inject(Router);
+  private readonly currentUser = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
+
+  readonly product = input.required<Product>();
+  readonly forCheckout = input<boolean>();
+  readonly assignProduct = input<boolean>();
+  /** Only to look at. */
+  readonly productPreview = input<boolean>();
+
+  protected readonly optionName = optionName;
+  protected readonly quantity = signal(1);
+  protected readonly options = computed(() => orderedOptions(this.product()));
+  protected readonly hasOptions = computed(() => this.product().concessionaryProducts.some(isAskedFor));
+  /** -1 until the person has chosen, where there is a choice. */
+  protected readonly selectedProductId = linkedSignal(() =>
+    this.hasOptions() ? -1 : this.product().stripeProductId,
+  );
+  protected readonly productInBasket = computed<Price>(
+    () =>
+      this.options().find(({ stripeProductId }) => stripeProductId === this.selectedProductId()) ??
+      this.product(),
+  );
+  protected readonly title = computed(() => this.productInBasket().title.replace(/ Fixed$/, ''));
+  protected readonly total = computed(() =>
+    fromMinor(inMinor(this.productInBasket().cost) * this.quantity()),
+  );
+  protected readonly prompt = computed(
+    () => this.product().displayOptions?.selectionPrompt || this.language.text('productEditor.pleaseSelect'),
+  );
+  protected readonly assignee = signal<Contact | undefined>(undefined);
+  protected readonly isChosen = computed(() => this.selectedProductId() !== -1 && !this.productPreview());
+
+  protected readonly buy = new Task(() => this.buyNow());
+  protected readonly assign = new Task(() => this.assignNow());
+
+  constructor() {
+    super();
+    addIcons({ addOutline, personAddOutline, removeOutline, shirtOutline });
+  }
+
+  protected updateQuantity(change: number): void {
+    this.quantity.update((quantity) => Math.max(quantity + change, 1));
+  }
+
+  protected async pickAssignee(): Promise<void> {
+    const members = await this.loader.withLoader(() => firstKnown(this.book.viewAddressBook), 5000);
+    const picked = await this.modals.open(selectContact, { members: [...members] });
+    if (picked && picked !== 'none') this.assignee.set(picked);
+  }
+
+  private async buyNow(): Promise<void> {
+    if (!this.isChosen()) return;
+    const { currentStripeInvoiceProductId: productId, cost: amount } = this.productInBasket();
+    const kind = this.forCheckout() ? 'basket' : 'buy';
+    const [quantity, price] = [this.quantity(), this.format(this.total())];
+    const question = markup`${this.language.text(`productPurchase.${kind}.ask`)} ${quantity} × <strong>${this.title()}</strong> (<strong>${price}</strong>)`;
+    const isSure = await this.alerts.confirm(
+      `productPurchase.${kind}.header`,
+      question,
+      `productPurchase.${kind}.yes`,
+    );
+    if (!isSure) return;
+    if (this.forCheckout()) return this.close({ productId, quantity, amount });
+    const { firstName, lastName, userAccountId } = this.currentUser();
+    const invoices = await this.invoice(userAccountId, `Purchased by ${firstName} ${lastName}`);
+    const [first] = invoices || [];
+    if (!first) return;
+    this.pus.setPaymentSuccess();
+    const isPaid = await this.pus.payNow(first, true);
+    await this.close({ navTo: isPaid ? 'payments#history' : 'payments' });
+  }
+
+  private async assignNow(): Promise<void> {
+    const assignee = this.assignee();
+    if (!assignee || !this.isChosen()) return;
+    const { firstName, lastName, userAccountId } = assignee;
+    const price = this.format(this.productInBasket().cost);
+    const isSure = await this.alerts.confirm(
+      'productPurchase.assign.header',
+      markup`<strong>${firstName} ${lastName}</strong>: ${this.quantity()} × <strong>${this.optionTitle()}</strong> ${price}`,
+      'productPurchase.assign.yes',
+    );
+    if (!isSure) return;
+    const received = await this.askReceived(firstName);
+    if (received === undefined) return;
+    const seller = this.currentUser();
+    const invoices = await this.invoice(userAccountId, `Sold by ${seller.firstName} ${seller.lastName}`);
+    if (!invoices) return;
+    for (const { stripeInvoiceId } of received ? invoices : []) {
+      await this.cps.markAsFulfilled(stripeInvoiceId, seller.userAccountId);
+    }
+    await this.close();
+    await this.offerOrders();
+  }
+
+  private invoice(userAccountId: number, description: string) {
+    const { currentStripeInvoiceProductId: stripeInvoiceProductId } = this.productInBasket();
+    const item = { stripeInvoiceProductId, userAccountId, notes: description };
+    return this.cps.createInvoices({
+      ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, description, paymentDueDate: -1 },
+      invoiceItems: Array.from({ length: this.quantity() }, () => item),
+    });
+  }
+
+  /** Nothing when the person turned back. */
+  private async askReceived(name: string): Promise<boolean | undefined> {
+    const alert = await this.alerts.create({
+      header: 'productPurchase.received.header',
+      message: this.language.text('productPurchase.received.ask', { name }),
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'productPurchase.no', role: 'no' },
+        { text: 'productPurchase.yes', role: 'yes' },
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    return role === 'cancel' ? undefined : role === 'yes';
+  }
+
+  private async offerOrders(): Promise<void> {
+    const { url, config } = this.router;
+    const isThere = url.includes('teamPayments') && url.includes('fixed');
+    const app = config.find(({ path }) => path === 'app')?.children ?? [];
+    const hasOrders = app.some(({ path }) => path === `${ORDERS}:feeType/:contactLabelId`);
+    if (isThere || !hasOrders) return;
+    const isWanted = await this.alerts.confirm(
+      'productPurchase.orders.header',
+      'productPurchase.orders.ask',
+      'productPurchase.yes',
+    );
+    const pane = this.resolution.isMobileResolution ? '' : 'md/';
+    if (isWanted) await this.navigation.navigateForward(`/app/${ORDERS}${pane}fixed/-1`);
+  }
+
+  private optionTitle(): string {
+    const option = this.productInBasket();
+    const isBase = option.stripeProductId === this.product().stripeProductId;
+    return isBase ? this.title() : `${this.product().title} (${optionName(option)})`;
+  }
+
+  private format(amount: number): string {
+    return this.money.format(amount, this.product().currency);
+  }
+}

@@ -1,0 +1,99 @@
+import { Component, computed, inject, input, signal } from '@angular/core';
+import type { Product } from '@common/wire/payments/products';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonNav } from '@ionic/angular/ion-nav';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { ExplainComponent } from '../components/explain.component';
+import { StepHeaderComponent } from '../components/step-header.component';
+import { ProductFormService } from '../data/product-form.service';
+
+const places = ['paymentPage', 'checkout', 'newsfeed', 'membershipOptions', 'brivelshop'] as const;
+type Place = (typeof places)[number];
+
+/** Where members come across a product. */
+@Component({
+  selector: 'app-promote-product',
+  imports: [
+    ExplainComponent,
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonItem,
+    IonList,
+    IonToggle,
+    IonToolbar,
+    StepHeaderComponent,
+    TranslatePipe,
+  ],
+  template: `
+    <app-step-header title="productEditor.promotion" (back)="back()" />
+    <ion-content>
+      <h2>{{ 'productEditor.displayOptions' | translate }}</h2>
+      <ion-list>
+        @for (place of offered(); track place) {
+          <ion-item>
+            <ion-toggle
+              [checked]="options()[place]"
+              (ionChange)="toggleValue(place, $event.detail.checked)"
+              >{{ 'productEditor.places.' + place | translate }}</ion-toggle
+            >
+            <app-explain slot="end" [about]="place" />
+          </ion-item>
+        }
+      </ion-list>
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        <ion-button expand="block" (click)="submitInfo()">{{
+          'productEditor.confirm' | translate
+        }}</ion-button>
+      </ion-toolbar>
+    </ion-footer>
+  `,
+  styleUrl: './product-steps.css',
+})
+export class PromoteProductComponent {
+  private readonly forms = inject(ProductFormService);
+  private readonly stack = inject(IonNav);
+
+  readonly isInPass = input(false);
+
+  private readonly localProduct = { ...this.forms.fullProduct.value } as Product;
+  protected readonly options = signal(
+    Object.fromEntries(places.map((place) => [place, !!this.localProduct.displayOptions?.[place]])) as Record<
+      Place,
+      boolean
+    >,
+  );
+  protected readonly offered = computed<Place[]>(() =>
+    this.isInPass() ? ['newsfeed', 'membershipOptions'] : ['paymentPage', 'checkout', 'newsfeed'],
+  );
+
+  protected toggleValue(place: Place, isOn: boolean): void {
+    this.options.update((options) => ({ ...options, [place]: isOn }));
+  }
+
+  protected async submitInfo(): Promise<void> {
+    const displayOptions = { ...this.localProduct.displayOptions };
+    const isAnywhere = places.some((place) => this.options()[place]);
+    for (const place of places) {
+      if (isAnywhere) displayOptions[place] = this.options()[place];
+      else delete displayOptions[place];
+    }
+    this.forms.fullProduct.next({
+      ...this.localProduct,
+      displayOptions: Object.keys(displayOptions).length ? displayOptions : null,
+    });
+    await this.back();
+  }
+
+  protected async back(): Promise<void> {
+    await this.stack.pop();
+  }
+}

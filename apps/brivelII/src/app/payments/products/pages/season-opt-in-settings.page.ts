@@ -1,0 +1,134 @@
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { ClubSeason } from '@common/wire/payments/products';
+import type { ClubRecord } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSelect } from '@ionic/angular/ion-select';
+import { IonSelectOption } from '@ionic/angular/ion-select-option';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** For which season members say whether they go on, and from which day on somebody counts as grown up. */
+@Component({
+  selector: 'app-season-opt-in-settings',
+  imports: [
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonInput,
+    IonItem,
+    IonList,
+    IonSelect,
+    IonSelectOption,
+    IonToggle,
+    IonToolbar,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  template: `
+    <app-vimbly-header [otherTitle]="'seasonOptIn.title' | translate" [swipeClose]="false" />
+    <ion-content>
+      <ion-select
+        labelPlacement="stacked"
+        interface="popover"
+        [label]="'seasonOptIn.season' | translate"
+        [placeholder]="'seasonOptIn.none' | translate"
+        [value]="requireOptInSeasonId()"
+        (ionChange)="choose($event.detail.value)"
+      >
+        <ion-select-option [value]="-1">{{ 'seasonOptIn.none' | translate }}</ion-select-option>
+        @for (season of seasons(); track season.clubSeasonId) {
+          <ion-select-option [value]="season.clubSeasonId">{{ season.title }}</ion-select-option>
+        }
+      </ion-select>
+      <ion-list>
+        <ion-item>
+          <ion-toggle [checked]="ageGroupDate()" (ionChange)="toggle($event.detail.checked)">{{
+            'seasonOptIn.cutOff' | translate
+          }}</ion-toggle>
+        </ion-item>
+        @if (ageGroupDate()) {
+          <ion-item>
+            <ion-input
+              type="date"
+              [label]="'seasonOptIn.day' | translate"
+              [value]="day()"
+              (ionInput)="dateSelected($event.detail.value)"
+            />
+          </ion-item>
+        }
+      </ion-list>
+      <p class="soft">{{ 'seasonOptIn.explain' | translate }}</p>
+      <p class="soft">{{ 'seasonOptIn.example' | translate }}</p>
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        <ion-button expand="block" [disabled]="!changes() || save.running()" (click)="save.run()">{{
+          'productEditor.save' | translate
+        }}</ion-button>
+      </ion-toolbar>
+    </ion-footer>
+  `,
+})
+export class SeasonOptInSettingsComponent extends ModalScreen<boolean> {
+  private readonly account = inject(UserAccountService);
+  private readonly dates = inject(DateTimeService);
+  private readonly loader = inject(LoaderService);
+
+  readonly currentClub = input.required<ClubRecord>();
+  readonly clubSeason = input.required<ClubSeason>();
+  readonly seasons = input.required<ClubSeason[]>();
+
+  private readonly known = computed(() => this.currentClub().registrationSettings?.juniorCutOffDate ?? 0);
+  protected readonly ageGroupDate = linkedSignal(() => this.known() > 1);
+  private readonly juniorCutOff = linkedSignal(() =>
+    this.known() > 1 ? this.known() : this.clubSeason().startTimestamp,
+  );
+  protected readonly day = computed(() => this.dates.toFormat(this.juniorCutOff(), 'yyyy-MM-dd'));
+  protected readonly requireOptInSeasonId = linkedSignal(() => {
+    const { requireOptInSeasonId = 0 } = this.currentClub();
+    return requireOptInSeasonId > 0 ? requireOptInSeasonId : -1;
+  });
+  protected readonly changes = signal(false);
+
+  /** The service reads back what the server has, so this closes also after a failure, which the person was told of. */
+  protected readonly save = new Task(async () => {
+    const { club, registrationSettings } = this.currentClub();
+    const juniorCutOffDate = this.ageGroupDate() ? this.juniorCutOff() : 0;
+    const update = {
+      registrationSettings: { ...registrationSettings, juniorCutOffDate },
+      requireOptInSeasonId: this.requireOptInSeasonId(),
+    } as Partial<ClubRecord>;
+    await this.loader.withLoader(() => this.account.updateClubWS(update, club));
+    await this.close(true);
+  });
+
+  protected choose(id: number): void {
+    this.requireOptInSeasonId.set(id);
+    this.changes.set(true);
+  }
+
+  protected toggle(isOn: boolean): void {
+    this.ageGroupDate.set(isOn);
+    this.changes.set(true);
+  }
+
+  /** The whole day counts. */
+  protected dateSelected(day: string | null | undefined): void {
+    const date = this.dates.fromISO(day ?? '');
+    if (!date.isValid) return;
+    this.juniorCutOff.set(date.endOf('day').toMillis());
+    this.changes.set(true);
+  }
+}

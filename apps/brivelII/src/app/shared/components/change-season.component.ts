@@ -1,0 +1,51 @@
+import { Component, computed, input, output } from '@angular/core';
+import { isArchived } from '@common/invoices';
+import type { ClubSeason } from '@common/wire/payments/products';
+import { IonSelect } from '@ionic/angular/ion-select';
+import { IonSelectOption } from '@ionic/angular/ion-select-option';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** Of which of the club's seasons a page speaks. Shows nothing where there is no choice. */
+@Component({
+  selector: 'app-change-season',
+  imports: [IonSelect, IonSelectOption, TranslatePipe],
+  template: `
+    @if (seasons().length > 1) {
+      <ion-select
+        interface="popover"
+        [attr.aria-label]="'changeSeason.season' | translate"
+        [value]="clubSeasonId()"
+        (ionChange)="choose($event.detail.value)"
+      >
+        @for (season of sorted(); track season.clubSeasonId) {
+          <ion-select-option [value]="season.clubSeasonId"
+            >{{ season.title }}
+            {{ isArchived(season) ? ('changeSeason.archived' | translate) : '' }}</ion-select-option
+          >
+        }
+      </ion-select>
+    }
+  `,
+  styles: `
+    :host {
+      display: block;
+      max-inline-size: 240px;
+    }
+  `,
+})
+export class ChangeSeasonComponent {
+  readonly seasons = input.required<ClubSeason[]>();
+  readonly clubSeasonId = input<number>();
+  readonly changeLocalSeason = output<ClubSeason>();
+
+  protected readonly isArchived = isArchived;
+  /** The latest first. */
+  protected readonly sorted = computed(() =>
+    [...this.seasons()].sort((one, other) => other.startTimestamp - one.startTimestamp),
+  );
+
+  protected choose(id: number): void {
+    const season = this.seasons().find(({ clubSeasonId }) => clubSeasonId === id);
+    if (season && id !== this.clubSeasonId()) this.changeLocalSeason.emit(season);
+  }
+}

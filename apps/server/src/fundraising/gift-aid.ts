@@ -1,0 +1,99 @@
+import type { FundraisingMethods, GiftAidDonor } from '@common/wire/fundraising';
+import { type Handlers, insist, type Session } from '../handlers';
+import { areaState } from '../world';
+
+type GiftAidMethod =
+  | 'getCharityId'
+  | 'setCharityId'
+  | 'getWarranted'
+  | 'getDonor'
+  | 'getDonorId'
+  | 'getDonorActiveAuth'
+  | 'setDonorActiveAuth'
+  | 'createDonor'
+  | 'makeDonation';
+
+interface Donor extends GiftAidDonor {
+  donorId: string;
+  userAccountId: number;
+  activeAuth: boolean;
+}
+
+/** What the agency knows that claims the tax on donations: clubs by their code, and donors by their id. */
+const agencyOf = areaState(() => ({
+  charityIds: new Map<string, string>(),
+  donors: new Map<string, Donor>(),
+  donations: new Set<string>(),
+}));
+
+/** "AB12345" or "12345AB": letters and digits, as the tax office writes them. */
+const isWarranted = (id: string) => /^(?=.*\d)[A-Za-z\d]{5,12}$/.test(id.trim());
+
+function ownDonor({ world, userId }: Session, donorId: string): Donor {
+  const donor = agencyOf(world).donors.get(donorId);
+  insist(donor?.userAccountId === userId, 'Only donors themselves can do this');
+  return donor;
+}
+
+export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> = {
+  getCharityId: (_, { world, club }) => {
+    const value = agencyOf(world).charityIds.get(club);
+    return value
+      ? { attributes: [{ value }], getWarranted: { warranted: isWarranted(value) } }
+      : { attributes: [] };
+  },
+  setCharityId: ({ charityId }, session) => {
+    insist(session.treasurer, 'Only treasurers and administrators can do this');
+    insist(isWarranted(charityId), 'The agency does not know this number');
+    agencyOf(session.world).charityIds.set(session.club, charityId.trim());
+    return {};
+  },
+  getWarranted: ({ hmrcCustomerId }) => ({ getWarranted: { warranted: isWarranted(hmrcCustomerId) } }),
+  // Nobody learns of another's declaration.
+  getDonor: ({ email }, { world, userId }) => {
+    const wanted = email.trim().toLowerCase();
+    const donor = [...agencyOf(world).donors.values()].find(
+      (one) => one.userAccountId === userId && one.email.toLowerCase() === wanted,
+    );
+    return donor ? { donorId: donor.donorId } : {};
+  },
+  getDonorId: ({ getActiveAuth, userAccountId }, session) => {
+    insist(session.speaksFor(userAccountId), 'Only donors themselves can do this');
+    const donor = [...agencyOf(session.world).donors.values()].find(
+      (one) => one.userAccountId === userAccountId,
+    );
+    if (!donor) return {};
+    const { donorId, activeAuth } = donor;
+    return { donorId, ...(getActiveAuth && { activeAuth }) };
+  },
+  getDonorActiveAuth: ({ donorId }, session) => ({ activeAuth: ownDonor(session, donorId).activeAuth }),
+  setDonorActiveAuth: ({ donorId, ...fields }, session) => {
+    const donor = ownDonor(session, donorId);
+    insist(
+      fields.lastName.trim() && fields.addressLine1.trim(),
+      'The declaration needs a name and an address',
+    );
+    const { firstName, lastName, addressLine1, postCode, country } = fields;
+    const changes = { firstName, lastName, addressLine1, postCode, country, activeAuth: true };
+    agencyOf(session.world).donors.set(donorId, { ...donor, ...changes });
+    return { activeAuth: true };
+  },
+  createDonor: (fields, { world, userId }) => {
+    insist(/^\S+@\S+$/.test(fields.email), 'The agency needs an e-mail address');
+    const { email, firstName, lastName, addressLine1, postCode, country } = fields;
+    const donorId = `donor-${world.nextId('giftAidDonor')}`;
+    const details = { email, firstName, lastName, addressLine1, postCode, country };
+    agencyOf(world).donors.set(donorId, { ...details, donorId, userAccountId: userId, activeAuth: false });
+    return { donorId };
+  },
+  makeDonation: ({ charityId, donationId, donorId }, session) => {
+    const { charityIds, donations } = agencyOf(session.world);
+    const donor = ownDonor(session, donorId);
+    insist(
+      charityIds.get(session.club) === charityId && donor.activeAuth,
+      'There is no declaration for this',
+    );
+    donations.add(donationId);
+    return {};
+  },
+};

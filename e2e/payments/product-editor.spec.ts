@@ -1,0 +1,38 @@
+import { shopOf } from '../../apps/server/src/payments/products/shop';
+import { expect, test } from '../journey';
+
+test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
+test.slow();
+
+test('an administrator puts something up for sale, and changes it', async ({ page, server }) => {
+  await page.goto('/app/manage/products/manage-product/merchandise');
+  const details = page.locator('app-product-details');
+  await details.getByRole('textbox', { name: 'Product name', exact: true }).fill('Training ball');
+  await details.getByRole('button', { name: 'Next', exact: true }).click();
+  const payment = page.locator('app-product-payment-details');
+  await payment.getByRole('textbox', { name: 'Cost (£)', exact: true }).fill('12,5');
+  await payment.getByRole('button', { name: 'Next', exact: true }).click();
+
+  const overview = page.locator('app-manage-product');
+  await expect(overview.getByText('£12.50', { exact: true })).toBeVisible();
+  await overview.getByRole('button', { name: 'Add', exact: true }).click();
+  await page.getByText('Student', { exact: true }).click();
+  const concessions = page.locator('app-concessions');
+  await concessions.getByRole('textbox', { name: 'Cost (£)', exact: true }).fill('9');
+  await concessions.getByRole('button', { name: 'Confirm', exact: true }).click();
+  await expect(overview.getByText('£9', { exact: true })).toBeVisible();
+  await overview.getByRole('button', { name: 'Create Product', exact: true }).click();
+  await expect(page.getByText('Product saved')).toBeVisible();
+
+  const saved = () =>
+    [...shopOf(server.world)('saltmarsh').products.values()].find(({ title }) => title === 'Training ball');
+  expect(saved()).toMatchObject({ cost: 12.5, concessionaryProducts: [{ cost: 9 }] });
+
+  await page.goto(`/app/manage/products/manage-product/${saved()?.stripeProductId}`);
+  await overview.getByRole('button', { name: 'Promote', exact: true }).click();
+  await page.locator('app-promote-product').getByText('Promote to newsfeed', { exact: true }).click();
+  await page.locator('app-promote-product').getByRole('button', { name: 'Confirm', exact: true }).click();
+  await expect(overview.getByText('Promote to newsfeed', { exact: true })).toBeVisible();
+  await overview.getByRole('button', { name: 'Save', exact: true }).click();
+  await expect.poll(() => saved()?.displayOptions).toEqual({ newsfeed: true });
+});
