@@ -5,8 +5,13 @@ test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 test.slow();
 
 test('an administrator puts something up for sale, and changes it', async ({ page, server }) => {
-  await page.goto('/app/manage/products/manage-product/merchandise');
+  const saved = () =>
+    [...shopOf(server.world)('saltmarsh').products.values()].find(({ title }) => title === 'Training ball');
+  await page.goto('/app/manage/products');
+  await page.getByRole('button', { name: 'Create product', exact: true }).click();
   const details = page.locator('app-product-details');
+  await details.getByText('Other', { exact: true }).click();
+  await details.getByText('Merchandise', { exact: true }).click();
   await details.getByRole('textbox', { name: 'Product name', exact: true }).fill('Training ball');
   await details.getByRole('button', { name: 'Next', exact: true }).click();
   const payment = page.locator('app-product-payment-details');
@@ -22,13 +27,11 @@ test('an administrator puts something up for sale, and changes it', async ({ pag
   await concessions.getByRole('button', { name: 'Confirm', exact: true }).click();
   await expect(overview.getByText('£9', { exact: true })).toBeVisible();
   await overview.getByRole('button', { name: 'Create Product', exact: true }).click();
-  await expect(page.getByText('Product saved')).toBeVisible();
 
-  const saved = () =>
-    [...shopOf(server.world)('saltmarsh').products.values()].find(({ title }) => title === 'Training ball');
+  await expect(page.locator('app-products').getByText('Training ball', { exact: true })).toBeVisible();
   expect(saved()).toMatchObject({ cost: 12.5, concessionaryProducts: [{ cost: 9 }] });
 
-  await page.goto(`/app/manage/products/manage-product/${saved()?.stripeProductId}`);
+  await page.locator('app-products').getByText('Training ball', { exact: true }).click();
   await overview.getByRole('button', { name: 'Promote', exact: true }).click();
   await page.locator('app-promote-product').getByText('Promote to newsfeed', { exact: true }).click();
   await page.locator('app-promote-product').getByRole('button', { name: 'Confirm', exact: true }).click();

@@ -19,6 +19,7 @@ export {
   peopleOutline,
   personAddOutline,
   personOutline,
+  pricetagsOutline,
   searchOutline,
   settingsOutline,
   shieldOutline,

@@ -22,7 +22,7 @@ import { iconOf, kindIcons } from '../data/product-kinds';
   selector: 'app-product-row',
   imports: [IonButton, IonIcon, IonItem, IonLabel, MoneyPipe, TranslatePipe],
   template: `
-    <ion-item button (click)="open.emit()">
+    <ion-item button lines="none" (click)="open.emit()">
       @if (picture(); as address) {
         <img slot="start" alt="" [src]="address" />
       } @else {

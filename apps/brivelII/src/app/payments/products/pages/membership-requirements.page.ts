@@ -34,7 +34,7 @@ import { ClubProductsService } from '../data/club-products.service';
   template: `
     <ion-header>
       <app-standard-header
-        backButton
+        [backButton]="true"
         [title]="'manageClub.memReq.title' | translate"
         [defaultHref]="'/app/manage/products'"
       />

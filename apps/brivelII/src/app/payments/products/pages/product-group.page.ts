@@ -41,7 +41,7 @@ const groupable: number[] = [ProductType.Membership, ProductType.Pass, ProductTy
   template: `
     <ion-header>
       <app-standard-header
-        backButton
+        [backButton]="true"
         [title]="productGroup()?.heading ?? ('productGroup.title' | translate)"
         [defaultHref]="base()"
       />
