@@ -33,7 +33,8 @@ export class ContactUtilsService {
     const shown = shownLabels(labels, addressBookId);
     const known = new WeakMap<Contact, Contact>();
     return (contact) => {
-      const named = known.get(contact) ?? { ...contact, teams: teamsText(contact, shown) };
+      // A search asks for thousands: built for older browsers, a spread takes several times as long.
+      const named = known.get(contact) ?? Object.assign({}, contact, { teams: teamsText(contact, shown) });
       known.set(contact, named);
       return named;
     };
@@ -109,29 +110,37 @@ export class ContactUtilsService {
   }
 }
 
-function shownLabels(labels: ContactLabel[], addressBookId: number): ContactLabel[] {
-  return labels.filter(
+interface Shown {
+  name: string;
+  /** In the club's order. */
+  place: number;
+}
+
+/** The labels that people are shown by. */
+function shownLabels(labels: ContactLabel[], addressBookId: number): Map<number, Shown> {
+  const shown = labels.filter(
     (label) =>
       label.addressBookId === addressBookId &&
       isLive(label) &&
       isCurrent(label) &&
       (label.displayTeam || !label.displayRegistration),
   );
+  return new Map(shown.map(({ contactLabelId, name }, place) => [contactLabelId, { name, place }]));
 }
 
-function teamsText({ addressLabels }: Contact, labels: ContactLabel[]): string {
-  const places = addressLabels.filter(isLive);
-  const ids = new Set(places.map(({ contactLabelId }) => contactLabelId));
-  return labels
-    .filter(({ contactLabelId }) => ids.has(contactLabelId))
-    .map(({ contactLabelId, name }) => {
-      // Who plays and manages has two roles on the team.
-      const roles = places
-        .filter((place) => place.contactLabelId === contactLabelId)
-        .map(({ clubRole }) => clubRole)
-        .filter((role) => !role.isPlayer && role.name !== 'Member')
-        .map((role) => (role.isManager ? 'M' : role.name));
-      return escapeMarkup(roles.length ? `${name} (${[...new Set(roles)].join(', ')})` : name);
-    })
+function teamsText({ addressLabels }: Contact, shown: ReadonlyMap<number, Shown>): string {
+  // Who plays and manages has two roles on the team.
+  const roles = new Map<number, Set<string>>();
+  for (const place of addressLabels) {
+    if (!isLive(place) || !shown.has(place.contactLabelId)) continue;
+    const known = roles.get(place.contactLabelId) ?? new Set();
+    roles.set(place.contactLabelId, known);
+    const { isPlayer, isManager, name } = place.clubRole;
+    if (!isPlayer && name !== 'Member') known.add(isManager ? 'M' : name);
+  }
+  return [...roles]
+    .map(([id, names]) => ({ team: shown.get(id) as Shown, names: [...names] }))
+    .sort((one, other) => one.team.place - other.team.place)
+    .map(({ team: { name }, names }) => escapeMarkup(names.length ? `${name} (${names.join(', ')})` : name))
     .join(', ');
 }

@@ -233,6 +233,7 @@ export abstract class EventSync {
       const seen = eventFixtures.filter(({ eventFixtureId }) => this.eums.hasUsers(eventFixtureId));
       if (whole || !isKnown) await this.stored.replace(eventFixtures);
       else await this.mergeEvents(eventFixtures);
+      if (club !== this.clubs.getCurrentClub().club) return false;
       // Somebody may have answered.
       for (const { eventFixtureId } of seen) this.getEventUserStats(eventFixtureId, true);
       // What changed while the server answered comes with the next sync.

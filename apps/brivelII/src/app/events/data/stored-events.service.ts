@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { nextTask } from '@app/platform/data/next-task';
 import { ClubService } from '@app/session/data/club.service';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
@@ -94,11 +95,13 @@ export class StoredEventsService {
     await this.merge(events, { persist: false });
   }
 
-  /** These are the whole calendar: what isn't among them is gone. */
+  /** These, fresh from the server, are the whole calendar: what isn't among them is gone. */
   async replace(all: readonly EventFixture[]): Promise<void> {
+    // Nobody has them yet, and copies of thousands would hold up the screen.
+    for (const event of all) if (lacksImage(event)) event.imageUrl = '';
     const ids = new Set(all.map(({ eventFixtureId }) => eventFixtureId));
     const stays = ({ eventFixtureId }: EventFixture) => ids.has(eventFixtureId);
-    const { merged, changed } = mergeEvents(this.list.filter(stays), all.map(withImageAddress));
+    const { merged, changed } = mergeEvents(this.list.filter(stays), all);
     const gone = this.list.filter((event) => !stays(event)).map(({ eventFixtureId }) => eventFixtureId);
     this.publish(mergeEvents(merged, this.early.value ?? []).merged);
     this.eums.updateClubEventMap(changed);
@@ -132,6 +135,13 @@ export class StoredEventsService {
 
   private async write(changed: EventFixture[], gone: number[]): Promise<void> {
     try {
+      if (changed.length > BATCH) {
+        const { club } = this.clubs.getCurrentClub();
+        // To show them is work enough for one task.
+        await nextTask();
+        // The next sync brings them again.
+        if (club !== this.clubs.getCurrentClub().club) return;
+      }
       for (let start = 0; start < changed.length; start += BATCH) {
         const row = changed.slice(start, start + BATCH);
         await this.store.updateStore({ collectionName: StoreCollection.EVENT_FIXTURES, row });
@@ -145,7 +155,10 @@ export class StoredEventsService {
 }
 
 /** The server says in two ways that there is no picture. */
+function lacksImage({ imageUrl }: EventFixture): boolean {
+  return imageUrl === null || Number(imageUrl) === -1;
+}
+
 function withImageAddress(event: EventFixture): EventFixture {
-  const isNone = event.imageUrl === null || Number(event.imageUrl) === -1;
-  return isNone ? { ...event, imageUrl: '' } : event;
+  return lacksImage(event) ? { ...event, imageUrl: '' } : event;
 }

@@ -68,7 +68,7 @@ export abstract class Connection implements OnDestroy {
     worthTrying: () => this.deviceNetwork.isConnected,
     connecting: () => this.attempting.next(true),
     opened: () => this.opened(),
-    received: (text) => this.heard(text),
+    received: (message) => this.heard(message),
     ended: (end) => {
       this.ended(end);
       if (end === '501') this.tellSentAway();
@@ -99,7 +99,8 @@ export abstract class Connection implements OnDestroy {
 
   /** The connection is there: send what waits. */
   protected abstract onOpen(): void;
-  protected abstract onText(text: string): void;
+  /** Takes a text, or the record that was read from a long one. */
+  protected abstract onMessage(message: string | object): void;
   /** Whatever was sent on it and isn't answered will get no answer any more. */
   protected abstract onLost(): void;
   /** True when nothing that was sent waits for its answer. */
@@ -283,10 +284,10 @@ export abstract class Connection implements OnDestroy {
     this.onOpen();
   }
 
-  private heard(text: string): void {
+  private heard(message: string | object): void {
     this.lastHeard = Date.now();
     this.pingAnswered(true);
-    this.onText(text);
+    this.onMessage(message);
   }
 
   private ended(end: SocketEnd): void {

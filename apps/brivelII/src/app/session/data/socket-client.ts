@@ -1,4 +1,5 @@
 import { closedByServer } from '@common/wire/connection';
+import { type Socket, SocketOpener } from './worker-socket';
 
 /** How a connection ended: it broke, or the server sent us away. */
 export type SocketEnd = 'noWs' | '501';
@@ -8,7 +9,8 @@ export interface SocketListener {
   worthTrying(): boolean;
   connecting(): void;
   opened(): void;
-  received(text: string): void;
+  /** What was long comes as the record that it was. */
+  received(message: string | object): void;
   ended(end: SocketEnd): void;
 }
 
@@ -26,7 +28,8 @@ const open = 1;
 export class SocketClient {
   /** Names the present connection. */
   uuid = '';
-  private socket?: WebSocket;
+  private readonly opener = new SocketOpener();
+  private socket?: Socket;
   private timer?: ReturnType<typeof setTimeout>;
   private openSince = Infinity;
 
@@ -51,7 +54,7 @@ export class SocketClient {
       this.listener.opened();
     };
     socket.onmessage = ({ data }) => {
-      if (socket === this.socket) this.listener.received(String(data));
+      if (socket === this.socket) this.listener.received(data as string | object);
     };
     socket.onclose = ({ code }) => {
       if (socket === this.socket) this.end(code === closedByServer ? '501' : 'noWs');
@@ -82,10 +85,10 @@ export class SocketClient {
   }
 
   /** Nothing when the browser doesn't even try, as for an address that the page's policy forbids. */
-  private open(uuid: string): WebSocket | undefined {
+  private open(uuid: string): Socket | undefined {
     const { url, protocols } = this.address(uuid);
     try {
-      return new WebSocket(url, protocols);
+      return this.opener.open(url, protocols);
     } catch (error) {
       console.warn('No websocket', error);
       return undefined;

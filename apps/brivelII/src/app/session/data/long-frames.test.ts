@@ -1,0 +1,30 @@
+import { expect, it } from 'vitest';
+import { FrameReader, toParts } from './long-frames';
+
+const rows = (count: number) =>
+  Array.from({ length: count }, (_, id) => ({ id, name: `Zoë "${id}"`, tags: [1, [id]] }));
+
+it.each([
+  ['lists beside other fields', { method: 'r_sync', responseData: { time: 7, rows: rows(9000), gone: [3] } }],
+  ['a list alone', { method: 'r_sync', responseData: rows(9000), metadata: { uuid: 'a' } }],
+  ['a push', { method: 'b_sync', broadcastData: { rows: rows(5000), none: null }, club: 'tern' }],
+  ['no list at all', { method: 'r_page', responseData: 'x'.repeat(99), responseMessage: 'Ok' }],
+])('reads %s as it was sent', (_, frame) => {
+  const reader = new FrameReader();
+  const other = { method: 'r_other', responseData: { rows: rows(2) } };
+  for (const sent of [frame, other]) {
+    const read = toParts(JSON.stringify(sent))?.map((part) => reader.read(structuredClone(part)));
+    expect(read?.pop()).toEqual(sent);
+    expect(read?.filter(Boolean)).toEqual([]);
+  }
+});
+
+it('keeps each piece of a long list short', () => {
+  const parts = toParts(JSON.stringify({ responseData: { rows: rows(9000) } })) ?? [];
+  expect(parts.length).toBeGreaterThan(4);
+  expect(Math.max(...parts.map((part) => JSON.stringify(part).length))).toBeLessThan(150_000);
+});
+
+it('leaves what is no record as a text', () => {
+  expect(['Error in r_sync', '[1]', '7'].map(toParts)).toEqual([undefined, undefined, undefined]);
+});

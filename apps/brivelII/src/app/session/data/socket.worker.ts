@@ -1,0 +1,29 @@
+/// <reference lib="webworker" />
+import { LONG_TEXT, toParts } from './long-frames';
+import type { SocketEvent, SocketOrder } from './worker-socket';
+
+const sockets = new Map<number, WebSocket>();
+const tell = (event: SocketEvent) => postMessage(event);
+
+addEventListener('message', ({ data }: MessageEvent<SocketOrder>) => {
+  const { id } = data;
+  if ('url' in data) open(data);
+  else if ('text' in data) sockets.get(id)?.send(data.text);
+  else {
+    sockets.get(id)?.close();
+    sockets.delete(id);
+  }
+});
+
+function open({ id, url, protocols }: SocketOrder & { url: string }): void {
+  const socket = new WebSocket(url, protocols);
+  sockets.set(id, socket);
+  socket.onopen = () => tell({ id, isOpen: true });
+  socket.onclose = ({ code }) => tell({ id, code });
+  socket.onmessage = ({ data }) => {
+    const text = String(data);
+    const parts = text.length > LONG_TEXT ? toParts(text) : undefined;
+    if (!parts) return tell({ id, text });
+    for (const part of parts) tell({ id, part });
+  };
+}

@@ -1,0 +1,98 @@
+import { type FramePart, FrameReader } from './long-frames';
+
+/** What the worker is told to do with a socket. Without an address or a text it closes it. */
+export type SocketOrder =
+  { id: number; url: string; protocols: string[] } | { id: number; text: string } | { id: number };
+
+/** What happened to a socket there. */
+export type SocketEvent =
+  | { id: number; isOpen: true }
+  | { id: number; text: string }
+  | { id: number; part: FramePart }
+  | { id: number; code: number };
+
+/** As much of a websocket as the app uses. What is long arrives read. */
+export interface Socket {
+  readonly readyState: number;
+  onopen: (() => void) | null;
+  onmessage: ((message: { data: unknown }) => void) | null;
+  onclose: ((end: { code: number }) => void) | null;
+  send(text: string): void;
+  close(): void;
+}
+
+/** Opens websockets in a worker, where a list of thousands of rows holds up nobody, or here where there is none. */
+export class SocketOpener {
+  private worker = startWorker();
+  private isProven = false;
+  private current?: WorkerSocket;
+  private last = 0;
+
+  constructor() {
+    const { worker } = this;
+    if (!worker) return;
+    worker.onmessage = ({ data }: MessageEvent<SocketEvent>) => {
+      this.isProven = true;
+      if (data.id === this.current?.id) this.current.hear(data);
+    };
+    worker.onerror = ({ message }) => {
+      console.warn('The connection does without its worker', message);
+      if (!this.isProven) this.worker = undefined;
+      this.current?.hear({ id: this.current.id, code: 0 });
+    };
+  }
+
+  open(url: string, protocols: string[]): Socket {
+    const { worker } = this;
+    if (!worker) return new WebSocket(url, protocols) as Socket;
+    const id = ++this.last;
+    const tell = (order: object) => worker.postMessage({ id, ...order });
+    this.current = new WorkerSocket(id, tell);
+    tell({ url, protocols });
+    return this.current;
+  }
+}
+
+class WorkerSocket implements Socket {
+  readyState: number = 0;
+  onopen: Socket['onopen'] = null;
+  onmessage: Socket['onmessage'] = null;
+  onclose: Socket['onclose'] = null;
+  private readonly reader = new FrameReader();
+
+  constructor(
+    readonly id: number,
+    private readonly tell: (order: object) => void,
+  ) {}
+
+  hear(event: SocketEvent): void {
+    if ('isOpen' in event) {
+      this.readyState = 1;
+      this.onopen?.();
+    } else if ('code' in event) {
+      this.readyState = 3;
+      this.onclose?.(event);
+    } else {
+      const data = 'text' in event ? event.text : this.reader.read(event.part);
+      if (data !== undefined) this.onmessage?.({ data });
+    }
+  }
+
+  send(text: string): void {
+    this.tell({ text });
+  }
+
+  close(): void {
+    this.readyState = 2;
+    this.tell({});
+  }
+}
+
+function startWorker(): Worker | undefined {
+  if (typeof Worker === 'undefined') return undefined;
+  try {
+    return new Worker(new URL('./socket.worker', import.meta.url), { type: 'module', name: 'socket-worker' });
+  } catch {
+    return undefined;
+  }
+}
