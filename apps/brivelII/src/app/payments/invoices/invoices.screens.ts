@@ -186,3 +186,9 @@ export const clubSections: Modal<
 /** What can be done with the table of memberships. It stands beside that. */
 export const membershipTools: StackPage<object> = () =>
   import('./pages/membership-tools.page').then((m) => m.MembershipRightPage);
+
+/** The same for reports, and for match fees and tickets. */
+export const reportTools: StackPage<object> = () =>
+  import('./pages/report-tools.page').then((m) => m.ReportsRightPage);
+export const feeTools: StackPage<object> = () =>
+  import('./pages/fee-tools.page').then((m) => m.MatchFeeTicketsRightPage);

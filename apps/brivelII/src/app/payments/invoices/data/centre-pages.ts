@@ -8,4 +8,8 @@ export interface CentrePage {
   count?: () => number;
 }
 
-export const centrePages = (): CentrePage[] => [{ path: 'memberships', label: 'paymentCentre.memberships' }];
+export const centrePages = (): CentrePage[] => [
+  { path: 'memberships', label: 'paymentCentre.memberships' },
+  { path: 'matchFees', label: 'paymentCentre.fees' },
+  { path: 'reports', label: 'paymentCentre.reports' },
+];

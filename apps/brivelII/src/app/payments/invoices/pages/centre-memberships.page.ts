@@ -101,7 +101,7 @@ const sums = ['amount', 'total'];
     UserImageComponent,
   ],
   templateUrl: './centre-memberships.page.html',
-  styleUrl: './centre-memberships.page.css',
+  styleUrl: './centre-table.css',
 })
 export class PaymentCentreMembershipsPage {
   private readonly account = inject(UserAccountService);

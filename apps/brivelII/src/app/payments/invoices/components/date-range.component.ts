@@ -1,0 +1,77 @@
+import { Component, computed, inject, input, output } from '@angular/core';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { TranslatePipe } from '@ngx-translate/core';
+
+export interface DateRange {
+  /** When the first day begins, and the last one ends. */
+  startDate: number;
+  endDate: number;
+}
+
+/** From one day to another. */
+@Component({
+  selector: 'app-date-range',
+  imports: [TranslatePipe],
+  template: `
+    <input
+      type="date"
+      [value]="start()"
+      [max]="end()"
+      [attr.aria-label]="'paymentCentre.from' | translate"
+      (change)="choose($any($event.target).value, end())"
+    />
+    –
+    <input
+      type="date"
+      [value]="end()"
+      [min]="start()"
+      [attr.aria-label]="'paymentCentre.to' | translate"
+      (change)="choose(start(), $any($event.target).value)"
+    />
+  `,
+  styles: `
+    :host {
+      display: flex;
+      align-items: center;
+      gap: var(--space-1);
+    }
+    input {
+      min-block-size: var(--touch);
+      padding-inline: var(--space-2);
+      border: 1.5px solid var(--line-strong);
+      border-radius: var(--radius-control);
+      background: var(--card);
+      font: var(--text-small);
+    }
+  `,
+})
+export class DateRangeComponent {
+  private readonly dates = inject(DateTimeService);
+
+  readonly range = input.required<DateRange>();
+  readonly rangeChange = output<DateRange>();
+
+  protected readonly start = computed(() => this.iso(this.range().startDate));
+  protected readonly end = computed(() => this.iso(this.range().endDate));
+
+  protected choose(start: string, end: string): void {
+    if (!start || !end) return;
+    this.rangeChange.emit({
+      startDate: this.dates.fromISO(start).startOf('day').toMillis(),
+      endDate: this.dates.fromISO(end).endOf('day').toMillis(),
+    });
+  }
+
+  private iso(time: number): string {
+    return this.dates.fromMillis(time).toISODate() ?? '';
+  }
+}
+
+/** The last seven days and today. */
+export function lastWeek(dates: DateTimeService): DateRange {
+  const today = dates.getLocal();
+  return {
+    startDate: today.minus({ days: 7 }).startOf('day').toMillis(),
+    endDate: today.endOf('day').toMillis(),
+  };
+}

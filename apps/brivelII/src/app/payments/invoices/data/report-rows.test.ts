@@ -1,0 +1,98 @@
+import type { Contact } from '@common/wire/contacts';
+import { DateTime } from 'luxon';
+import { expect, it } from 'vitest';
+import {
+  dailySubTotals,
+  filteredInvoices,
+  type PayoutDays,
+  type ReportFilter,
+  type ReportInvoice,
+  reportTotals,
+} from './report-rows';
+
+const contact = { firstName: 'Noor', lastName: 'Haddad' } as Contact;
+const invoice = (fields: Partial<ReportInvoice> = {}): ReportInvoice =>
+  ({
+    ...{ amount: 12, amountCash: 10, paidTimestamp: -1, refundedTimestamp: -1, paymentType: null, contact },
+    ...{ invoiceProducts: [{ stripeProductId: 1, stripeProductTypeId: 1000 }], ...fields },
+  }) as unknown as ReportInvoice;
+const paid = {
+  paidTimestamp: 5,
+  paymentType: 'STRIPE',
+  clubIncome: 11,
+  stripeFee: 0.8,
+  brivelFee: 0.2,
+  amountVat: 2,
+} as const;
+
+it('adds up what was asked, what came, what went back, and what that cost', () => {
+  const credit = {
+    paymentType: 'CREDIT',
+    paidTimestamp: 5,
+    amount: 10,
+    invoiceProducts: [{ vat: 0.2 }],
+  } as never;
+  const totals = reportTotals(
+    [
+      invoice({ ...paid, paymentType: 'CASH', stripeFee: 0, brivelFee: 0, clubIncome: 10 }),
+      invoice({ ...paid, refundedTimestamp: 9 }),
+      invoice(credit),
+      invoice(),
+    ],
+    () => false,
+  );
+  expect(totals).toEqual({
+    ...{ totalCount: 34, invoiceCount: 4, totalPaidCount: 10, invoicePaidCount: 1, refundedTotal: 12 },
+    ...{ transFee: 1, moneyReceived: 9, totalStripeFee: 0.8, totalBrivelFees: 0.2, totalVat: -2 },
+  });
+});
+
+it('tells what it saves to take several deferred payments of one person at once', () => {
+  const deferred = [1, 1, 2].map((deferredById) => invoice({ deferredById }));
+  const byHand = invoice({ deferredById: 3, paymentType: 'BACS' });
+  expect(reportTotals([...deferred, byHand], () => true).deferred).toEqual({
+    ...{ total: 36, invoices: 3, saving: 0.2 },
+  });
+});
+
+const rows = [
+  invoice({ reference: 'a', paymentType: 'STRIPE', stripeConnectedAccountId: 5 }),
+  invoice({ reference: 'b', paymentType: 'CASH', stripeConnectedAccountId: 6 }),
+  invoice({
+    ...{ reference: 'c', paymentType: 'STRIPE', stripeConnectedAccountId: 6, refundedTimestamp: 9 },
+    invoiceProducts: [{ stripeProductId: 21, stripeProductTypeId: 1001 }] as never,
+  }),
+];
+it.each<[Partial<ReportFilter>, string]>([
+  [{}, 'abc'],
+  [{ payment: 'stripe', accountId: 5 }, 'a'],
+  [{ payment: 'cashOnly', accountId: 5 }, 'b'],
+  [{ products: [{ stripeProductId: 20, concessionaryProducts: [{ stripeProductId: 21 }] }] as never }, 'c'],
+  [{ productTypeIds: [1000] }, 'ab'],
+  [{ payment: 'refunded', productTypeIds: [1000] }, 'c'],
+])('narrows a report by %j', (filter, found) => {
+  const all: ReportFilter = { payment: 'all', products: [], productTypeIds: [], ...filter };
+  expect(
+    filteredInvoices(rows, all)
+      .map(({ reference }) => reference)
+      .join(''),
+  ).toBe(found);
+});
+
+// The first of June 2026 was a Monday.
+const on = (day: number, hour = 0) => DateTime.fromObject({ year: 2026, month: 6, day, hour }).toMillis();
+const dates = { fromMillis: (time: number) => DateTime.fromMillis(time) };
+it.each<[string, PayoutDays, number, number, string]>([
+  ['each day of a week', 7, 1, 8, '1-8 2-9 3-10 4-11 5-12 6-13 7-14'],
+  ['a weekend with the Monday after it', 3, 1, 8, '1-4 2-5 3-6 4-7 5-8 8-11'],
+  ['a range that ends on a Sunday', 3, 1, 7, '1-4 2-5 3-6 4-7 5-8 8-11'],
+  ['a range that begins on a Sunday', 3, 7, 8, '9-12'],
+  ['nothing for one day', 7, 1, 1, ''],
+])('adds up %s, and says when the money is expected', (_, payout, from, to, expected) => {
+  const all = Array.from({ length: 9 }, (_none, at) => invoice({ ...paid, paidTimestamp: on(at + 1) }));
+  const range = { startDate: on(from), endDate: on(to, 23) };
+  const found = dailySubTotals(all, range, payout, dates).map((row) =>
+    [row.paidTimestamp, row.expected].map((time) => DateTime.fromMillis(time).day).join('-'),
+  );
+  expect(found.join(' ')).toBe(expected);
+});

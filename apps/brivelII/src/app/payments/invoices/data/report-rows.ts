@@ -1,0 +1,211 @@
+import type { DateTimeService } from '@app/platform/data/date-time.service';
+import { amountAsked, isPaid } from '@common/invoices';
+import { isDeletedMember, isLive } from '@common/members';
+import { fromMinor, inMinor, sumOf } from '@common/money';
+import type { Contact } from '@common/wire/contacts';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { Product } from '@common/wire/payments/products';
+
+/** An invoice with whom it concerns, as far as they are known. */
+export interface ReportInvoice extends Invoice {
+  productTitle: string;
+  /** Who took the money in hand. */
+  collectedByContact?: Contact;
+}
+
+/** What was paid on a day, or over a weekend, and when a provider is expected to pay it out. */
+export interface DailySubTotal {
+  /** When the day ends, so that it stands after its invoices. */
+  paidTimestamp: number;
+  totalAmount: number;
+  totalClubIncome: number;
+  totalBrivelFees: number;
+  totalStripeFee: number;
+  totalVatAmount: number;
+  invoicePaidCount: number;
+  expected: number;
+}
+
+export type ReportRow = ReportInvoice | DailySubTotal;
+export const isSubTotal = (row: ReportRow): row is DailySubTotal => 'invoicePaidCount' in row;
+
+export const paymentFilters = [
+  ...(['all', 'cashOnly', 'bacsOnly', 'posOnly', 'stripe', 'goCardless', 'unpaid', 'refunded'] as const),
+];
+export type PaymentFilter = (typeof paymentFilters)[number];
+
+const passes: Record<PaymentFilter, (invoice: Invoice) => boolean> = {
+  all: () => true,
+  cashOnly: ({ paymentType }) => paymentType === 'CASH',
+  bacsOnly: ({ paymentType }) => paymentType === 'BACS',
+  posOnly: ({ paymentType }) => paymentType === 'POS',
+  stripe: ({ paymentType }) => paymentType === 'STRIPE',
+  goCardless: ({ paymentType }) => paymentType === 'GOCARDLESS',
+  unpaid: ({ paidTimestamp }) => paidTimestamp < 1,
+  refunded: ({ refundedTimestamp }) => refundedTimestamp > 1,
+};
+
+export interface ReportFilter {
+  payment: PaymentFilter;
+  /** Of a provider; it matters only among what came by that one. */
+  accountId?: number;
+  /** Products, or kinds of them, never both. */
+  products: readonly Product[];
+  productTypeIds: readonly number[];
+}
+
+/** What was refunded is all shown, whatever else is chosen. */
+export function filteredInvoices<One extends Invoice>(invoices: readonly One[], filter: ReportFilter): One[] {
+  const { payment, accountId, products, productTypeIds } = filter;
+  if (payment === 'refunded') return invoices.filter(passes.refunded);
+  const ids = new Set(
+    products.flatMap(({ stripeProductId, concessionaryProducts }) => [
+      stripeProductId,
+      ...concessionaryProducts.map((row) => row.stripeProductId),
+    ]),
+  );
+  return invoices.filter((invoice) => {
+    const account = payment === 'stripe' ? invoice.stripeConnectedAccountId : invoice.goCardlessAccountId;
+    const isOfAccount =
+      !accountId || (payment !== 'stripe' && payment !== 'goCardless') || account === accountId;
+    const { invoiceProducts: lines } = invoice;
+    return (
+      passes[payment](invoice) &&
+      isOfAccount &&
+      (!ids.size || lines.some(({ stripeProductId }) => ids.has(stripeProductId))) &&
+      (!productTypeIds.length ||
+        lines.some(({ stripeProductTypeId }) => productTypeIds.includes(stripeProductTypeId)))
+    );
+  });
+}
+
+export interface ReportTotals {
+  totalCount: number;
+  invoiceCount: number;
+  totalPaidCount: number;
+  invoicePaidCount: number;
+  refundedTotal: number;
+  transFee: number;
+  /** What the club gets in the end. */
+  moneyReceived: number;
+  totalStripeFee: number;
+  totalBrivelFees: number;
+  totalVat: number;
+  /** Put off. Several of one payer are taken at once, which saves fees. */
+  deferred?: { total: number; invoices: number; saving: number };
+}
+
+export function reportTotals(
+  invoices: readonly Invoice[],
+  isDeferred: (invoice: Invoice) => boolean,
+): ReportTotals {
+  const isCredit = ({ paymentType }: Invoice) => paymentType === 'CREDIT';
+  const asked = invoices.filter((invoice) => !isCredit(invoice));
+  const paid = asked.filter((invoice) => isPaid(invoice) && invoice.paidTimestamp > 0);
+  const refunded = asked.filter(({ refundedTimestamp }) => refundedTimestamp > -1);
+  const sum = (some: readonly Invoice[], of: (invoice: Invoice) => number | undefined) =>
+    sumOf(some.map((invoice) => of(invoice) ?? 0));
+  // What went back cost its fees all the same.
+  const stripeFee = sum([...paid, ...refunded], (invoice) => invoice.stripeFee);
+  const brivelFee = sum([...paid, ...refunded], (invoice) => invoice.brivelFee);
+  const lost = sum(refunded, (invoice) => (invoice.stripeFee ?? 0) + (invoice.brivelFee ?? 0));
+  const vatOf = (invoice: Invoice) => invoice.amountVat;
+  const creditVat = sum(invoices.filter(isCredit), ({ invoiceProducts: [line], amount }) =>
+    fromMinor(inMinor((line?.vat ?? 0) * amount)),
+  );
+  const late = asked.filter(
+    (invoice) => !['CASH', 'BACS', 'POS'].includes(invoice.paymentType ?? '') && isDeferred(invoice),
+  );
+  const payers = new Set(late.map(({ deferredById }) => deferredById));
+  return {
+    totalCount: sum(asked, amountAsked),
+    invoiceCount: invoices.length,
+    totalPaidCount: sum(paid, amountAsked),
+    invoicePaidCount: paid.length,
+    refundedTotal: sum(refunded, amountAsked),
+    transFee: sumOf([stripeFee, brivelFee]),
+    moneyReceived: sumOf([sum(paid, ({ clubIncome }) => clubIncome), -lost]),
+    totalStripeFee: stripeFee,
+    totalBrivelFees: brivelFee,
+    totalVat: sumOf([sum(paid, vatOf), -sum(refunded, vatOf), -creditVat]),
+    ...(late.length && {
+      deferred: {
+        total: sum(late, ({ amount }) => amount),
+        invoices: late.length,
+        saving: fromMinor(20 * (late.length - payers.size)),
+      },
+    }),
+  };
+}
+
+/** Somebody who paid has left the club, or is on none of its teams. */
+export const concernsDeleted = ({ eventFixtureId, contact }: ReportInvoice): boolean =>
+  eventFixtureId < 1 && (!contact || isDeletedMember(contact) || !contact.addressLabels.some(isLive));
+
+export type ReportSort =
+  'fullName' | 'productTitle' | 'paidDate' | 'refundedDate' | 'dueDate' | 'createdDate';
+
+const collator = new Intl.Collator();
+
+/** Names go either way, days always forwards. */
+export function sortedReport(
+  invoices: readonly ReportInvoice[],
+  key: ReportSort,
+  direction: 1 | -1,
+): ReportInvoice[] {
+  const time: Partial<Record<ReportSort, (invoice: Invoice) => number>> = {
+    paidDate: ({ paidTimestamp }) => paidTimestamp,
+    refundedDate: ({ refundedTimestamp }) => refundedTimestamp,
+    dueDate: ({ paymentDueTimestamp }) => paymentDueTimestamp,
+    createdDate: ({ createdTimestamp }) => createdTimestamp,
+  };
+  const of = time[key];
+  if (of) return [...invoices].sort((a, b) => of(a) - of(b));
+  const text = ({ contact, productTitle }: ReportInvoice) =>
+    key === 'productTitle'
+      ? productTitle
+      : contact?.lastName
+        ? `${contact.lastName} ${contact.firstName}`
+        : '';
+  return [...invoices].sort(
+    (a, b) => direction * (Number(!text(a)) - Number(!text(b)) || collator.compare(text(a), text(b))),
+  );
+}
+
+/** The days that a provider takes to pay out: a week, or three business days. */
+export type PayoutDays = 7 | 3;
+
+/** One for each day on which somebody paid, without the last day of the range. */
+export function dailySubTotals(
+  invoices: readonly ReportInvoice[],
+  { startDate, endDate }: { startDate: number; endDate: number },
+  payoutDays: PayoutDays,
+  dates: Pick<DateTimeService, 'fromMillis'>,
+): DailySubTotal[] {
+  const paid = invoices.filter(({ contact, paidTimestamp }) => contact && paidTimestamp > 0);
+  const last = dates.fromMillis(endDate).startOf('day');
+  const subTotals: DailySubTotal[] = [];
+  for (let day = dates.fromMillis(startDate).startOf('day'); day < last;) {
+    // Weekends are paid out together with the Monday after them.
+    const end = day.plus({ days: payoutDays === 3 && day.weekday > 5 ? 3 : 1 });
+    const some = paid.filter(
+      ({ paidTimestamp }) => paidTimestamp >= day.toMillis() && paidTimestamp < end.toMillis(),
+    );
+    if (some.length) {
+      const sum = (of: (invoice: Invoice) => number | undefined) =>
+        sumOf(some.map((invoice) => of(invoice) ?? 0));
+      subTotals.push({
+        paidTimestamp: end.toMillis() - 10_000,
+        totalAmount: sum(amountAsked),
+        totalClubIncome: sum(({ clubIncome }) => clubIncome),
+        totalBrivelFees: sum(({ brivelFee }) => brivelFee),
+        totalStripeFee: sum(({ stripeFee }) => stripeFee),
+        totalVatAmount: sum(({ amountVat }) => amountVat),
+        invoicePaidCount: some.length,
+        expected: end.plus({ days: payoutDays - 1 }).toMillis(),
+      });
+    }
+    day = end;
+  }
+  return subTotals;
+}

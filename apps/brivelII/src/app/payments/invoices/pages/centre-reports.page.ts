@@ -1,0 +1,522 @@
+import {
+  Component,
+  computed,
+  effect,
+  type ElementRef,
+  inject,
+  signal,
+  untracked,
+  viewChild,
+} from '@angular/core';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { MoneyService } from '@app/platform/data/money.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { ClubService } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { LongList } from '@app/shared/long-list';
+import { ModalService } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { amountAsked } from '@common/invoices';
+import { labelsById } from '@common/members';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { Product, ProductTypeRecord } from '@common/wire/payments/products';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSelect } from '@ionic/angular/ion-select';
+import { IonSelectOption } from '@ionic/angular/ion-select-option';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronDown, chevronUp } from 'ionicons/icons';
+import { DeferredService } from '../../accounts/data/deferred.service';
+import { GoCardlessService } from '../../accounts/data/go-cardless.service';
+import { StripeAccountService } from '../../accounts/data/stripe-account.service';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import { type DateRange, DateRangeComponent, lastWeek } from '../components/date-range.component';
+import { type CentreColumns, columnsOf, withStored } from '../data/centre-columns';
+import type { RightBarMessage } from '../data/centre-messages';
+import { InvoiceMenuService } from '../data/invoice-menu.service';
+import { statusKey } from '../data/invoice-state';
+import { membershipRow } from '../data/membership-rows';
+import { PaymentCenterService } from '../data/payment-center.service';
+import {
+  concernsDeleted,
+  dailySubTotals,
+  filteredInvoices,
+  isSubTotal,
+  type PaymentFilter,
+  paymentFilters,
+  type PayoutDays,
+  type ReportInvoice,
+  type ReportRow,
+  type ReportSort,
+  reportTotals,
+  sortedReport,
+} from '../data/report-rows';
+import { RightPaneService } from '../data/right-pane.service';
+import { invoiceDetail, reportTools } from '../invoices.screens';
+
+const TABLE = 'paymentsReports';
+const ROW = 48;
+const HEAD = 40;
+
+const reportColumns = (): CentreColumns =>
+  columnsOf({
+    created: [1, 1, 88],
+    dueDate: [1, 0, 88],
+    paidDate: [1, 1, 88],
+    refundedDate: [1, 0, 88],
+    reference: [1, 1, 96],
+    memberId: [1, 0, 104],
+    memberName: [1, 1, 152],
+    age: [1, 0, 82],
+    guardians: [1, 0, 200],
+    teams: [1, 0, 200],
+    sections: [1, 0, 200],
+    productDetail: [1, 1, 240],
+    productDescription: [1, 0, 300],
+    accRef: [1, 0, 200],
+    notes: [1, 0, 300],
+    method: [1, 1, 112],
+    amount: [1, 1, 96],
+    transFee: [1, 1, 82],
+    brivelFee: [1, 1, 82],
+    vatAmount: [1, 1, 82],
+    netAmount: [1, 1, 96],
+  });
+
+const sortKeys: Partial<Record<string, ReportSort>> = {
+  ...{ created: 'createdDate', dueDate: 'dueDate', paidDate: 'paidDate', refundedDate: 'refundedDate' },
+  ...{ memberName: 'fullName', productDetail: 'productTitle' },
+};
+const sums = ['amount', 'transFee', 'brivelFee', 'vatAmount', 'netAmount'];
+
+const searches = ['paidDate', 'createdDate', 'dueDate', 'deferred'] as const;
+type SearchType = (typeof searches)[number];
+const fields: Record<SearchType, string> = {
+  ...{ paidDate: 'PAID', createdDate: 'CREATED', dueDate: 'DUE', deferred: 'CREATED' },
+};
+
+/** What was asked and paid over some time, and what of it reaches the club's account. */
+@Component({
+  selector: 'app-centre-reports',
+  imports: [
+    DateRangeComponent,
+    IonButton,
+    IonContent,
+    IonIcon,
+    IonSelect,
+    IonSelectOption,
+    IonSkeletonText,
+    MoneyPipe,
+    TranslatePipe,
+  ],
+  templateUrl: './centre-reports.page.html',
+  styleUrl: './centre-table.css',
+})
+export class PaymentCentreReportsPage {
+  private readonly alerts = inject(AlertsService);
+  private readonly cards = inject(StripeAccountService);
+  private readonly centre = inject(PaymentCenterService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly dates = inject(DateTimeService);
+  private readonly debits = inject(GoCardlessService);
+  private readonly deferring = inject(DeferredService);
+  private readonly downloads = inject(DownloadCVSService);
+  private readonly language = inject(LanguageService);
+  private readonly menu = inject(InvoiceMenuService);
+  private readonly modals = inject(ModalService);
+  private readonly money = inject(MoneyService);
+  private readonly pane = inject(RightPaneService);
+  private readonly toasts = inject(ToastService);
+
+  protected readonly searches = searches;
+  protected readonly paymentFilters = paymentFilters;
+  protected readonly sortKeys = sortKeys;
+  protected readonly sums = sums;
+  protected readonly isSubTotal = isSubTotal;
+
+  protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
+  protected readonly currency = computed(() => this.club().currency || 'gbp');
+  private readonly members = toSignal(this.centre.getMembers());
+  private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
+
+  protected readonly searchType = signal<SearchType>('paidDate');
+  protected readonly range = signal<DateRange>(lastWeek(this.dates));
+  protected readonly dateChanges = signal(false);
+  private readonly found = signal<Invoice[] | undefined>(undefined);
+
+  protected readonly currentFilter = signal<PaymentFilter>('all');
+  protected readonly accountId = signal(0);
+  private readonly accounts = signal<{ accountId: number; displayName: string; way: PaymentFilter }[]>([]);
+  /** Those that the shown payments went to; one alone is no choice. */
+  protected readonly accountsFilter = computed(() => {
+    const offered = this.accounts().filter(({ way }) => way === this.currentFilter());
+    return offered.length > 1 ? offered : [];
+  });
+  /** Products by their id, or kinds of them as "type:1000". */
+  protected readonly chosenProducts = signal<string[]>([]);
+  protected readonly productTypes = signal<ProductTypeRecord[]>([]);
+  private readonly allProducts = signal<Product[]>([]);
+  /** Those that were found. */
+  protected readonly productsFilter = computed(() => {
+    const ids = new Set(
+      (this.found() ?? []).flatMap(({ invoiceProducts }) =>
+        invoiceProducts.map((line) => line.stripeProductId),
+      ),
+    );
+    return this.allProducts().filter(
+      ({ stripeProductId, concessionaryProducts }) =>
+        ids.has(stripeProductId) || concessionaryProducts.some((row) => ids.has(row.stripeProductId)),
+    );
+  });
+
+  protected readonly currentSort = signal<ReportSort>('createdDate');
+  protected readonly sortDirection = signal<1 | -1>(1);
+  private readonly subTotals = signal<PayoutDays | undefined>(undefined);
+  protected readonly columns = signal<CentreColumns>(reportColumns());
+
+  private readonly byId = computed(
+    () => new Map((this.members() ?? []).map((member) => [member.userAccountId, member])),
+  );
+  private readonly invoices = computed<ReportInvoice[] | undefined>(() => {
+    const members = this.byId();
+    return this.found()?.map((invoice) => ({
+      ...invoice,
+      contact: members.get(invoice.userAccountId),
+      productTitle: invoice.invoiceProducts.map(({ title }) => title).join(', '),
+      collectedByContact: takenByHand.includes(invoice.paymentType ?? '')
+        ? members.get(invoice.amendById ?? 0)
+        : undefined,
+    }));
+  });
+  protected readonly shown = computed(() => {
+    const chosen = this.chosenProducts();
+    return filteredInvoices(this.invoices() ?? [], {
+      payment: this.currentFilter(),
+      accountId: this.accountsFilter().length ? this.accountId() : 0,
+      products: this.allProducts().filter((one) => chosen.includes(String(one.stripeProductId))),
+      productTypeIds: chosen.flatMap((id) => (id.startsWith(TYPE) ? Number(id.slice(TYPE.length)) : [])),
+    });
+  });
+  protected readonly totals = computed(() =>
+    this.found()
+      ? reportTotals(this.shown(), (invoice) => this.deferring.isDeferred({ ...invoice }, this.club()))
+      : undefined,
+  );
+  protected readonly rows = computed<ReportRow[]>(() => {
+    const days = this.subTotals();
+    if (!days) return sortedReport(this.shown(), this.currentSort(), this.sortDirection());
+    const invoices: ReportRow[] = sortedReport(this.shown(), 'paidDate', 1);
+    const subTotals = dailySubTotals(this.shown(), this.range(), days, this.dates);
+    return [...invoices, ...subTotals].sort((a, b) => a.paidTimestamp - b.paidTimestamp);
+  });
+  protected readonly visible = computed(() => {
+    const type = this.searchType();
+    const isWanted = (key: string) =>
+      (key === 'created' && type === 'createdDate') ||
+      (key === 'dueDate' && type === 'dueDate') ||
+      (key === 'refundedDate' && this.currentFilter() === 'refunded');
+    return Object.entries(this.columns()).flatMap(([key, { visible, width }]) =>
+      visible || isWanted(key) ? [{ key, width }] : [],
+    );
+  });
+  protected readonly tableWidth = computed(() =>
+    this.visible().reduce((width, column) => width + column.width, 0),
+  );
+
+  private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
+  private readonly body = viewChild<ElementRef<HTMLElement>>('body');
+  protected readonly list = new LongList<ReportRow>({
+    rows: this.rows,
+    key: (row) => this.keyOf(row),
+    height: () => ROW,
+    scroller: this.scroller,
+    body: this.body,
+    covered: () => HEAD,
+  });
+
+  readonly runLookup = new Task(async () => {
+    const type = this.searchType();
+    this.found.set(undefined);
+    this.dateChanges.set(false);
+    const found = await this.cps.getInvoiceReport({
+      clubSeasonId: -1,
+      ...this.range(),
+      invoiceSearchField: fields[type],
+      ...(type === 'deferred' && { deferredCollections: true, startDate: -1, endDate: -1 }),
+    });
+    if (!found) void this.toasts.presentToast('paymentCentre.notLoaded');
+    this.found.set(found || []);
+    if (this.invoices()?.some(concernsDeleted)) void this.toasts.presentToast('paymentCentre.deletedMembers');
+    await this.loadChoices();
+  });
+
+  constructor() {
+    addIcons({ chevronDown, chevronUp });
+    effect(() => {
+      const club = this.club();
+      if (club.club && this.members()) untracked(() => void this.runLookup.run());
+    });
+    void this.enter();
+    this.centre.rightBarMessages.pipe(takeUntilDestroyed()).subscribe((message) => void this.hear(message));
+  }
+
+  protected keyOf(row: ReportRow): string | number {
+    return isSubTotal(row) ? `total ${row.paidTimestamp}` : row.stripeInvoiceId;
+  }
+
+  protected setSearchType(type: SearchType): void {
+    if (type === this.searchType()) return;
+    this.searchType.set(type);
+    this.dateChanges.set(true);
+  }
+
+  protected setRange(range: DateRange): void {
+    this.range.set(range);
+    this.dateChanges.set(true);
+  }
+
+  protected filterInvoices(filter: PaymentFilter): void {
+    this.currentFilter.set(filter);
+    this.accountId.set(0);
+    if (filter === 'refunded') this.currentSort.set('refundedDate');
+  }
+
+  /** Whoever chooses a product lets go of the kinds, and the other way round. */
+  protected filterProducts(ids: string[]): void {
+    const isType = (id: string) => id.startsWith(TYPE);
+    const added = ids.find((id) => !this.chosenProducts().includes(id));
+    this.chosenProducts.set(added ? ids.filter((id) => isType(id) === isType(added)) : ids);
+  }
+
+  protected sortBy(key: ReportSort): void {
+    if (this.currentSort() === key) this.sortDirection.update((direction) => (direction === 1 ? -1 : 1));
+    this.currentSort.set(key);
+  }
+
+  protected isOpen(row: ReportRow): boolean {
+    return (
+      !isSubTotal(row) &&
+      row.paidTimestamp < 0 &&
+      !['PAID', 'PENDING'].includes(row.goCardlessStatus ?? '') &&
+      !((row.autoPayStatementId ?? 0) > 0)
+    );
+  }
+
+  protected async editInvoice(row: ReportRow): Promise<void> {
+    if (isSubTotal(row)) return;
+    if (row.paidTimestamp > 0 || row.goCardlessStatus) {
+      const inputs = { invoice: row, currentClub: this.club() };
+      return void (await this.modals.open(invoiceDetail, inputs, { cssClass: 'invoice-modal' }));
+    }
+    const { voucherAdministrator, address } = this.user();
+    if (!voucherAdministrator && !address?.clubAccesses?.access?.isTreasurer) {
+      return this.toasts.presentToast('teamPayments.membershipsPage.onlyAdmins');
+    }
+    if (await this.menu.open(row)) await this.runLookup.run();
+  }
+
+  protected text(key: string, row: ReportRow): string {
+    if (isSubTotal(row)) return this.subTotalText(key, row);
+    const { contact, paymentType } = row;
+    switch (key) {
+      case 'created':
+        return this.day(row.createdTimestamp);
+      case 'dueDate':
+        return this.day(row.paymentDueTimestamp);
+      case 'paidDate':
+        return this.day(row.paidTimestamp);
+      case 'refundedDate':
+        return this.day(row.refundedTimestamp);
+      case 'reference':
+        return row.reference;
+      case 'memberId':
+        return String(row.userAccountId);
+      case 'memberName':
+        return contact ? `${contact.firstName} ${contact.lastName}` : this.say('deletedMember');
+      case 'productDetail':
+        return [
+          (row.amendedAmountTimestamp ?? -1) > -1 ? this.say('amended') : '',
+          row.refundedTimestamp > -1 ? this.language.text('payments.status.refunded') : '',
+          [row.productTitle, row.invoiceEvent?.title].filter(Boolean).join(', '),
+          row.collectedByContact
+            ? this.say('takenBy', {
+                name: `${row.collectedByContact.firstName} ${row.collectedByContact.lastName}`,
+              })
+            : '',
+        ]
+          .filter(Boolean)
+          .join(' · ');
+      case 'productDescription':
+        return row.invoiceProducts.flatMap(({ description }) => description || []).join(', ');
+      case 'accRef':
+        return row.stripeTransactionId ?? '';
+      case 'notes':
+        return [row.notes, row.failNotes].filter(Boolean).join(' · ');
+      case 'method': {
+        const status = statusKey(row);
+        return paymentType
+          ? this.language.text(`payments.types.${paymentType}`)
+          : status
+            ? this.language.text(status)
+            : '';
+      }
+      case 'amount':
+        return this.format(amountAsked(row));
+      case 'transFee':
+        return this.format(row.stripeFee);
+      case 'brivelFee':
+        return this.format(row.brivelFee);
+      case 'vatAmount':
+        return this.format(row.amountVat);
+      case 'netAmount':
+        return this.format(row.clubIncome);
+      default:
+        return this.memberText(key, row);
+    }
+  }
+
+  protected footer(key: string): string {
+    const totals = this.totals();
+    if (!totals) return '';
+    const cells: Record<string, string> = {
+      method: this.say('sums.total'),
+      amount: this.format(totals.totalCount),
+      transFee: this.format(totals.totalStripeFee),
+      brivelFee: this.format(totals.totalBrivelFees),
+      vatAmount: this.format(totals.totalVat),
+      netAmount: this.format(totals.moneyReceived),
+    };
+    return cells[key] ?? '';
+  }
+
+  private memberText(key: string, { contact }: ReportInvoice): string {
+    if (!contact) return '';
+    if (key === 'guardians') {
+      const relations = contact.guardians?.[this.club().addressBookId] ?? {};
+      return Object.keys(relations)
+        .flatMap((id) => {
+          const guardian = this.byId().get(Number(id));
+          return guardian ? `${guardian.firstName} ${guardian.lastName}` : [];
+        })
+        .join(', ');
+    }
+    const { teams, sections, age } = membershipRow(contact, [], {
+      labels: labelsById(this.labels() ?? []),
+      day: () => '',
+    });
+    return key === 'teams' ? teams : key === 'sections' ? sections : age === 'unknown' ? '' : String(age);
+  }
+
+  private subTotalText(key: string, row: ReportRow): string {
+    if (!isSubTotal(row)) return '';
+    const cells: Record<string, () => string> = {
+      paidDate: () => this.day(row.paidTimestamp),
+      memberName: () => this.say('payments', { count: row.invoicePaidCount }),
+      productDetail: () => this.say('expected', { day: this.dates.toFormat(row.expected, 'EEE d MMM') }),
+      amount: () => this.format(row.totalAmount),
+      transFee: () => this.format(row.totalStripeFee),
+      brivelFee: () => this.format(row.totalBrivelFees),
+      vatAmount: () => this.format(row.totalVatAmount),
+      netAmount: () => this.format(row.totalClubIncome),
+    };
+    return cells[key]?.() ?? '';
+  }
+
+  private async enter(): Promise<void> {
+    await this.pane.begin(reportTools, {});
+    this.columns.set(withStored(reportColumns(), await this.centre.getStoredColumns(TABLE, this.club())));
+  }
+
+  /** What the report can be narrowed by. */
+  private async loadChoices(): Promise<void> {
+    const [types, products, cards, debits] = await Promise.all([
+      this.cps.getProductTypes(true),
+      this.cps.getProducts(-1, false, true),
+      this.cards.getClubConnectedAccounts(),
+      this.debits.getClubConnectedAccounts(),
+    ]);
+    this.productTypes.set(types || []);
+    this.allProducts.set(products || []);
+    this.accounts.set([
+      ...(cards || []).map(({ stripeConnectedAccountId: accountId, stripeEmail: displayName }) => ({
+        ...{ accountId, displayName, way: 'stripe' as const },
+      })),
+      ...(debits || []).map(({ goCardlessAccountId: accountId, email: displayName }) => ({
+        ...{ accountId, displayName, way: 'goCardless' as const },
+      })),
+    ]);
+  }
+
+  private async hear(message: RightBarMessage): Promise<void> {
+    if (message.action === 'manageColumns') {
+      const setColumns = (columns: CentreColumns) => {
+        this.columns.set(columns);
+        void this.centre.setStoredColumns(TABLE, columns, this.club());
+      };
+      await this.centre.manageColumns({ columns: this.columns, setColumns }, 'reportsSegment');
+    }
+    if (message.action === 'downloadView') await this.prepForDownload();
+    if (message.action === 'subTotals') await this.showSubTotals(message.value, message.millis);
+  }
+
+  private async showSubTotals(isOn: boolean, millis: number): Promise<void> {
+    const { startDate, endDate } = this.range();
+    const hasDays =
+      this.dates.fromMillis(startDate).startOf('day') < this.dates.fromMillis(endDate).startOf('day');
+    this.subTotals.set(isOn && hasDays ? (millis > 3 * DAY ? 7 : 3) : undefined);
+    if (!isOn || hasDays) return;
+    const alert = await this.alerts.create({ header: 'Dates only showing 1 day', buttons: ['Ok'] });
+    await alert.present();
+    await alert.onDidDismiss();
+    this.centre.mainWindowEvents.next({ action: 'subTotals', value: false });
+  }
+
+  private async prepForDownload(): Promise<void> {
+    const keys = this.visible().map(({ key }) => key);
+    const header = keys.map((key) => this.language.text(`manageClub.paymentsCenter.reportsSegment.${key}`));
+    const cells = this.rows().map((row) =>
+      keys.map((key) => (sums.includes(key) ? this.plainSum(key, row) : this.text(key, row))),
+    );
+    await this.downloads.makeCVS(header, cells, 'payments_report');
+  }
+
+  /** As a spreadsheet adds it up. */
+  private plainSum(key: string, row: ReportRow): string {
+    const sum: Record<string, number | undefined> = isSubTotal(row)
+      ? {
+          ...{ amount: row.totalAmount, transFee: row.totalStripeFee, brivelFee: row.totalBrivelFees },
+          ...{ vatAmount: row.totalVatAmount, netAmount: row.totalClubIncome },
+        }
+      : {
+          ...{ amount: amountAsked(row), transFee: row.stripeFee, brivelFee: row.brivelFee },
+          ...{ vatAmount: row.amountVat, netAmount: row.clubIncome },
+        };
+    return (sum[key] ?? 0).toFixed(2);
+  }
+
+  private day(time: number): string {
+    return time > 0 ? this.dates.toFormat(time, 'dd/MM/yy') : '';
+  }
+
+  private format(amount = 0): string {
+    return amount ? this.money.format(amount, this.currency()) : '';
+  }
+
+  private say(key: string, values?: Record<string, unknown>): string {
+    return this.language.text(`paymentCentre.${key}`, values);
+  }
+}
+
+const DAY = 86_400_000;
+const TYPE = 'type:';
+const takenByHand = ['CASH', 'BACS', 'POS'];

@@ -1,0 +1,50 @@
+import { Component, inject } from '@angular/core';
+import { hasPage } from '@app/home/data/tabs';
+import { Router } from '@angular/router';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { PaymentCenterService } from '../data/payment-center.service';
+
+/** Explains match fees and tickets, and reminds who still owes. */
+@Component({
+  selector: 'app-match-fee-tickets-right-page',
+  imports: [IonButton, IonContent, IonHeader, IonTitle, IonToolbar, TranslatePipe],
+  template: `
+    <ion-header>
+      <ion-toolbar>
+        <ion-title>
+          <h1>{{ 'manageClub.paymentsCenter.matchFeesTickets' | translate }}</h1>
+        </ion-title>
+      </ion-toolbar>
+    </ion-header>
+    <ion-content>
+      <p>{{ 'manageClub.paymentsCenter.matchFeesTicketsInfo.p1' | translate }}</p>
+      <p>{{ 'manageClub.paymentsCenter.matchFeesTicketsInfo.p2' | translate }}</p>
+      <section>
+        <h2 class="head">{{ 'paymentCentre.chase' | translate }}</h2>
+        <p>{{ 'manageClub.paymentsCenter.matchFeesTicketsInfo.chaseUnpaidText' | translate }}</p>
+        <ion-button fill="outline" (click)="centre.rightBarMessages.next({ action: 'chaseUnpaid' })">{{
+          'manageClub.paymentsCenter.matchFeesTicketsInfo.chaseUnpaid' | translate
+        }}</ion-button>
+      </section>
+      @if (hasTeamPayments) {
+        <section>
+          <p>{{ 'manageClub.paymentsCenter.matchFeesTicketsInfo.p3' | translate }}</p>
+          <ion-button fill="clear" (click)="navigation.navigateForward('/app/teamPayments')">{{
+            'manageClub.paymentsCenter.matchFeesTicketsInfo.teamPayments' | translate
+          }}</ion-button>
+        </section>
+      }
+    </ion-content>
+  `,
+})
+export class MatchFeeTicketsRightPage {
+  protected readonly centre = inject(PaymentCenterService);
+  protected readonly navigation = inject(NavController);
+  protected readonly hasTeamPayments = hasPage('teamPayments', inject(Router).config);
+}

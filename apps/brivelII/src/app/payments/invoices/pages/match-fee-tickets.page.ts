@@ -1,0 +1,180 @@
+import { Component, computed, effect, inject, signal, untracked } from '@angular/core';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { broadcastPane } from '@app/chats/chats.screens';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { ClubService } from '@app/session/data/club.service';
+import { EventCardComponent } from '@app/shared/components/event-card.component';
+import { Task } from '@app/shared/task';
+import type { EventType } from '@common/wire/events';
+import type { EventFeeSummary } from '@common/wire/payments/invoices';
+import type { InfiniteScrollCustomEvent } from '@ionic/angular';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonInfiniteScroll } from '@ionic/angular/ion-infinite-scroll';
+import { IonInfiniteScrollContent } from '@ionic/angular/ion-infinite-scroll-content';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonSelect } from '@ionic/angular/ion-select';
+import { IonSelectOption } from '@ionic/angular/ion-select-option';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { TranslatePipe } from '@ngx-translate/core';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import { type DateRange, DateRangeComponent, lastWeek } from '../components/date-range.component';
+import { feeTotals, whoOwes } from '../data/fee-summary';
+import { PaymentCenterService } from '../data/payment-center.service';
+import { RightPaneService } from '../data/right-pane.service';
+import { eventPaymentsReview, feeTools } from '../invoices.screens';
+
+const BLOCK = 40;
+/** More teams stand in a menu. */
+const FEW = 6;
+
+const reports = ['matchFee', 'training', 'social'] as const;
+type Report = (typeof reports)[number];
+
+/** What matches, trainings and socials have brought in, event by event. */
+@Component({
+  selector: 'app-match-fee-tickets',
+  imports: [
+    DateRangeComponent,
+    EventCardComponent,
+    IonButton,
+    IonContent,
+    IonInfiniteScroll,
+    IonInfiniteScrollContent,
+    IonSegment,
+    IonSegmentButton,
+    IonSelect,
+    IonSelectOption,
+    IonSkeletonText,
+    MoneyPipe,
+    TranslatePipe,
+  ],
+  templateUrl: './match-fee-tickets.page.html',
+  styleUrl: './match-fee-tickets.page.css',
+})
+export class MatchFeeTicketsPage {
+  private readonly alerts = inject(AlertsService);
+  private readonly centre = inject(PaymentCenterService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly dates = inject(DateTimeService);
+  private readonly pane = inject(RightPaneService);
+  private readonly toasts = inject(ToastService);
+
+  protected readonly reports = reports;
+  protected readonly few = FEW;
+  protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  protected readonly currency = computed(() => this.club().currency || 'gbp');
+  protected readonly labels = toSignal(inject(ContactLabelService).allContactLabels, { initialValue: [] });
+  protected readonly sections = toSignal(this.centre.getCurrentClubSection());
+
+  protected readonly ticketType = signal<Report>('matchFee');
+  protected readonly range = signal<DateRange>(lastWeek(this.dates));
+  protected readonly dateChanges = signal(false);
+  private readonly lastSearch = signal<EventFeeSummary[] | undefined>(undefined);
+  private readonly chosenTeam = signal(0);
+  protected readonly openEvent = signal(0);
+  protected readonly limit = signal(BLOCK);
+
+  protected readonly teams = computed(() => {
+    const teams = (this.lastSearch() ?? []).map(({ contactLabel }) => contactLabel);
+    return [...new Map(teams.map((team) => [team.contactLabelId, team])).values()];
+  });
+  /** 0 for all, also when the chosen one has nothing in the new range. */
+  protected readonly team = computed(() =>
+    this.teams().some(({ contactLabelId }) => contactLabelId === this.chosenTeam()) ? this.chosenTeam() : 0,
+  );
+  protected readonly rows = computed(() => {
+    const team = this.team();
+    return this.lastSearch()?.filter(({ event }) => !team || event.contactLabelIds.includes(team));
+  });
+  protected readonly summary = computed(() => feeTotals(this.rows() ?? []));
+
+  protected readonly runLookup = new Task(async () => {
+    const type = this.ticketType();
+    this.dateChanges.set(false);
+    this.lastSearch.set(undefined);
+    const contactLabelIds = this.sections()?.map(({ contactLabelId }) => contactLabelId);
+    const filter = {
+      ...{ ...this.range(), clubSeasonId: -1 },
+      ...(contactLabelIds?.length && { contactLabelIds }),
+    };
+    const found =
+      type === 'matchFee'
+        ? await this.cps.getMatchFeeTreasurerSummary(filter)
+        : await this.cps.getTreasurerTicketSummary({ ...filter, eventType: eventTypes[type] });
+    if (!found) void this.toasts.presentToast('paymentCentre.notLoaded');
+    this.limit.set(BLOCK);
+    this.lastSearch.set(found || []);
+  });
+
+  constructor() {
+    void this.pane.begin(feeTools, {});
+    effect(() => {
+      const [club] = [this.club(), this.sections()];
+      if (club.club) untracked(() => void this.runLookup.run());
+    });
+    this.centre.rightBarMessages.pipe(takeUntilDestroyed()).subscribe(({ action }) => {
+      if (action === 'chaseUnpaid') void this.chaseUnpaid();
+    });
+  }
+
+  protected setSearchType(type: Report): void {
+    if (type === this.ticketType()) return;
+    this.ticketType.set(type);
+    this.dateChanges.set(true);
+  }
+
+  protected setRange(range: DateRange): void {
+    this.range.set(range);
+    this.dateChanges.set(true);
+  }
+
+  protected chooseSections(): Promise<boolean> {
+    return this.centre.clubSectionMenu();
+  }
+
+  protected async changeTeam(contactLabelId: unknown): Promise<void> {
+    this.chosenTeam.set(Number(contactLabelId));
+    this.openEvent.set(0);
+    await this.pane.clear();
+  }
+
+  protected async openDetail({ event, contactLabel }: EventFeeSummary): Promise<void> {
+    this.openEvent.set(event.eventFixtureId);
+    await this.pane.show(eventPaymentsReview, {
+      ...{ eventFixtureId: event.eventFixtureId, contactLabelId: contactLabel.contactLabelId },
+      ...{ feeType: this.ticketType(), inPaymentsCenter: true },
+    });
+  }
+
+  protected places({ event, spacesTaken }: EventFeeSummary): number {
+    return Math.max(spacesTaken, event.spacesTaken ?? 0);
+  }
+
+  protected showMore(event: InfiniteScrollCustomEvent): void {
+    this.limit.update((limit) => limit + BLOCK);
+    void event.target.complete();
+  }
+
+  /** Writes to everybody who still owes. */
+  private async chaseUnpaid(): Promise<void> {
+    const userAccountsIds = whoOwes(this.rows() ?? []);
+    if (!userAccountsIds.length) {
+      const header = this.rows() ? 'paymentCentre.nobodyOwes' : 'paymentCentre.noResults';
+      const alert = await this.alerts.create({ header, buttons: ['Ok'] });
+      return alert.present();
+    }
+    await this.pane.show(broadcastPane, {
+      ...{ sendType: 'broadcast', showChoice: true, isModal: true, adminSource: 'paymentsCenter' },
+      userAccountsIds,
+      callBack: () => this.pane.clear(),
+    });
+  }
+}
+
+const eventTypes: Record<Exclude<Report, 'matchFee'>, EventType> = { training: 'Training', social: 'Social' };

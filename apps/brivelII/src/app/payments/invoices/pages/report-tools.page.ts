@@ -1,0 +1,107 @@
+import { Component, inject, signal } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { PaymentCenterService } from '../data/payment-center.service';
+
+const DAY = 86_400_000;
+
+/** Explains the reports, and adds up what the club can expect each day. */
+@Component({
+  selector: 'app-reports-right-page',
+  imports: [
+    IonButton,
+    IonContent,
+    IonHeader,
+    IonItem,
+    IonList,
+    IonSegment,
+    IonSegmentButton,
+    IonTitle,
+    IonToggle,
+    IonToolbar,
+    TranslatePipe,
+  ],
+  template: `
+    <ion-header>
+      <ion-toolbar>
+        <ion-title>
+          <h1>{{ 'manageClub.paymentsCenter.reports' | translate }}</h1>
+        </ion-title>
+      </ion-toolbar>
+    </ion-header>
+    <ion-content>
+      <p>{{ 'paymentCentre.reportTools.explain' | translate }}</p>
+      <p class="soft">{{ 'paymentCentre.reportTools.fees' | translate }}</p>
+      <ion-list>
+        <ion-item>
+          <ion-toggle [checked]="subTotals()" (ionChange)="showSubTotals($event.detail.checked)">{{
+            'paymentCentre.reportTools.subTotals' | translate
+          }}</ion-toggle>
+        </ion-item>
+      </ion-list>
+      <section>
+        <h2 class="head">{{ 'paymentCentre.reportTools.schedule' | translate }}</h2>
+        <ion-segment [value]="millis()" (ionChange)="millisChanged($event.detail.value)">
+          @for (days of [7, 3]; track days) {
+            <ion-segment-button [value]="days * day">{{
+              'paymentCentre.reportTools.days' + days | translate
+            }}</ion-segment-button>
+          }
+        </ion-segment>
+      </section>
+      <section>
+        <h2 class="head">{{ 'manageClub.paymentsCenter.downloadView' | translate }}</h2>
+        <p class="soft">{{ 'paymentCentre.reportTools.csv' | translate }}</p>
+        <ion-button fill="outline" (click)="centre.rightBarMessages.next({ action: 'downloadView' })">{{
+          'manageClub.paymentsCenter.downloadView' | translate
+        }}</ion-button>
+        <ion-button fill="clear" (click)="centre.rightBarMessages.next({ action: 'manageColumns' })">{{
+          'paymentCentre.tools.manageColumns' | translate
+        }}</ion-button>
+      </section>
+    </ion-content>
+  `,
+})
+export class ReportsRightPage {
+  protected readonly centre = inject(PaymentCenterService);
+
+  protected readonly day = DAY;
+  protected readonly subTotals = signal(false);
+  protected readonly millis = signal(7 * DAY);
+
+  constructor() {
+    this.centre.mainWindowEvents.pipe(takeUntilDestroyed()).subscribe((event) => {
+      if (event?.action !== 'subTotals') return;
+      this.subTotals.set(event.value);
+      this.centre.mainWindowEvents.next(undefined);
+    });
+  }
+
+  protected showSubTotals(isOn: boolean): void {
+    if (isOn === this.subTotals()) return;
+    this.subTotals.set(isOn);
+    this.send();
+  }
+
+  protected millisChanged(millis: unknown): void {
+    if (Number(millis) === this.millis()) return;
+    this.millis.set(Number(millis));
+    this.send();
+  }
+
+  private send(): void {
+    this.centre.rightBarMessages.next({
+      ...{ action: 'subTotals', value: this.subTotals(), millis: this.millis() },
+    });
+  }
+}
