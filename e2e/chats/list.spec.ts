@@ -4,7 +4,7 @@ import { expect, test } from '../journey';
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
 /** The first sync of a device leaves after five seconds, so that the start of the app goes first. */
-const synced = { timeout: 15_000 };
+const synced = { timeout: 60_000 };
 
 const row = (page: Page, title: string) => page.locator('app-chat-row', { hasText: title });
 

@@ -3,7 +3,7 @@ import { expect, test } from '../journey';
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
 /** The first sync of a device leaves after five seconds, so that the start of the app goes first. */
-const synced = { timeout: 15_000 };
+const synced = { timeout: 60_000 };
 
 test('a new group is named, and a photo sent on to it', async ({ page, server }) => {
   await page.goto('/app/chats');

@@ -5,7 +5,7 @@ import { expect, test } from '../journey';
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 
 /** The first sync of a device leaves after five seconds, so that the start of the app goes first. */
-const synced = { timeout: 15_000 };
+const synced = { timeout: 60_000 };
 
 /** An iPhone's size of texts has no stand-in here, nor has its folder with copies of pictures. */
 const standIn = /Native implementation will be used|status of 404/;

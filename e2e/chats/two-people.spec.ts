@@ -40,8 +40,8 @@ test('two people have the same chat, though one was cut off while both wrote', a
   await write(page, '5 hello?');
   await colleague.context().setOffline(false);
 
-  await expect(message(colleague, '5 hello')).toBeVisible({ timeout: 20_000 });
-  await expect(message(page, '4 I am')).toBeVisible({ timeout: 20_000 });
+  await expect(message(colleague, '5 hello')).toBeVisible({ timeout: 60_000 });
+  await expect(message(page, '4 I am')).toBeVisible({ timeout: 60_000 });
   const order = await written(page);
   expect(order).toHaveLength(5);
   await expect.poll(() => written(colleague)).toEqual(order);

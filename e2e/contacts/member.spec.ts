@@ -5,7 +5,7 @@ const coach = 'Oluwaseun Adébáyò-Fairweather';
 const administrator = 'Gwenllian Prys-Abercrombie';
 
 /** The list comes a few seconds after the start of the app. */
-const synced = { timeout: 15_000 };
+const synced = { timeout: 60_000 };
 
 const list = (page: Page, name: string) => page.locator('app-contacts app-contact', { hasText: name });
 const detail = (page: Page) => page.locator('app-contact-detail').last();

@@ -78,6 +78,20 @@ it('closes one after the other, and leaves the page then', async () => {
   expect(seen()).toEqual(['/start', '/start', 0]);
 });
 
+it('closes the menu each time that it was opened', async () => {
+  const menu = document.createElement('ion-menu');
+  const close = vi.fn(async () => menu.dispatchEvent(new CustomEvent('ionWillClose', { bubbles: true })));
+  document.body.append(Object.assign(menu, { close }));
+  for (const times of [1, 2]) {
+    menu.dispatchEvent(new CustomEvent('ionWillOpen', { bubbles: true }));
+    await back();
+    expect(close).toHaveBeenCalledTimes(times);
+    expect(location.pathname).toBe('/page');
+  }
+  await back();
+  expect(location.pathname).toBe('/start');
+});
+
 it('closes two when the person presses twice at once', async () => {
   open('Modal');
   open('Modal');

@@ -3,7 +3,12 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
 import { filter, fromEvent } from 'rxjs';
 
-type Overlay = HTMLIonModalElement | HTMLIonPopoverElement | HTMLIonActionSheetElement | HTMLIonAlertElement;
+type Overlay =
+  | HTMLIonModalElement
+  | HTMLIonPopoverElement
+  | HTMLIonActionSheetElement
+  | HTMLIonAlertElement
+  | HTMLIonMenuElement;
 
 /** What an entry of the history says that was made for something over a page. */
 interface Cover {
@@ -20,7 +25,14 @@ interface Open {
   isLeaving?: boolean;
 }
 
-const overlays = ['Modal', 'Popover', 'ActionSheet', 'Alert'];
+/** How something tells that it comes and goes. */
+const events = [
+  ...['Modal', 'Popover', 'ActionSheet', 'Alert'].map((name) => [
+    `ion${name}WillPresent`,
+    `ion${name}WillDismiss`,
+  ]),
+  ['ionWillOpen', 'ionWillClose'],
+] as [string, string][];
 
 /**
  * A browser's way back closes what lies over a page before it leaves the page.
@@ -37,11 +49,11 @@ export class BrowserBackService {
   private here = coverNow();
 
   constructor() {
-    for (const name of overlays) {
-      fromEvent(document, `ion${name}WillPresent`)
+    for (const [comes, goes] of events) {
+      fromEvent(document, comes)
         .pipe(takeUntilDestroyed())
         .subscribe(({ target }) => this.add(target as Overlay));
-      fromEvent(document, `ion${name}WillDismiss`)
+      fromEvent(document, goes)
         .pipe(takeUntilDestroyed())
         .subscribe(({ target }) => (this.open = this.open.filter(({ overlay }) => overlay !== target)));
     }
@@ -89,7 +101,8 @@ export class BrowserBackService {
   private async close(open: Open): Promise<void> {
     if (open.isLeaving || mustBeAnswered(open.overlay)) return;
     open.isLeaving = true;
-    await open.overlay.dismiss(undefined, 'backdrop');
+    if ('dismiss' in open.overlay) await open.overlay.dismiss(undefined, 'backdrop');
+    else await open.overlay.close();
     open.isLeaving = false;
   }
 
@@ -111,7 +124,8 @@ export class BrowserBackService {
 
 const coverNow = (): Cover => history.state?.modal ?? { level: 0, page: location.href };
 
-const mustBeAnswered = (overlay: Overlay) => overlay.localName === 'ion-alert' && !overlay.backdropDismiss;
+const mustBeAnswered = (overlay: Overlay) =>
+  overlay.localName === 'ion-alert' && !(overlay as HTMLIonAlertElement).backdropDismiss;
 
 const mayStay = (overlay: Overlay) =>
   mustBeAnswered(overlay) || ('canDismiss' in overlay && typeof overlay.canDismiss === 'function');

@@ -1,4 +1,7 @@
 import { Component, computed, inject, input } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { MemberRightsService } from '@app/home/data/member-rights.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
 import { IonIcon } from '@ionic/angular/ion-icon';
 import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
@@ -13,6 +16,7 @@ import {
   folderOpenOutline,
   folderOutline,
   newspaperOutline,
+  peopleOutline,
   shirtOutline,
   trophyOutline,
   createOutline,
@@ -21,6 +25,7 @@ import type { ClubRecord } from '@common/wire/session';
 
 export type ClubOption =
   | 'fixtures'
+  | 'members'
   | 'explainClubDocs'
   | 'clubDocs'
   | 'newArticle'
@@ -84,8 +89,14 @@ export class ClubOptionsMenuComponent {
   /** The administrator's tools that are there. */
   readonly adminOptions = input<ClubOption[]>([]);
 
+  private readonly rights = toSignal(inject(MemberRightsService).rights);
+  /** On a phone no tab leads there. */
+  private readonly showMembers = computed(() => this.isMobile && !!this.rights()?.isManager);
+  private readonly isMobile = inject(ResolutionService).isMobileResolution;
+
   protected readonly icons: Record<ClubOption, string> = {
     fixtures: 'calendar-outline',
+    members: 'people-outline',
     explainClubDocs: 'folder-open-outline',
     clubDocs: 'folder-outline',
     newArticle: 'create-outline',
@@ -96,6 +107,7 @@ export class ClubOptionsMenuComponent {
   };
   protected readonly forAll = computed<ClubOption[]>(() => [
     'fixtures',
+    ...(this.showMembers() ? (['members'] as const) : []),
     ...(this.showExplainClubDocs() ? (['explainClubDocs'] as const) : []),
     ...(this.showClubDocs() ? (['clubDocs'] as const) : []),
   ]);
@@ -110,6 +122,7 @@ export class ClubOptionsMenuComponent {
       folderOpenOutline,
       folderOutline,
       newspaperOutline,
+      peopleOutline,
       shirtOutline,
       trophyOutline,
     });

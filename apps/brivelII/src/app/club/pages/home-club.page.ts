@@ -154,6 +154,7 @@ export class HomeClubComponent {
     const user = this.currentUser();
     const actions: Record<ClubOption, () => Promise<unknown>> = {
       fixtures: () => this.showCalendar(),
+      members: () => this.navigation.navigateForward('/app/contacts'),
       matchReports: () =>
         hasPage('manage/editClubDetails', this.routes)
           ? this.navigation.navigateForward(`${manage}/editClubDetails`)

@@ -1,4 +1,4 @@
-import { Component, computed, inject, signal } from '@angular/core';
+import { Component, computed, inject, output, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
@@ -10,6 +10,7 @@ import type { Contact } from '@common/wire/contacts';
 import type { ToggleCustomEvent } from '@ionic/angular';
 import { IonButton } from '@ionic/angular/ion-button';
 import { IonCheckbox } from '@ionic/angular/ion-checkbox';
+import { IonIcon } from '@ionic/angular/ion-icon';
 import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
 import { IonList } from '@ionic/angular/ion-list';
@@ -17,6 +18,8 @@ import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { IonTextarea } from '@ionic/angular/ion-textarea';
 import { IonToggle } from '@ionic/angular/ion-toggle';
 import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { callOutline, mailOutline } from 'ionicons/icons';
 import { asksHockeyConsent, sharesWithCricketBoard } from '../data/governing-bodies';
 import { ContactLabelService } from '../data/contact-label.service';
 import { MemberContactService } from '../data/member-contact.service';
@@ -32,6 +35,7 @@ type Consent = 'isFirstAider' | 'photoPermission' | 'publicationConsent';
     FormsModule,
     IonButton,
     IonCheckbox,
+    IonIcon,
     IonItem,
     IonLabel,
     IonList,
@@ -50,6 +54,9 @@ export class MemberDetailsComponent {
   private readonly profiles = inject(MemberProfileService);
   private readonly attributes = inject(UserAttributesService);
   private readonly labels = inject(ContactLabelService);
+
+  /** The person wants to write to the member. */
+  readonly mail = output();
 
   protected readonly inCentre = computed(() => this.view.adminSource() === 'membersCenter');
   protected readonly concerned = computed(() => this.view.isOwner() || this.view.isManager());
@@ -124,6 +131,10 @@ export class MemberDetailsComponent {
   protected readonly saveNotes = new Task(async (contact: Contact) => {
     if (await this.profiles.saveNotes(contact, this.notes().trim())) this.editingNotes.set(false);
   });
+
+  constructor() {
+    addIcons({ callOutline, mailOutline });
+  }
 
   /** What the server refuses springs back. */
   protected async update(

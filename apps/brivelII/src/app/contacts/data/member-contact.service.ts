@@ -32,6 +32,11 @@ export class MemberContactService {
   private readonly opener = inject(SafariViewControllerService);
   private readonly toasts = inject(ToastService);
 
+  /** A phone's browser calls as the app does; elsewhere a number is copied. */
+  get canCall(): boolean {
+    return this.isNative || matchMedia('(pointer: coarse)').matches;
+  }
+
   chat({ userAccountId }: Contact, outside: boolean): Promise<void> {
     return this.chats.findAndOpenStandardChat(userAccountId, outside);
   }
@@ -85,6 +90,7 @@ export class MemberContactService {
     const digits = number.replace(/[^\d+]/g, '');
     if (!digits) return;
     if (this.isNative) this.opener.sysOpenUrl(`tel:${digits}`);
+    else if (this.canCall) location.href = `tel:${digits}`;
     else await this.copy(number, 'Mobile');
   }
 

@@ -19,6 +19,7 @@ import {
   chatbubblesOutline,
   helpBuoyOutline,
   megaphoneOutline,
+  peopleOutline,
   personAddOutline,
   playCircleOutline,
   pricetagsOutline,
@@ -41,6 +42,7 @@ const quick: Entry[] = [
   { label: 'adminMenu.supportChat', icon: 'help-buoy-outline', link: { funcName: 'support' } },
 ];
 const more: Entry[] = [
+  { label: 'adminMenu.members', icon: 'people-outline', link: { appPath: '/app/contacts' } },
   {
     label: 'adminMenu.notify',
     icon: 'megaphone-outline',
@@ -94,6 +96,7 @@ export class AdminMenuModalComponent extends ModalScreen<void> {
       chatbubblesOutline,
       helpBuoyOutline,
       megaphoneOutline,
+      peopleOutline,
       personAddOutline,
       playCircleOutline,
       pricetagsOutline,

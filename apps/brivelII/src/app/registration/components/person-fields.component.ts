@@ -1,6 +1,6 @@
-import { Component, computed, inject, input, signal } from '@angular/core';
+import { Component, computed, ElementRef, inject, input, signal } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
-import { ReactiveFormsModule } from '@angular/forms';
+import { ReactiveFormsModule, Validators } from '@angular/forms';
 import { CountryInputComponent } from '@app/shared/components/country-input.component';
 import { DateInputComponent } from '@app/shared/components/date-input.component';
 import { PhoneInputComponent } from '@app/shared/components/phone-input.component';
@@ -14,7 +14,7 @@ import { IonSelectOption } from '@ionic/angular/ion-select-option';
 import { TranslatePipe } from '@ngx-translate/core';
 import { debounceTime, map, of, startWith, switchMap } from 'rxjs';
 import { AddressLookupService, type FoundAddress, lookedUp } from '../data/address-lookup.service';
-import type { PersonForm } from '../data/person-form';
+import type { PersonControls, PersonForm } from '../data/person-form';
 
 const QUIET = 400;
 /** Narrower windows belong to phones, where a list that opens by itself gets in the way. */
@@ -38,6 +38,7 @@ const pickerWidth = 568;
   styleUrl: './person-fields.component.css',
 })
 export class PersonFieldsComponent {
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef);
   private readonly lookup = inject(AddressLookupService);
 
   readonly form = input.required<PersonForm>();
@@ -47,6 +48,7 @@ export class PersonFieldsComponent {
   /** Whose address is offered for this person, too. */
   readonly near = input<PersonForm>();
 
+  protected readonly wasAsked = signal(false);
   protected readonly settings = computed(() => this.club().registrationSettings);
   protected readonly genderOrSex = computed(() => this.settings()?.genderOrSex ?? 'gender');
   protected readonly genders = computed(() =>
@@ -77,6 +79,21 @@ export class PersonFieldsComponent {
     ),
     { initialValue: [] },
   );
+
+  /** Says at each field what is missing, and leads to the first. */
+  async showMissing(): Promise<void> {
+    this.form().markAllAsTouched();
+    this.wasAsked.set(true);
+    const first = this.element.nativeElement.querySelector<HTMLElement>('form > .ng-invalid');
+    first?.scrollIntoView({ block: 'center' });
+    if (first?.localName === 'ion-input') await (first as HTMLIonInputElement).setFocus();
+  }
+
+  /** For what is needed. */
+  protected mark(name: keyof PersonControls): string {
+    const control = this.form().controls[name];
+    return control?.hasValidator(Validators.required) ? ' *' : '';
+  }
 
   protected findAddress(event: Event): void {
     this.postcode.set((event.target as HTMLIonInputElement).value as string);

@@ -58,8 +58,7 @@ export class AfterRegistrationService {
         .get(MobileConfirmationService)
         .confirmMobileAndContinue(reply.mobileNumber, club.club);
     }
-    const isIn =
-      !this.account.waitingIsLive || club.registrationSettings?.waitingRoom === false || register.beenInvited;
+    const isIn = !this.waits(club);
     if (isIn && !this.isNative) return this.complete(club);
     await this.become(userAccountId, userHash, club.club, isIn);
     register.clearJustReg();
@@ -77,8 +76,15 @@ export class AfterRegistrationService {
     await firstValueFrom(race(there, timer(PATIENCE)));
   }
 
-  private async complete({ club }: ClubRecord): Promise<void> {
-    await this.navigation.navigateRoot(['/club/register', club, 'complete']);
+  private async complete(club: ClubRecord): Promise<void> {
+    const queryParams = this.waits(club) ? { waits: true } : {};
+    await this.navigation.navigateRoot(['/club/register', club.club, 'complete'], { queryParams });
+  }
+
+  /** Until the club has let them in. */
+  private waits({ registrationSettings }: ClubRecord): boolean {
+    const isOpen = registrationSettings?.waitingRoom === false || this.clubRegService.beenInvited;
+    return this.account.waitingIsLive && !isOpen;
   }
 
   private hasForm(): boolean {

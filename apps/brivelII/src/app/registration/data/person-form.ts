@@ -26,6 +26,8 @@ export interface PersonControls {
 export type PersonForm = FormGroup<PersonControls>;
 
 const text = (...validators: ValidatorFn[]) => new FormControl('', { nonNullable: true, validators });
+/** An address without its end reaches nobody, though a browser takes it. */
+const mail = [Validators.email, Validators.pattern(/\.[^\s.]{2,}\s*$/)];
 const written = [Validators.required, Validators.pattern(/\S/)];
 
 /** Who it is, and how they are reached. A child may have neither a phone nor an address of their own. */
@@ -33,7 +35,7 @@ export function nameControls(needsEmail: boolean) {
   return {
     firstName: text(...written),
     lastName: text(...written),
-    email: text(Validators.email, ...(needsEmail ? [Validators.required] : [])),
+    email: text(...mail, ...(needsEmail ? [Validators.required] : [])),
     phone: new FormControl<PhoneValue | string | null>(null),
   };
 }

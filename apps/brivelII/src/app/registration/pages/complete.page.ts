@@ -23,6 +23,9 @@ import { ClubEntranceService } from '../data/club-entrance.service';
         <app-club-head [club]="club" />
         <div class="done">
           <h2>{{ 'clubRegComplete.complete' | translate }}</h2>
+          @if (waits()) {
+            <p>{{ 'clubRegComplete.waits' | translate }}</p>
+          }
           <p>{{ 'clubRegComplete.stay' | translate }}</p>
           @if (notMobile) {
             <p>{{ 'clubRegComplete.linkSent' | translate }}</p>
@@ -71,6 +74,8 @@ export class CompletePage implements OnInit, ViewDidEnter, ViewWillLeave {
   private readonly utils = inject(GeneralUtilsService);
 
   readonly clubShortcode = input('');
+  /** The club still has to let them in. */
+  readonly waits = input<string>();
 
   protected readonly voucher = signal<ClubRecord | undefined>(undefined);
   protected readonly celebrates = signal(false);

@@ -73,6 +73,7 @@ export class CreateProfilePage implements OnInit {
   readonly clubShortcode = input('');
 
   private readonly content = viewChild(IonContent);
+  private readonly fields = viewChild(PersonFieldsComponent);
   protected readonly voucher = signal<ClubRecord | undefined>(undefined);
   protected readonly registrationLabels = signal<RegistrationLabel[]>([]);
 
@@ -208,6 +209,11 @@ export class CreateProfilePage implements OnInit {
     if (slide === 3) this.editing.set(undefined);
     this.currentSlide.set(slide);
     void this.content()?.scrollToTop();
+  }
+
+  /** A press on "Next" before it can be pressed lands beside it. */
+  protected showMissing(): void {
+    if (!this.isCurrentFormValid()) void this.fields()?.showMissing();
   }
 
   private async nextStep(): Promise<void> {

@@ -1,13 +1,27 @@
-import { Component, computed, forwardRef, inject, input, output, signal } from '@angular/core';
+import {
+  afterNextRender,
+  Component,
+  computed,
+  DestroyRef,
+  forwardRef,
+  inject,
+  Injector,
+  input,
+  output,
+  signal,
+} from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import {
   type ControlValueAccessor,
   NG_VALIDATORS,
   NG_VALUE_ACCESSOR,
+  NgControl,
   type ValidationErrors,
   type Validator,
 } from '@angular/forms';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { TranslatePipe } from '@ngx-translate/core';
+import { startWith } from 'rxjs';
 
 type Part = 'day' | 'month' | 'year';
 
@@ -38,6 +52,8 @@ export class DateInputComponent implements ControlValueAccessor, Validator {
   protected readonly chosen = signal<Record<Part, string>>({ day: '', month: '', year: '' });
   protected readonly focused = signal<Part | undefined>(undefined);
   protected readonly disabled = signal(false);
+  /** What is wrong with the form's control, once the person has left it. */
+  protected readonly trouble = signal<'needed' | 'wrong' | undefined>(undefined);
 
   protected readonly hasValue = computed(() => Object.values(this.chosen()).some(Boolean));
   /** False for the 31st of June, not while a part is missing. */
@@ -60,6 +76,18 @@ export class DateInputComponent implements ControlValueAccessor, Validator {
 
   private changed: (day: string) => void = () => {};
   private touched = () => {};
+
+  constructor() {
+    const [injector, destroyed] = [inject(Injector), inject(DestroyRef)];
+    afterNextRender(() => {
+      // It asks for this component, so it can't be injected sooner.
+      const control = injector.get(NgControl, null, { self: true, optional: true })?.control;
+      control?.events.pipe(startWith(undefined), takeUntilDestroyed(destroyed)).subscribe(() => {
+        const isTrouble = control.touched && control.invalid;
+        this.trouble.set(isTrouble ? (this.hasValue() ? 'wrong' : 'needed') : undefined);
+      });
+    });
+  }
 
   writeValue(day: string | null): void {
     const [year = '', month = '', date = ''] = (day ?? '').split('-').map((part) => String(Number(part)));
