@@ -15,7 +15,7 @@ addEventListener('message', ({ data }: MessageEvent<SocketOrder>) => {
   }
 });
 
-function open({ id, url, protocols }: SocketOrder & { url: string }): void {
+function open({ id, url, protocols }: Extract<SocketOrder, { url: string }>): void {
   const socket = new WebSocket(url, protocols);
   sockets.set(id, socket);
   socket.onopen = () => tell({ id, isOpen: true });
