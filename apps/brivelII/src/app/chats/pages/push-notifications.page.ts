@@ -211,11 +211,13 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
   /** The table says who gets it. */
   protected readonly followsTicks = computed(() => !!this.adminSource() && !this.recipientUserAccounts());
   /** Who is shown here gets it, and nobody else. */
-  protected readonly recipients = linkedSignal<Recipient[]>(() =>
-    (this.recipientUserAccounts() ?? (this.followsTicks() ? this.ticked() : [])).map((contact) =>
-      personRecipient(contact),
-    ),
-  );
+  protected readonly recipients = linkedSignal<Recipient[]>(() => {
+    const contacts = this.recipientUserAccounts() ?? (this.followsTicks() ? this.ticked() : []);
+    const { userAccountId: own } = this.currentUser();
+    // Nobody writes to themself, but who is ticked may be deleted.
+    const others = contacts.filter(({ userAccountId }) => userAccountId !== own || this.isMassDelete());
+    return others.map((contact) => personRecipient(contact));
+  });
   protected readonly listed = computed(() => (!this.recipients().length && this.userAccountsIds()) || []);
   protected readonly shownRecipients = computed(() => this.recipients().slice(0, CHIPS));
   protected readonly showSearchTerm = signal('');
@@ -529,8 +531,8 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
     });
     const done = await this.alerts.create({ header: 'sendNotifications.sent', buttons: ['Ok'] });
     await done.present();
-    await done.onDidDismiss();
-    if (!isTest) this.startAfresh();
+    const { role } = await done.onDidDismiss();
+    if (!isTest) this.startAfresh(role !== 'backdrop');
     if (!conversationId) return;
     await wait(BEFORE_CHAT);
     const opens = await this.alerts.confirm(
@@ -560,12 +562,12 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
     else this.startAfresh();
   }
 
-  private startAfresh(): void {
+  private startAfresh(forOthers = true): void {
     this.messageText.set('');
     this.attachments.set([]);
     this.copyViaEmail.set(false);
     // Ticks stay until they are taken away in their table.
-    if (!this.recipientUserAccounts() && !this.followsTicks()) this.removeSearch();
+    if (forOthers && !this.followsTicks()) this.removeSearch();
   }
 
   private async reach({ recipients, listed, playersOnly } = this.asked()): Promise<Reached | undefined> {

@@ -83,7 +83,10 @@ export abstract class EventMessages extends EventProducts {
     messageType: InviteList,
     asNotification = false,
   ): Promise<void> {
-    const recipientUserAccounts = this.membersOf(invitees).map(({ contact }) => contact);
+    const own = this.user.getCurrentUser().userAccountId;
+    const recipientUserAccounts = this.membersOf(invitees)
+      .map(({ contact }) => contact)
+      .filter(({ userAccountId }) => userAccountId !== own);
     const count = recipientUserAccounts.length;
     void this.toasts.presentToast(this.language.text(`eventMessaging.messageAll.${messageType}`, { count }));
     const sendType = asNotification ? 'notification' : 'broadcast';
