@@ -267,6 +267,19 @@ const subjects: Record<string, [title: string, topics: Topic[]]> = {
         film: 'match',
       },
       {
+        key: 'selectionManager',
+        title: 'Pick all teams together',
+        description: 'The matches of a day side by side, and who can play in which.',
+        icon: 'peopleOutline',
+        picture: 'Availability',
+        steps: [
+          'Open the selection manager from the calendar, and choose a day.',
+          'Mark one or more players, and choose where they shall play.',
+          'Look over all changes, and save them together.',
+        ],
+        questions: [['When do players hear of it?', 'Once you have saved, not before.']],
+      },
+      {
         key: 'newsfeed',
         title: 'Share the good moments',
         description: 'Results, pictures and thank-yous, for the whole club to see.',

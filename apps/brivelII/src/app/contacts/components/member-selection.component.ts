@@ -24,14 +24,16 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { arrowUndoOutline, checkmark, close, helpOutline } from 'ionicons/icons';
 
-const nothing: SelectionChangeSet = {
+type ChangeList = Exclude<keyof SelectionChangeSet, 'positionChange'>;
+
+const nothing: Record<ChangeList, SelectionChange[]> = {
   unselected: [],
   removals: [],
   selectedFor: [],
   addedTo: [],
   makeAvailable: [],
 };
-const updates: Record<keyof SelectionChangeSet, Pick<SelectionUpdate, 'actionCategory' | 'action'>> = {
+const updates: Record<ChangeList, Pick<SelectionUpdate, 'actionCategory' | 'action'>> = {
   unselected: { actionCategory: 'selection', action: 'unselected' },
   removals: { actionCategory: 'contactLabel', action: 'removeFrom' },
   selectedFor: { actionCategory: 'selection', action: 'selected' },
@@ -67,7 +69,7 @@ export class MemberSelectionComponent {
   protected readonly savingSelectionChanges = signal(false);
   protected readonly changes = signal(nothing);
   protected readonly pending = computed(() =>
-    (Object.keys(nothing) as (keyof SelectionChangeSet)[])
+    (Object.keys(nothing) as ChangeList[])
       .map((list) => ({ list, entries: this.changes()[list] }))
       .filter(({ entries }) => entries.length),
   );
@@ -82,7 +84,7 @@ export class MemberSelectionComponent {
         this.changes.set(nothing);
         this.editingSelection.set(false);
         this.savingSelectionChanges.set(false);
-      } else {
+      } else if ('event' in message) {
         const { event, inviteUser, action } = message;
         const lists = {
           selectForEvent: 'selectedFor',
@@ -107,7 +109,7 @@ export class MemberSelectionComponent {
     this.note('removals', event);
   }
 
-  protected undo(list: keyof SelectionChangeSet, change: SelectionChange): void {
+  protected undo(list: ChangeList, change: SelectionChange): void {
     this.changes.update((changes) => ({ ...changes, [list]: changes[list].filter((one) => one !== change) }));
   }
 
@@ -138,7 +140,7 @@ export class MemberSelectionComponent {
   }
 
   private note(
-    list: keyof SelectionChangeSet,
+    list: ChangeList,
     event: EventFixture,
     inviteUser?: EventUser,
     more: Partial<SelectionUpdate> = {},

@@ -42,6 +42,7 @@ import { IonPopover } from '@ionic/angular/ion-popover';
 import { IonSegment } from '@ionic/angular/ion-segment';
 import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
 import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -106,6 +107,7 @@ type PageSegment = 'profile' | 'allocate' | 'timeline';
     IonSegment,
     IonSegmentButton,
     IonSkeletonText,
+    IonTitle,
     IonToolbar,
     MemberAvailabilityComponent,
     MemberCardComponent,
@@ -170,6 +172,10 @@ export class ContactDetailPage extends ModalScreen<void> {
   );
   protected readonly currentSection = linkedSignal<Section>(() =>
     this.adminSource() === 'selectionManager' ? 'selection' : 'profile',
+  );
+  /** Beside the teams there is room for the member's matches, and a phone has hardly that. */
+  protected readonly picksOnly = computed(
+    () => this.view.isPicking() && this.currentSection() === 'selection',
   );
   private readonly timeline = viewChild(UserTimelineComponent);
   protected readonly optionsFrom = signal<Event | undefined>(undefined);

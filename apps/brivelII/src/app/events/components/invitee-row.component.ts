@@ -25,7 +25,7 @@ import {
   ticketOutline,
 } from 'ionicons/icons';
 import { EventRightsService } from '../data/event-rights.service';
-import { isDraft } from '../data/event-selection.service';
+import { isDraft } from '../data/teamsheet.service';
 import type { InviteeRow } from '../data/invitee-order';
 import type { PlayerRewards } from '../data/player-rewards.service';
 import { ListDetailLabelComponent } from './list-detail-label.component';

@@ -2,13 +2,13 @@ import { computed, inject, Injectable, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
-import { ToastService } from '@app/platform/data/toast.service';
 import { isDrafted, isSelected, startOf } from '@common/events';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import { EventFixtureService } from './event-fixture.service';
 import { EventViewService } from './event-view.service';
 import { isPlayer } from './invitee-lists';
 import type { InviteeRow } from './invitee-order';
+import { isDraft, TeamsheetService } from './teamsheet.service';
 
 /** Others hear of a series of changes once it has ended. */
 const SERIES = 5000;
@@ -24,7 +24,7 @@ export class EventSelectionService {
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
-  private readonly toasts = inject(ToastService);
+  private readonly teamsheets = inject(TeamsheetService);
 
   /** For whom something is on its way to the server. */
   readonly working = signal<ReadonlySet<number>>(new Set());
@@ -139,31 +139,16 @@ export class EventSelectionService {
 
   /** Publishes the draft, after two questions. */
   async setLive(): Promise<void> {
-    const counts = { selectedCount: this.selectedTeamPlayersCount(), draftCount: this.drafts().length };
-    const isHidden = !!this.view.event()?.publishOptions?.draftEvent;
-    const first = this.language.text('events.detail.setTeamsheetLiveMessage', counts);
-    const ask = await this.alerts.create({
-      header: 'events.detail.setTeamsheetLiveQuery',
-      message: isHidden ? `${first} ${this.language.text('events.detail.draftEventVisible')}` : first,
-      buttons: [
-        { text: 'events.detail.no', role: 'cancel' },
-        { text: 'events.detail.yes', role: 'yes' },
-      ],
-    });
-    await ask.present();
-    if ((await ask.onDidDismiss()).role !== 'yes') return;
-    const how = await this.alerts.create({
-      header: 'events.detail.settingTeamsheetLive',
-      message: this.language.text('events.detail.setLiveNotificationMessage', counts),
-      buttons: [
-        { text: 'events.detail.setLiveNotify', role: 'notify' },
-        { text: 'events.detail.setLive', role: 'quietly' },
-        { text: 'events.detail.cancel', role: 'cancel' },
-      ],
-    });
-    await how.present();
-    const { role } = await how.onDidDismiss();
-    if (role === 'notify' || role === 'quietly') await this.setTeamsheetList(role === 'notify');
+    const event = this.view.event();
+    const team = this.view.selectedTeam().map(({ eventUser }) => eventUser);
+    const how = event && (await this.teamsheets.askToSetLive(event, team));
+    if (!how) return;
+    this.teamSheetProcessing.set(true);
+    try {
+      if (await this.teamsheets.setTeamsheetList(how === 'notify', team, event)) this.debounceChanges();
+    } finally {
+      this.teamSheetProcessing.set(false);
+    }
   }
 
   /** Answers for somebody, as a manager; with null it takes an answer back. */
@@ -206,36 +191,6 @@ export class EventSelectionService {
     if (eventFixtureId) this.series = setTimeout(() => this.events.pushEventUpdate(eventFixtureId), SERIES);
   }
 
-  private async setTeamsheetList(notify: boolean): Promise<void> {
-    const event = this.view.event();
-    if (!event) return;
-    this.teamSheetProcessing.set(true);
-    try {
-      const answers = await Promise.all(
-        this.drafts().map(({ eventUser: { userAccountId, position } }) =>
-          this.events.selectForEvent(event.eventFixtureId, userAccountId, notify, position),
-        ),
-      );
-      const isAllRefused = answers.length > 0 && !answers.some(Boolean);
-      if (isAllRefused) return;
-      this.debounceChanges();
-      const selectedCount = this.view.selectedTeam().filter(({ eventUser }) => isSelected(eventUser)).length;
-      void this.toasts.presentToast(this.language.text('events.detail.playersSelected', { selectedCount }));
-      if (event.publishOptions?.draftEvent) await this.showToAll(event);
-    } finally {
-      this.teamSheetProcessing.set(false);
-    }
-  }
-
-  private async showToAll({ eventFixtureId, publishOptions }: EventFixture): Promise<void> {
-    await this.events.saveEvent({
-      eventFixtureId,
-      localId: Date.now(),
-      updateFields: { publishOptions: { ...publishOptions, draftEvent: false } },
-      sendPrompts: false,
-    });
-  }
-
   /** Once it has begun, nobody needs to hear who is in the team. */
   private notifies(): boolean {
     const event = this.view.event();
@@ -267,11 +222,6 @@ export class EventSelectionService {
       this.working.update((ids) => new Set([...ids].filter((id) => id !== userAccountId)));
     }
   }
-}
-
-/** Picked, but nobody was told yet. */
-export function isDraft(eventUser: EventUser): boolean {
-  return isDrafted(eventUser) && !isSelected(eventUser);
 }
 
 function nameOf({ contact }: EventUser): string {

@@ -104,6 +104,17 @@ export class SectionEventsService {
     return this.extend({ from: window.to, to }, { ...window, to });
   }
 
+  /** Shows these days, too. Answers with how many more events that brings, or false when it failed. */
+  async reach({ from, to }: EventWindow): Promise<number | false> {
+    const window = this.window();
+    const before = this.viewEvents()?.length ?? 0;
+    const missing = !window
+      ? { from, to }
+      : { from: from < window.from ? from : window.to, to: to > window.to ? to : window.from };
+    const whole = window ? { from: Math.min(from, window.from), to: Math.max(to, window.to) } : { from, to };
+    return (await this.fetch(missing, whole)) && (this.viewEvents()?.length ?? 0) - before;
+  }
+
   private startOfMonth(time: number): number {
     return Number.isFinite(time) ? this.dates.fromMillis(time).startOf('month').toMillis() : time;
   }

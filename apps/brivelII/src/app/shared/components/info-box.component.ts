@@ -13,12 +13,12 @@ import { SafePipe } from '../pipes/safe.pipe';
   imports: [IonButton, IonIcon, SafePipe, TranslatePipe],
   template: `
     <header>
-      <h2>{{ heading() }}</h2>
+      <h2>{{ heading() | translate }}</h2>
       <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="closeInfoBox()">
         <ion-icon slot="icon-only" name="close" />
       </ion-button>
     </header>
-    <div [innerHTML]="message() | safe: 'html'"></div>
+    <div [innerHTML]="message() | translate | safe: 'html'"></div>
   `,
   styles: `
     :host {

@@ -1,7 +1,7 @@
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { AddressLabel, Contact } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
-import type { SelectionChangeSet } from './selection-changes';
+import type { MatchFilterEntry, SelectedInvitee, SelectionChangeSet } from './selection-changes';
 
 /** From a page in the pane on the right to the table beside it. */
 export type RightBarMessage =
@@ -10,6 +10,9 @@ export type RightBarMessage =
   | { action: 'addressLabelsUpdated'; userAccountId: number; addressLabels: AddressLabel[] }
   | { action: 'clearSelection' | 'startEditSelection' }
   | { action: 'confirmInidividualChanges'; contact: Contact; selection: SelectionChangeSet }
+  | { action: 'confirmMultipleChanges'; selections: { contact: Contact; selection: SelectionChangeSet }[] }
+  | { action: 'unselect'; inviteUser: SelectedInvitee }
+  | { action: 'applyFilter'; data: MatchFilterEntry[] }
   /** `millis` is the length of a period. */
   | { action: 'subTotals'; value: boolean; millis: number }
   | { action: 'manageColumns' | 'downloadView' | 'chaseUnpaid' }
@@ -24,9 +27,11 @@ export interface MainWindowEvent {
   value: boolean;
 }
 
-/** From the table in which teams are picked to the page of a member beside it. */
+/** From the table in which teams are picked to the page beside it. */
 export type SelectionManagerMessage =
   | { action: 'selectionEnd' }
+  | { action: 'matchesLoaded'; data: MatchFilterEntry[] }
+  | { action: 'listUpdated'; selectedInviteUsers: SelectedInvitee[] }
   | {
       action: 'selectForEvent' | 'addToEvent' | 'makeAvailable';
       event: EventFixture;

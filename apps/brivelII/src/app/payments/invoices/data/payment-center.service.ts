@@ -59,7 +59,7 @@ export class PaymentCenterService {
   /** Who has acted on one empties it, so that nobody does it again. */
   readonly mainWindowEvents = new BehaviorSubject<MainWindowEvent | undefined>(undefined);
   readonly selectionManagerMsg = new Subject<SelectionManagerMessage>();
-  /** Teams are picked beside the app's pages, and every change is saved. */
+  /** False while picked teams wait to be saved. */
   selectionManagerHasNotPending = true;
 
   /** Those of the club whose membership ended are among them. */

@@ -1,0 +1,177 @@
+import { Component, computed, type ElementRef, inject, input, model, output, viewChild } from '@angular/core';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { LongList } from '@app/shared/long-list';
+import { isSelected } from '@common/events';
+import { ageOf } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+import type { EventUser } from '@common/wire/events';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  chatbubblesOutline,
+  checkmark,
+  chevronDown,
+  chevronUp,
+  close,
+  createOutline,
+  ellipsisHorizontal,
+  help,
+  hourglassOutline,
+  shirt,
+  shirtOutline,
+} from 'ionicons/icons';
+import { EventRightsService } from '../data/event-rights.service';
+import { isDraft } from '../data/teamsheet.service';
+import type { SelectionRow } from '../data/invitee-order';
+import { SelectionBoardService, type SelectionColumn } from '../data/selection-board.service';
+import { AttendanceSummaryComponent } from './attendance-summary.component';
+
+export type Move = 'selectForEvent' | 'addToEvent' | 'makeAvailable';
+
+export interface PositionEdit {
+  tap: Event;
+  row: SelectionRow;
+  currentValue: string;
+}
+
+interface Footer {
+  /** Somebody is only on the draft. */
+  makeLive?: SelectionRow;
+  /** The reader is in the team. */
+  canChat?: SelectionRow;
+}
+
+interface Item {
+  key: string;
+  heading?: string;
+  count?: number;
+  isFirst?: boolean;
+  footer?: Footer;
+  row?: SelectionRow;
+}
+
+const HEADING = 44;
+const PERSON = 56;
+
+/** An event of the day with its invited people by what they said, or the squad of a team. */
+@Component({
+  selector: 'app-selection-column',
+  imports: [
+    AttendanceSummaryComponent,
+    ContactLabelIconComponent,
+    IonButton,
+    IonIcon,
+    IonSkeletonText,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './selection-column.component.html',
+  styleUrl: './selection-column.component.css',
+})
+export class SelectionColumnComponent {
+  private readonly board = inject(SelectionBoardService);
+  private readonly dates = inject(DateTimeService);
+  private readonly language = inject(LanguageService);
+  private readonly user = inject(EventRightsService).currentUser;
+
+  readonly column = input.required<SelectionColumn>();
+  /** People who are marked can be moved here. */
+  readonly moves = input(false);
+  readonly closed = model(false);
+  readonly showDetails = model(true);
+  readonly openEvent = output();
+  readonly moved = output<Move>();
+  readonly tapped = output<SelectionRow>();
+  readonly editPosition = output<PositionEdit>();
+  readonly draftPopover = output<Event>();
+  readonly setLive = output();
+  readonly matchDayChat = output();
+
+  protected readonly event = computed(() => this.column().event);
+  protected readonly fullTitle = computed(() => {
+    const { contactLabel, title, event } = this.column();
+    return [event && contactLabel?.name, title].filter(Boolean).join(' ');
+  });
+  /** "Start 14:00 · meet 13:15 · Home". */
+  protected readonly details = computed(() => {
+    const event = this.event();
+    if (!event) return this.language.text('selectionManager.noEvent');
+    const { homeFixture, meetTime, matchTime, startDate, eventType } = event;
+    const time = (millis: number) => this.dates.toFormat(millis, 'HH:mm');
+    return [
+      matchTime > 0 || eventType !== 'Fixture'
+        ? this.language.text('selectionManager.start', { time: time(matchTime > 0 ? matchTime : startDate) })
+        : this.language.text('event.timeTBC'),
+      meetTime > 0 && this.language.text('selectionManager.meet', { time: time(meetTime) }),
+      eventType === 'Fixture' && homeFixture !== 'Unknown' && this.language.text(`event.${homeFixture}`),
+    ]
+      .filter(Boolean)
+      .join(' · ');
+  });
+  protected readonly rows = computed(() => this.board.rowsOf(this.column()));
+  protected readonly marked = computed(
+    () => new Set(this.board.selectedInviteUsers().map(({ row }) => row.eventUser.userAccountId)),
+  );
+  protected readonly pending = computed(() => this.board.pendingIn(this.column().id));
+  private readonly items = computed<Item[]>(() => {
+    const rows = this.rows() ?? [];
+    const lists = new Map<string, SelectionRow[]>();
+    for (const row of rows) lists.set(row.eventStatus, [...(lists.get(row.eventStatus) ?? []), row]);
+    return [...lists].flatMap(([heading, list], index) => {
+      const footer = heading === 'selected' && this.myFooterFn(list);
+      return [
+        { key: heading, heading, count: list.length, isFirst: !index },
+        ...list.map((row) => ({ key: `${row.eventUser.userAccountId}`, row })),
+        ...(footer ? [{ key: 'footer', footer }] : []),
+      ];
+    });
+  });
+
+  private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
+  private readonly body = viewChild<ElementRef<HTMLElement>>('body');
+  protected readonly list = new LongList<Item>({
+    rows: this.items,
+    key: ({ key }) => key,
+    height: ({ row }) => (row ? PERSON : HEADING),
+    scroller: this.scroller,
+    body: this.body,
+  });
+
+  protected readonly moveButtons = ['selectForEvent', 'addToEvent', 'makeAvailable'] as const;
+  protected readonly marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
+  protected readonly isDraft = isDraft;
+
+  constructor() {
+    addIcons({
+      ...{ chatbubblesOutline, checkmark, chevronDown, chevronUp, close, createOutline },
+      ...{ ellipsisHorizontal, help, hourglassOutline, shirt, shirtOutline },
+    });
+  }
+
+  /** What can be done with a team that waits for no change. */
+  private myFooterFn(team: readonly SelectionRow[]): Footer | undefined {
+    if (this.pending().size) return undefined;
+    const me = this.user().userAccountId;
+    const makeLive = team.find(({ eventUser }) => isDraft(eventUser));
+    const canChat = team.find(({ eventUser }) => isSelected(eventUser) && eventUser.userAccountId === me);
+    return makeLive || canChat ? { makeLive, canChat } : undefined;
+  }
+
+  protected isYoung(contact: Contact | undefined): boolean {
+    const age = ageOf(contact?.dob);
+    return age !== 'Unknown' && age < 18;
+  }
+
+  /** The position in this event, or else the usual one, with the number on the shirt. */
+  protected positionOf({ position, contact }: EventUser): { value: string; text: string } {
+    const { shirtNo, position: usual = '' } = contact?.address?.position ?? {};
+    const value = position || usual;
+    return { value, text: value && [shirtNo, value].filter(Boolean).join(' · ') };
+  }
+}

@@ -1,0 +1,29 @@
+import { Directive, ElementRef, inject, OnDestroy, TemplateRef, ViewContainerRef } from '@angular/core';
+
+/** So far beyond both sides of the window things are drawn already. */
+const SIDE_BUFFER = 60;
+
+/** Draws what stands in it only while the element around it is near sight, in a row that is scrolled sideways. */
+@Directive({ selector: '[appShowOnScrollH]' })
+export class ShowOnScrollHDirective implements OnDestroy {
+  private readonly content = inject(TemplateRef);
+  private readonly place = inject(ViewContainerRef);
+  private readonly seen = new IntersectionObserver((entries) => this.draw(!!entries.at(-1)?.isIntersecting), {
+    rootMargin: `0px ${SIDE_BUFFER}px`,
+  });
+
+  constructor() {
+    const anchor: Node = inject(ElementRef).nativeElement;
+    // It joins its element after it was made.
+    queueMicrotask(() => anchor.parentElement && this.seen.observe(anchor.parentElement));
+  }
+
+  ngOnDestroy(): void {
+    this.seen.disconnect();
+  }
+
+  private draw(isNear: boolean): void {
+    if (!isNear) this.place.clear();
+    else if (!this.place.length) this.place.createEmbeddedView(this.content).markForCheck();
+  }
+}

@@ -1,0 +1,26 @@
+import { inject, Injectable } from '@angular/core';
+import type { MatchFilterEntry } from '@app/payments/invoices/data/payment-center.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ModalService } from '@app/shared/modal.service';
+import { matchFilter } from '../events.screens';
+
+/** Lets a person choose which events and teams stand side by side. */
+@Injectable({ providedIn: 'root' })
+export class MatchFilterService {
+  private readonly alerts = inject(AlertsService);
+  private readonly modals = inject(ModalService);
+
+  /** At least one is left. Nothing when the person turned back. */
+  async choose(matches: MatchFilterEntry[], at: Event): Promise<MatchFilterEntry[] | undefined> {
+    const chosen = await this.modals.open(matchFilter, { matches }, { at });
+    if (!chosen || chosen.some(({ visible }) => visible)) return chosen;
+    const alert = await this.alerts.create({
+      header: 'selectionManager.filter.none',
+      message: 'selectionManager.filter.noneText',
+      buttons: ['Ok'],
+    });
+    await alert.present();
+    await alert.onDidDismiss();
+    return this.choose(chosen, at);
+  }
+}

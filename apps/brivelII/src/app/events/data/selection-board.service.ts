@@ -1,0 +1,331 @@
+import { computed, inject, Injectable, signal, untracked } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import {
+  type MatchFilterEntry,
+  type MemberSelections,
+  type SelectedInvitee,
+  type SelectionChangeSet,
+} from '@app/payments/invoices/data/payment-center.service';
+import { MembershipStatusService } from '@app/payments/invoices/data/membership-status.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { isCancelled, isDrafted, isSelected, startOf } from '@common/events';
+import { isCurrent, isDeletedMember, isLive, isWaiting } from '@common/members';
+import type { CheckedMembership, Contact, ContactLabel } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import { EventFixtureService } from './event-fixture.service';
+import { EventFixtureUtilsService } from './event-fixture-utils.service';
+import { EventRightsService } from './event-rights.service';
+import { inviteeLists } from './invitee-lists';
+import { type SelectionRow, sortSelectionManagerData } from './invitee-order';
+import { SectionEventsService } from './section-events.service';
+import { addPending, type PendingContactUpdates, withPending } from './selection-changes';
+
+/** An event of a day with its invited people, or the squad of a team that has none that day. */
+export interface SelectionColumn {
+  /** The event's, or "squad 12". */
+  id: number | string;
+  /** As it will be once all changes are saved. */
+  event?: EventFixture;
+  contactLabel?: ContactLabel;
+  title: string;
+  fakeFixture: boolean;
+  /** Others manage it, or it doesn't take place. */
+  readOnly: boolean;
+}
+
+export interface DayBucket {
+  /** Midnight of the day where the club is. */
+  theDayTimeStamp: number;
+  startMonth: number;
+  daysEvents: SelectionColumn[];
+}
+
+/** Somebody who is marked, with the column where they were tapped. */
+export interface Marked {
+  column: SelectionColumn;
+  row: SelectionRow;
+}
+
+const WEEKS = 4;
+const order = { selected: 0, squad: 0, available: 1, unknown: 4, zAvailable: 5 } as Record<string, number>;
+const kinds = { Fixture: 0, Training: 1, Social: 2 };
+
+/** The teams of the club's sections on their days, and the changes that wait to be saved. Each page has its own. */
+@Injectable()
+export class SelectionBoardService {
+  private readonly book = inject(AddressBookService);
+  private readonly dates = inject(DateTimeService);
+  private readonly events = inject(EventFixtureService);
+  private readonly memberships = inject(MembershipStatusService);
+  private readonly rights = inject(EventRightsService);
+  private readonly section = inject(SectionEventsService);
+  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly isBookReady = toSignal(this.book.addressBookReady);
+
+  readonly currentSections = signal<ContactLabel[]>([]);
+  readonly window = this.section.window;
+  readonly pendingUpdates = signal<readonly PendingContactUpdates[]>([]);
+  readonly selectedInviteUsers = signal<readonly Marked[]>([]);
+  /** Parents who are on a team only with their child. */
+  readonly showGuardians = signal(false);
+  /** On a phone a column is shown only when it was asked for. */
+  readonly hidesAll = signal(false);
+  private readonly chosenDay = signal(0);
+  private readonly filter = signal<ReadonlyMap<number | string, boolean>>(new Map());
+  private readonly checked = signal<ReadonlyMap<number, CheckedMembership | undefined>>(new Map());
+
+  /** Undefined until they were loaded. */
+  readonly viewClubEventDayBuckets = computed<DayBucket[] | undefined>(() => {
+    const events = this.section.viewEvents();
+    if (!events) return undefined;
+    const days = new Map<number, EventFixture[]>();
+    for (const event of events) {
+      const start = this.dates.fromMillis(event.startDate).startOf('day').toMillis();
+      days.set(start, [...(days.get(start) ?? []), event]);
+    }
+    return [...days]
+      .sort(([a], [b]) => a - b)
+      .map(([theDayTimeStamp, daysEvents]) => ({
+        theDayTimeStamp,
+        startMonth: this.dates.fromMillis(theDayTimeStamp).month,
+        daysEvents: this.columnsOf(daysEvents),
+      }));
+  });
+  /** -1 while there is none. */
+  readonly currentIndex = computed(() => {
+    const days = this.viewClubEventDayBuckets() ?? [];
+    const index = days.findIndex(({ theDayTimeStamp }) => theDayTimeStamp === this.chosenDay());
+    return index < 0 && days.length ? 0 : index;
+  });
+  readonly day = computed(() => this.viewClubEventDayBuckets()?.[this.currentIndex()]);
+  readonly shownColumns = computed(() => this.day()?.daysEvents.filter((one) => this.isVisible(one)) ?? []);
+  readonly matches = computed<MatchFilterEntry[]>(
+    () =>
+      this.day()?.daysEvents.map((column) => ({
+        customEventFixtureId: column.id,
+        contactLabel: column.contactLabel,
+        fakeFixture: column.fakeFixture,
+        visible: this.isVisible(column),
+        title: column.title,
+      })) ?? [],
+  );
+
+  private readonly labels = computed(() => this.rights.allLabels() ?? []);
+  /** The teams below the chosen sections, or all of the club. */
+  private readonly teams = computed(() => {
+    const found = new Set(this.currentSections().map(({ contactLabelId }) => contactLabelId));
+    const live = this.labels().filter((label) => isLive(label) && isCurrent(label));
+    for (let before = 0; before < found.size;) {
+      before = found.size;
+      for (const label of live) if (found.has(label.parentContactLabelId)) found.add(label.contactLabelId);
+    }
+    return live.filter((label) => label.displayTeam && (!found.size || found.has(label.contactLabelId)));
+  });
+
+  /** Shows the coming weeks of these sections; none stands for the whole club. */
+  async open(sections: ContactLabel[]): Promise<void> {
+    this.currentSections.set(sections);
+    this.section.usesFilter.set(false);
+    this.section.contactLabelIds.set(sections.map(({ contactLabelId }) => contactLabelId));
+    this.section.window.set(undefined);
+    const today = this.dates.fromMillis(Date.now()).startOf('day');
+    await this.section.reach({ from: today.toMillis(), to: today.plus({ weeks: WEEKS }).toMillis() });
+    const days = this.viewClubEventDayBuckets() ?? [];
+    const isMatchDay = ({ daysEvents }: DayBucket) =>
+      daysEvents.some(({ event }) => event?.eventType === 'Fixture');
+    this.selectDay((days.find(isMatchDay) ?? days[0])?.theDayTimeStamp ?? 0);
+  }
+
+  /** Goes four weeks further. Answers with the new end and how many more events there are, or false after a failure. */
+  async extend(direction: 1 | -1): Promise<{ end: number; found: number } | false> {
+    const window = this.window();
+    if (!window) return false;
+    // The day that is looked at stays.
+    this.chosenDay.set(this.day()?.theDayTimeStamp ?? 0);
+    const end = this.dates
+      .fromMillis(direction > 0 ? window.to : window.from)
+      .plus({ weeks: direction * WEEKS })
+      .toMillis();
+    const found = await this.section.reach(
+      direction > 0 ? { from: window.from, to: end } : { from: end, to: window.to },
+    );
+    return found !== false && { end, found };
+  }
+
+  selectDay(theDayTimeStamp: number): void {
+    this.chosenDay.set(theDayTimeStamp);
+    this.selectedInviteUsers.set([]);
+    this.loadInvited();
+  }
+
+  /** Asks the server who is invited to the events of the day, and what they said. */
+  loadInvited(): void {
+    for (const { event } of untracked(this.day)?.daysEvents ?? []) {
+      if (event) this.events.getEventUserStats(event.eventFixtureId, true);
+    }
+  }
+
+  /** A team that is shown or hidden on one day is so on the others. */
+  applyFilter(entries: readonly MatchFilterEntry[]): void {
+    const filter = new Map(this.filter());
+    for (const { customEventFixtureId, contactLabel, visible } of entries) {
+      filter.set(customEventFixtureId, visible);
+      for (const day of this.viewClubEventDayBuckets() ?? []) {
+        if (day === this.day() || !contactLabel) continue;
+        const same = day.daysEvents.find(
+          (column) => column.contactLabel?.contactLabelId === contactLabel.contactLabelId,
+        );
+        if (same) filter.set(same.id, visible);
+      }
+    }
+    this.filter.set(filter);
+  }
+
+  /** Undefined while they load. */
+  rowsOf(column: SelectionColumn): SelectionRow[] | undefined {
+    this.rights.members();
+    if (!this.isBookReady()) return undefined;
+    const rows = column.event ? this.invitees(column.event) : this.squad(column);
+    if (!rows) return undefined;
+    const checked = this.checked();
+    return sortSelectionManagerData(
+      rows.map((row) => {
+        const { contact } = row.eventUser;
+        const checkedMembership = contact && checked.get(contact.userAccountId);
+        return checkedMembership
+          ? { ...row, eventUser: { ...row.eventUser, contact: { ...contact, checkedMembership } } }
+          : row;
+      }),
+    );
+  }
+
+  /** For what a member is picked and invited on this day. */
+  selectionsOf({ userAccountId }: Pick<Contact, 'userAccountId'>): MemberSelections {
+    const entries = (this.day()?.daysEvents ?? []).flatMap(({ event }) => {
+      const eventUser = event?.eventUsersData?.data.find((user) => user.userAccountId === userAccountId);
+      return event && eventUser ? [{ event, eventUser }] : [];
+    });
+    const isPicked = ({ eventUser }: (typeof entries)[0]) => isSelected(eventUser) || isDrafted(eventUser);
+    return { selections: entries.filter(isPicked), invited: entries.filter((entry) => !isPicked(entry)) };
+  }
+
+  /** Marks a person in all columns, or takes the mark away. */
+  toggle(marked: Marked): void {
+    const id = marked.row.eventUser.userAccountId;
+    const others = this.selectedInviteUsers().filter(({ row }) => row.eventUser.userAccountId !== id);
+    const isMarked = others.length < this.selectedInviteUsers().length;
+    this.selectedInviteUsers.set(isMarked ? others : [...others, marked]);
+  }
+
+  /** Those who are marked, as the pane shows them. */
+  readonly markedInvitees = computed<SelectedInvitee[]>(() =>
+    this.selectedInviteUsers().flatMap(({ row: { eventUser } }) => {
+      const { contact } = eventUser;
+      return contact ? [{ contact, eventUser, ...this.selectionsOf(contact) }] : [];
+    }),
+  );
+
+  processIndividualChanges(contact: Contact, set: SelectionChangeSet): void {
+    this.pendingUpdates.update((pending) => addPending(pending, contact, set));
+  }
+
+  /** Who has something waiting in an event. */
+  pendingIn(eventFixtureId: number | string): ReadonlySet<number> {
+    const updates = this.pendingUpdates().flatMap((one) => one.updates);
+    return new Set(
+      updates.flatMap((one) => (one.eventFixtureId === eventFixtureId ? one.userAccountId : [])),
+    );
+  }
+
+  /** Finds out who has paid to be a member. True once that is known. */
+  async checkMemberships(): Promise<boolean> {
+    const columns = (this.viewClubEventDayBuckets() ?? []).flatMap(({ daysEvents }) => daysEvents);
+    const contacts = new Map<number, Contact>();
+    for (const column of columns) {
+      for (const { eventUser } of this.rowsOf(column) ?? []) {
+        if (eventUser.contact) contacts.set(eventUser.userAccountId, eventUser.contact);
+      }
+    }
+    if (!contacts.size) return false;
+    const [first] = this.currentSections();
+    const filter = first && { contactLabelIds: [first.contactLabelId] };
+    const checked = await this.memberships.checkTeamListMemberships([...contacts.values()], filter);
+    if (!checked[0]?.checkedMembership) return false;
+    this.checked.set(new Map(checked.map((one) => [one.userAccountId, one.checkedMembership])));
+    return true;
+  }
+
+  private isVisible({ id, fakeFixture }: SelectionColumn): boolean {
+    return this.filter().get(id) ?? (!fakeFixture && !this.hidesAll());
+  }
+
+  private columnsOf(events: readonly EventFixture[]): SelectionColumn[] {
+    const pending = this.pendingUpdates();
+    const playing = new Set(events.flatMap(({ contactLabelIds }) => contactLabelIds));
+    const columns = [...events]
+      .sort((a, b) => kinds[a.eventType] - kinds[b.eventType] || startOf(a) - startOf(b))
+      .map((event): SelectionColumn => {
+        const data = event.eventUsersData;
+        const [contactLabel] = this.utils.calcEvContactLabels(event, this.labels());
+        return {
+          id: event.eventFixtureId,
+          event: data
+            ? {
+                ...event,
+                eventUsersData: { ...data, data: withPending(data.data, pending, event.eventFixtureId) },
+              }
+            : event,
+          contactLabel,
+          title: event.title,
+          fakeFixture: false,
+          readOnly: isCancelled(event) || !this.rights.manages(event),
+        };
+      });
+    const squads = this.teams()
+      .filter(({ contactLabelId }) => !playing.has(contactLabelId))
+      .map((contactLabel) => ({
+        id: `squad ${contactLabel.contactLabelId}`,
+        contactLabel,
+        title: contactLabel.name,
+        fakeFixture: true,
+        readOnly: false,
+      }));
+    return [...columns, ...squads];
+  }
+
+  private invitees(event: EventFixture): SelectionRow[] | undefined {
+    if (!event.eventUsersData) return undefined;
+    const summary = this.utils.checkInviteData(event, event.eventUsersData, event.addressBookId, {
+      showGuardians: this.showGuardians(),
+      withAges: true,
+    });
+    const { selectedTeam, viewListData } = inviteeLists(summary);
+    return [...selectedTeam, ...viewListData].map((row) => ({
+      ...row,
+      listOrder: order[row.eventStatus] ?? 4,
+    }));
+  }
+
+  private squad({ contactLabel }: SelectionColumn): SelectionRow[] {
+    const members = (this.rights.members() ?? []).filter(
+      (member) =>
+        !isDeletedMember(member) &&
+        !isWaiting(member) &&
+        member.addressLabels.some(
+          (place) =>
+            isLive(place) &&
+            place.contactLabelId === contactLabel?.contactLabelId &&
+            (this.showGuardians() || place.clubRole.name !== 'Guardian'),
+        ),
+    );
+    return members.map((contact) => ({
+      eventStatus: 'squad',
+      listOrder: 0,
+      eventUser: {
+        ...{ eventUserId: 0, eventFixtureId: -1, userAccountId: contact.userAccountId },
+        ...{ responseType: null, selected: -1, player: true, contact },
+      },
+    }));
+  }
+}

@@ -1,0 +1,51 @@
+import type { SelectionUpdate } from '@app/payments/invoices/data/payment-center.service';
+import { isSelected } from '@common/events';
+import type { Contact } from '@common/wire/contacts';
+import type { EventFixture, EventUser } from '@common/wire/events';
+import { expect, it } from 'vitest';
+import { addPending, withPending } from './selection-changes';
+
+const contact = { userAccountId: 7 } as Contact;
+const event = { eventFixtureId: 1 } as EventFixture;
+
+const change = (
+  action: SelectionUpdate['action'],
+  timeStamp: number,
+  more: Partial<SelectionUpdate> = {},
+) => ({
+  event,
+  updateId: timeStamp,
+  update: {
+    ...{ userAccountId: 7, eventFixtureId: 1, eventTitle: '', actionCategory: 'selection' as const },
+    ...{ action, timeStamp, ...more },
+  },
+});
+
+it('shows a team as it will be, in the order in which it was decided', () => {
+  const invited = { userAccountId: 7, eventFixtureId: 1, selected: -1, draftSelection: 5 } as EventUser;
+  const picked = addPending([], contact, { selectedFor: [change('selected', 20)] });
+  const placed = addPending(picked, contact, {
+    positionChange: [change('positionChange', 19, { newPosition: 'Wing' })],
+  });
+  expect(placed).toHaveLength(1);
+  for (const users of [[invited], []]) {
+    const [player] = withPending(users, placed, 1);
+    expect([isSelected(player), player?.position, player?.draftSelection]).toEqual([true, 'Wing', -1]);
+  }
+  expect(withPending([invited], placed, 2)).toEqual([invited]);
+
+  const left = addPending(placed, contact, { unselected: [change('unselected', 30)] });
+  expect(withPending([invited], left, 1)).toMatchObject([{ selected: -1, draftSelection: -1 }]);
+  const gone = addPending(left, contact, { removals: [change('removeFrom', 40)] });
+  expect(withPending([invited], gone, 1)).toEqual([]);
+});
+
+it('lets the last of several positions hold', () => {
+  const first = addPending([], contact, {
+    positionChange: [change('positionChange', 1, { newPosition: 'A' })],
+  });
+  const last = addPending(first, contact, {
+    positionChange: [change('positionChange', 2, { newPosition: 'B' })],
+  });
+  expect(last.flatMap(({ updates }) => updates.map(({ newPosition }) => newPosition))).toEqual(['B']);
+});

@@ -1,0 +1,74 @@
+import type {
+  SelectionChange,
+  SelectionChangeSet,
+  SelectionUpdate,
+} from '@app/payments/invoices/data/payment-center.service';
+import type { Contact } from '@common/wire/contacts';
+import type { EventUser } from '@common/wire/events';
+import { putUser } from './invited';
+
+/** What a person's place in some events shall become, before it is saved. */
+export interface PendingContactUpdates {
+  contact: Contact;
+  updates: SelectionUpdate[];
+}
+
+/** Adds what was confirmed for a person to what waits already. Of two positions in one event the later holds. */
+export function addPending(
+  pending: readonly PendingContactUpdates[],
+  contact: Contact,
+  set: SelectionChangeSet,
+): PendingContactUpdates[] {
+  const lists: (SelectionChange[] | undefined)[] = Object.values(set);
+  const added = lists.flatMap((changes) => changes?.map(({ update }) => update) ?? []);
+  if (!added.length) return [...pending];
+  const isSame = (one: PendingContactUpdates) => one.contact.userAccountId === contact.userAccountId;
+  const before = pending.find(isSame)?.updates ?? [];
+  const isReplaced = (update: SelectionUpdate) =>
+    added.some(
+      ({ action, eventFixtureId }) => action === update.action && eventFixtureId === update.eventFixtureId,
+    );
+  const updates = [...before.filter((update) => !isReplaced(update)), ...added].sort(
+    (a, b) => a.timeStamp - b.timeStamp,
+  );
+  const entry = { contact, updates };
+  return before.length ? pending.map((one) => (isSame(one) ? entry : one)) : [...pending, entry];
+}
+
+/** The invited people of an event as they will be once all is saved. */
+export function withPending(
+  users: readonly EventUser[],
+  pending: readonly PendingContactUpdates[],
+  eventFixtureId: number,
+): EventUser[] {
+  const updates = pending
+    .flatMap((one) => one.updates)
+    .filter((update) => update.eventFixtureId === eventFixtureId)
+    .sort((a, b) => a.timeStamp - b.timeStamp);
+  return updates.reduce<EventUser[]>(
+    (before, update) => {
+      const { userAccountId, action } = update;
+      if (action === 'removeFrom') return before.filter((user) => user.userAccountId !== userAccountId);
+      const known = before.find((user) => user.userAccountId === userAccountId);
+      return putUser(before, { ...(known ?? newcomer(update)), ...changed(update) });
+    },
+    [...users],
+  );
+}
+
+function changed({ action, timeStamp, newPosition }: SelectionUpdate): Partial<EventUser> {
+  if (action === 'selected') return { selected: timeStamp, draftSelection: -1 };
+  if (action === 'unselected') return { selected: -1, draftSelection: -1 };
+  if (action === 'makeAvailable') return { responseType: 'Yes' };
+  return action === 'positionChange' ? { position: newPosition } : {};
+}
+
+const newcomer = ({ eventFixtureId, userAccountId }: SelectionUpdate): EventUser => ({
+  eventUserId: 0,
+  eventFixtureId,
+  userAccountId,
+  responseType: null,
+  selected: -1,
+  draftSelection: -1,
+  player: true,
+});

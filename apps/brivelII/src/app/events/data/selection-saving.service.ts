@@ -1,0 +1,69 @@
+import { inject, Injectable } from '@angular/core';
+import type { SelectionUpdate } from '@app/payments/invoices/data/payment-center.service';
+import { isDrafted, isSelected, startOf } from '@common/events';
+import type { EventUser } from '@common/wire/events';
+import { EventFixtureService } from './event-fixture.service';
+import { EventUserMapService } from './event-user-map.service';
+
+type Saved = EventUser | false | null;
+
+/** Saves what was decided in the selection manager. What is refused, the person is told. */
+@Injectable({ providedIn: 'root' })
+export class SelectionSavingService {
+  private readonly events = inject(EventFixtureService);
+  private readonly eums = inject(EventUserMapService);
+
+  /** True once the server has it. */
+  async save(update: SelectionUpdate): Promise<boolean> {
+    const { eventFixtureId: id, userAccountId: who, action, newPosition = '' } = update;
+    const place = this.eums.getEventUserMap(id).find(({ userAccountId }) => userAccountId === who);
+    switch (action) {
+      case 'selected':
+        return this.each(
+          () => place ?? this.events.addEventFixtureUser(id, who, false),
+          () => this.events.selectForEvent(id, who, this.notifies(id), place?.position),
+        );
+      case 'added':
+        return this.each(() => place ?? this.events.addEventFixtureUser(id, who, this.notifies(id)));
+      case 'makeAvailable':
+        return this.each(
+          () => place ?? this.events.addEventFixtureUser(id, who, false),
+          (invited) =>
+            this.events.saveResponseToEvent({ ...invited, responseType: 'Yes', responseMessage: '' }),
+        );
+      case 'unselected':
+        return this.each(
+          () => (!isDrafted(place) ? place : this.events.draftForEvent(id, who, true, false)),
+          () => (!isSelected(place) ? place : this.events.dropFromEvent(id, who, this.notifies(id))),
+        );
+      case 'removeFrom':
+        return this.each(() => (place ? this.events.removeEventFixtureUser(id, who) : undefined));
+      case 'positionChange':
+        return this.each(() => this.events.userPosition(id, who, newPosition));
+    }
+  }
+
+  /** Has the others' devices load the events that were changed. */
+  tellOthers(eventFixtureIds: Iterable<number>): void {
+    for (const id of new Set(eventFixtureIds)) this.events.pushEventUpdate(id);
+  }
+
+  /** One step after the other, up to one that is refused. Nothing to do is fine, too. */
+  private async each(
+    ...steps: ((before: EventUser) => Promise<Saved> | EventUser | undefined)[]
+  ): Promise<boolean> {
+    let place = {} as EventUser;
+    for (const step of steps) {
+      const answer = await step(place);
+      if (answer === false || answer === null) return false;
+      place = answer ?? place;
+    }
+    return true;
+  }
+
+  /** Once it has begun, nobody needs to hear who is in the team. */
+  private notifies(eventFixtureId: number): boolean {
+    const event = this.events.find(eventFixtureId);
+    return !event || startOf(event) > Date.now();
+  }
+}

@@ -1,0 +1,86 @@
+import { inject, Injectable } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { isDrafted, isSelected } from '@common/events';
+import type { EventFixture, EventUser } from '@common/wire/events';
+import { EventFixtureService } from './event-fixture.service';
+import { isPlayer } from './invitee-lists';
+
+/** Turns the draft of a team into the team. */
+@Injectable({ providedIn: 'root' })
+export class TeamsheetService {
+  private readonly events = inject(EventFixtureService);
+  private readonly alerts = inject(AlertsService);
+  private readonly language = inject(LanguageService);
+  private readonly toasts = inject(ToastService);
+
+  /** Asks whether, and whether to tell the players; undefined when the person turned back. */
+  async askToSetLive(
+    event: EventFixture,
+    team: readonly EventUser[],
+  ): Promise<'notify' | 'quietly' | undefined> {
+    const counts = { selectedCount: team.filter(isPlayer).length, draftCount: team.filter(isDraft).length };
+    const first = this.language.text('events.detail.setTeamsheetLiveMessage', counts);
+    const isHidden = !!event.publishOptions?.draftEvent;
+    const ask = await this.alerts.create({
+      header: 'events.detail.setTeamsheetLiveQuery',
+      message: isHidden ? `${first} ${this.language.text('events.detail.draftEventVisible')}` : first,
+      buttons: [
+        { text: 'events.detail.no', role: 'cancel' },
+        { text: 'events.detail.yes', role: 'yes' },
+      ],
+    });
+    await ask.present();
+    if ((await ask.onDidDismiss()).role !== 'yes') return undefined;
+    const how = await this.alerts.create({
+      header: 'events.detail.settingTeamsheetLive',
+      message: this.language.text('events.detail.setLiveNotificationMessage', counts),
+      buttons: [
+        { text: 'events.detail.setLiveNotify', role: 'notify' },
+        { text: 'events.detail.setLive', role: 'quietly' },
+        { text: 'events.detail.cancel', role: 'cancel' },
+      ],
+    });
+    await how.present();
+    const { role } = await how.onDidDismiss();
+    return role === 'notify' || role === 'quietly' ? role : undefined;
+  }
+
+  /** Says in the end how many play, and who couldn't be set live. False when that was nobody. */
+  async setTeamsheetList(notify: boolean, team: readonly EventUser[], event: EventFixture): Promise<boolean> {
+    const drafts = team.filter(isDraft);
+    const answers = await Promise.all(
+      drafts.map(({ userAccountId, position }) =>
+        this.events.selectForEvent(event.eventFixtureId, userAccountId, notify, position),
+      ),
+    );
+    const left = drafts.filter((_, index) => !answers[index]);
+    if (left.length && left.length === drafts.length) return false;
+    const selectedCount = team.length - left.length;
+    const done = this.language.text('events.detail.playersSelected', { selectedCount });
+    if (left.length) {
+      const names = left.map(({ contact }) => `${contact?.firstName ?? ''} ${contact?.lastName ?? ''}`);
+      const missing = this.language.text('events.detail.notSetLive', { names: names.join(', ') });
+      void this.toasts.presentToastWithOptions(missing, done);
+    } else void this.toasts.presentToast(done);
+    // Those who are in the team have been told of it.
+    if (event.publishOptions?.draftEvent) await this.makeDraft(event, false);
+    return true;
+  }
+
+  /** Hides the event from those who are invited, or shows it to them. */
+  async makeDraft({ eventFixtureId, publishOptions }: EventFixture, draftEvent: boolean): Promise<boolean> {
+    return !!(await this.events.saveEvent({
+      eventFixtureId,
+      localId: Date.now(),
+      updateFields: { publishOptions: { ...publishOptions, draftEvent } },
+      sendPrompts: false,
+    }));
+  }
+}
+
+/** Picked, but nobody was told yet. */
+export function isDraft(eventUser: EventUser): boolean {
+  return isDrafted(eventUser) && !isSelected(eventUser);
+}

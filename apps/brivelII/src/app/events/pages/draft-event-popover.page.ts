@@ -1,0 +1,79 @@
+import { Component, inject, input } from '@angular/core';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { checkmarkCircle, eyeOffOutline, eyeOutline, informationCircleOutline } from 'ionicons/icons';
+
+/** Hides an event from those who are invited, or shows it to them. */
+@Component({
+  selector: 'app-draft-event-popover',
+  imports: [IonButton, IonContent, IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  template: `
+    <ion-content>
+      <header>
+        <h2>{{ 'selectionManager.draft.title' | translate }}</h2>
+        @if (alreadyDraft()) {
+          <ion-icon name="checkmark-circle" [attr.aria-label]="'event.draft' | translate" />
+        }
+        <ion-button
+          fill="clear"
+          [attr.aria-label]="'selectionManager.draft.about' | translate"
+          (click)="draftInfo($event)"
+        >
+          <ion-icon slot="icon-only" name="information-circle-outline" />
+        </ion-button>
+      </header>
+      <ion-list>
+        <ion-item button [detail]="false" (click)="go(!alreadyDraft())">
+          <ion-icon slot="start" [name]="alreadyDraft() ? 'eye-outline' : 'eye-off-outline'" />
+          <ion-label>{{
+            'selectionManager.draft.' + (alreadyDraft() ? 'disable' : 'enable') | translate
+          }}</ion-label>
+        </ion-item>
+      </ion-list>
+    </ion-content>
+  `,
+  styles: `
+    header {
+      display: flex;
+      align-items: center;
+      gap: var(--space-2);
+    }
+    header ion-button {
+      margin-inline-start: auto;
+    }
+    h2 {
+      font: var(--kit-title);
+    }
+    header > ion-icon {
+      color: var(--yes);
+      font-size: 20px;
+    }
+  `,
+})
+export class DraftEventPopoverComponent extends ModalScreen<{ makeDraft: boolean }> {
+  private readonly info = inject(MoreInfoService);
+
+  readonly alreadyDraft = input(false);
+
+  constructor() {
+    super();
+    addIcons({ checkmarkCircle, eyeOffOutline, eyeOutline, informationCircleOutline });
+  }
+
+  protected go(makeDraft: boolean): void {
+    void this.close({ makeDraft });
+  }
+
+  protected draftInfo(tap: Event): void {
+    const heading = 'events.settings.draftEvent';
+    void this.info.moreInfo(tap, { heading, message: `${heading}Explain` });
+  }
+}

@@ -1,0 +1,179 @@
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import {
+  PaymentCenterService,
+  type SelectedInvitee,
+  type SelectionChange,
+  type SelectionChangeSet,
+  type SelectionUpdate,
+} from '@app/payments/invoices/data/payment-center.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { isDrafted } from '@common/events';
+import { ageOf } from '@common/members';
+import type { EventFixture } from '@common/wire/events';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close, informationCircleOutline, swapHorizontalOutline } from 'ionicons/icons';
+import type { Move } from '../components/selection-column.component';
+import { EventRightsService } from '../data/event-rights.service';
+import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { isDraft } from '../data/teamsheet.service';
+
+const lists = {
+  selectForEvent: { list: 'selectedFor', action: 'selected', actionCategory: 'selection' },
+  addToEvent: { list: 'addedTo', action: 'added', actionCategory: 'eventFixture' },
+  makeAvailable: { list: 'makeAvailable', action: 'makeAvailable', actionCategory: 'eventFixture' },
+} as const;
+
+/** Several people who are marked in the selection manager, and where they shall go. */
+@Component({
+  selector: 'app-multi-select',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSegment,
+    IonSegmentButton,
+    IonSpinner,
+    IonTitle,
+    IonToolbar,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './multi-select.page.html',
+})
+export class MultiSelectComponent {
+  private readonly centre = inject(PaymentCenterService);
+  private readonly info = inject(MoreInfoService);
+  private readonly rights = inject(EventRightsService);
+  private readonly utils = inject(EventFixtureUtilsService);
+
+  readonly selectedInviteUsers = input.required<SelectedInvitee[]>();
+
+  protected readonly people = linkedSignal(() => this.selectedInviteUsers());
+  protected readonly isEditing = signal(false);
+  protected readonly theEvent = signal<EventFixture | undefined>(undefined);
+  protected readonly type = signal<Move | undefined>(undefined);
+  /** Whether they stay in the other teams of that day. */
+  protected readonly action = signal<'addTo' | 'moveTo'>('addTo');
+  protected readonly savingSelectionChanges = signal(false);
+  protected readonly target = computed(() => {
+    const event = this.theEvent();
+    return event && this.titleOf(event);
+  });
+  protected readonly isDraft = isDraft;
+
+  constructor() {
+    addIcons({ close, informationCircleOutline, swapHorizontalOutline });
+    this.centre.selectionManagerMsg.pipe(takeUntilDestroyed()).subscribe((message) => {
+      switch (message.action) {
+        case 'listUpdated':
+          return this.people.set(message.selectedInviteUsers);
+        case 'selectionEnd':
+          this.isEditing.set(false);
+          this.savingSelectionChanges.set(false);
+          return this.theEvent.set(undefined);
+        case 'selectForEvent':
+        case 'addToEvent':
+        case 'makeAvailable':
+          this.theEvent.set(message.event);
+          this.type.set(message.action);
+      }
+    });
+  }
+
+  protected start(): void {
+    this.isEditing.set(true);
+    this.centre.rightBarMessages.next({ action: 'startEditSelection' });
+  }
+
+  protected clear(): void {
+    for (const inviteUser of this.people()) this.unselect(inviteUser);
+  }
+
+  protected unselect(inviteUser: SelectedInvitee): void {
+    this.centre.rightBarMessages.next({ action: 'unselect', inviteUser });
+  }
+
+  protected setAction(action: unknown): void {
+    if (action === 'addTo' || action === 'moveTo') this.action.set(action);
+  }
+
+  protected explainAction(tap: Event): void {
+    const heading = `selectionManager.multiSelect.${this.action()}`;
+    void this.info.moreInfo(tap, { heading, message: `${heading}Explain` });
+  }
+
+  protected confirmChanges(): void {
+    const [event, type] = [this.theEvent(), this.type()];
+    if (!event || !type) return;
+    this.savingSelectionChanges.set(true);
+    const selections = this.people().map((person) => ({
+      contact: person.contact,
+      selection: this.changesFor(person, event, type),
+    }));
+    this.centre.rightBarMessages.next({ action: 'confirmMultipleChanges', selections });
+  }
+
+  protected isYoung({ contact }: SelectedInvitee): boolean {
+    const age = ageOf(contact.dob);
+    return age !== 'Unknown' && age < 18;
+  }
+
+  private changesFor(person: SelectedInvitee, event: EventFixture, type: Move): SelectionChangeSet {
+    const { list, ...kind } = lists[type];
+    const { selections, invited, contact } = person;
+    const inviteUser = [...selections, ...invited].find(
+      (entry) => entry.event.eventFixtureId === event.eventFixtureId,
+    )?.eventUser;
+    const change = (target: EventFixture, more: Pick<SelectionUpdate, 'action' | 'actionCategory'>) => {
+      const now = Date.now();
+      const update: SelectionUpdate = {
+        ...more,
+        userAccountId: contact.userAccountId,
+        timeStamp: now,
+        eventFixtureId: target.eventFixtureId,
+        eventTitle: this.titleOf(target),
+      };
+      return { event: target, updateId: now, update } satisfies SelectionChange;
+    };
+    const left =
+      this.action() === 'moveTo'
+        ? selections.filter(
+            (entry) =>
+              entry.event.eventFixtureId !== event.eventFixtureId && this.rights.manages(entry.event),
+          )
+        : [];
+    return {
+      unselected: left.map(({ event: other, eventUser }) => {
+        const undone = change(other, { action: 'unselected', actionCategory: 'selection' });
+        return { ...undone, update: { ...undone.update, fromDraft: isDrafted(eventUser) } };
+      }),
+      [list]: [{ ...change(event, kind), inviteUser }],
+    };
+  }
+
+  private titleOf(event: EventFixture): string {
+    const [team] = this.utils.calcEvContactLabels(event, this.rights.allLabels() ?? []);
+    return [team?.name, event.title].filter(Boolean).join(' ');
+  }
+}

@@ -1,0 +1,133 @@
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import type { SelectionUpdate } from '@app/payments/invoices/data/payment-center.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { escapeMarkup } from '@app/platform/data/markup';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { Task } from '@app/shared/task';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { alertCircle, checkmarkCircle, close, trashOutline } from 'ionicons/icons';
+import type { PendingContactUpdates } from '../data/selection-changes';
+import { SelectionSavingService } from '../data/selection-saving.service';
+
+type State = 'working' | 'done' | 'failed';
+
+/** What was decided in the selection manager, person by person, to save it together. */
+@Component({
+  selector: 'app-save-review',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonSpinner,
+    IonTitle,
+    IonToolbar,
+    SafePipe,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './save-review.page.html',
+  styleUrl: './save-review.page.css',
+})
+export class SaveReviewComponent extends ModalScreen<{
+  result?: 'exit' | 'reload';
+  left?: PendingContactUpdates[];
+}> {
+  private readonly alerts = inject(AlertsService);
+  private readonly language = inject(LanguageService);
+  private readonly saving = inject(SelectionSavingService);
+
+  readonly pendingUpdates = input.required<readonly PendingContactUpdates[]>();
+
+  protected readonly states = signal<ReadonlyMap<SelectionUpdate, State>>(new Map());
+  /** Without those that the person took out. */
+  protected readonly people = linkedSignal(() => [...this.pendingUpdates()]);
+  private readonly left = computed(() =>
+    this.people()
+      .map(({ contact, updates }) => ({
+        contact,
+        updates: updates.filter((update) => this.states().get(update) !== 'done'),
+      }))
+      .filter(({ updates }) => updates.length),
+  );
+  protected readonly changesDone = computed(() => !this.left().length);
+  protected readonly count = computed(() =>
+    this.left().reduce((sum, { updates }) => sum + updates.length, 0),
+  );
+
+  /** In the order in which it was decided: a place that is left may be wanted for somebody else. */
+  protected readonly go = new Task(async () => {
+    const updates = this.left()
+      .flatMap((person) => person.updates)
+      .sort((a, b) => a.timeStamp - b.timeStamp);
+    for (const update of updates) {
+      this.mark(update, 'working');
+      this.mark(update, (await this.saving.save(update)) ? 'done' : 'failed');
+    }
+    this.saving.tellOthers(
+      updates.flatMap((one) => (this.states().get(one) === 'done' ? one.eventFixtureId : [])),
+    );
+  });
+
+  constructor() {
+    super();
+    addIcons({ alertCircle, checkmarkCircle, close, trashOutline });
+  }
+
+  /** What was saved meanwhile has to be told, too. */
+  protected override mayLeave(): boolean {
+    void this.turnBack();
+    return false;
+  }
+
+  protected async turnBack(): Promise<void> {
+    if (this.go.running()) return;
+    await this.close(this.changesDone() ? { result: 'reload' } : { left: this.left() });
+  }
+
+  protected async exit(): Promise<void> {
+    if (this.changesDone() || (await this.agreesToDiscard())) await this.close({ result: 'exit' });
+  }
+
+  protected async discard(): Promise<void> {
+    if (await this.agreesToDiscard()) await this.close({ result: 'reload' });
+  }
+
+  protected sentence({ action, fromDraft, eventTitle, newPosition = '' }: SelectionUpdate): string {
+    const kind = action === 'unselected' ? `${action}${!!fromDraft}` : action;
+    return this.language.text(`selectionManager.updatesSentence.${kind}`, {
+      eventTitle: strong(eventTitle),
+      newPosition: strong(newPosition),
+    });
+  }
+
+  private agreesToDiscard(): Promise<boolean> {
+    const header = this.language.text('selectionManager.review.discardQuestion', { count: this.count() });
+    return this.alerts.confirm(
+      header,
+      'selectionManager.review.discardText',
+      'selectionManager.review.discard',
+    );
+  }
+
+  private mark(update: SelectionUpdate, state: State): void {
+    this.states.update((states) => new Map([...states, [update, state]]));
+  }
+}
+
+const strong = (text: string) => `<strong>${escapeMarkup(text)}</strong>`;

@@ -1,0 +1,98 @@
+import { Component, computed, inject, signal, viewChild } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonNav } from '@ionic/angular/ion-nav';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { desktopOutline, phonePortraitOutline, playCircleOutline } from 'ionicons/icons';
+import { type PaneStop, SelectionManagerPage } from './selection-manager.page';
+
+/** From where a finger lets go of the sheet it settles at the nearest of these, in parts of the screen. */
+const STOPS: Record<PaneStop, number> = { size_small: 0.15, size_medium: 0.5, size_big: 0.8 };
+/** A shorter movement is a tap. */
+const TAP = 6;
+
+/** The selection manager and its pane: beside it, or on a narrow window a sheet at its foot. */
+@Component({
+  selector: 'app-selection-manager',
+  imports: [
+    IonButton,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonNav,
+    SelectionManagerPage,
+    StandardHeaderComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './selection-manager-host.page.html',
+  styleUrl: './selection-manager-host.page.css',
+})
+export class SelectionManagerHostPage {
+  private readonly navigation = inject(NavController);
+  private readonly resolution = inject(ResolutionService);
+  private readonly tutorials = inject(TutorialOpenerService);
+
+  private readonly isLarge = toSignal(this.resolution.isLarge, { requireSync: true });
+  protected readonly actuallyMobile = computed(() => !this.isLarge());
+  /** It is made for large screens, which a phone says first. */
+  protected readonly isMobile = signal(!this.resolution.isLarge.value);
+  protected readonly pane = viewChild(IonNav);
+  protected readonly stop = signal<PaneStop>('size_big');
+  /** While a finger holds the sheet. */
+  protected readonly height = signal<number | undefined>(undefined);
+  private from = 0;
+
+  constructor() {
+    addIcons({ desktopOutline, phonePortraitOutline, playCircleOutline });
+  }
+
+  protected toggle(): void {
+    this.stop.update((stop) => (stop === 'size_small' ? 'size_big' : 'size_small'));
+  }
+
+  protected hold(event: PointerEvent): void {
+    (event.target as Element).setPointerCapture(event.pointerId);
+    this.from = event.clientY;
+  }
+
+  protected drag({ clientY, buttons }: PointerEvent): void {
+    const isMoved = this.height() !== undefined || Math.abs(clientY - this.from) > TAP;
+    if (buttons && isMoved) this.height.set(clamp(1 - clientY / innerHeight));
+  }
+
+  protected release(): void {
+    const height = this.height();
+    this.height.set(undefined);
+    if (height === undefined) return;
+    const stops = Object.entries(STOPS) as [PaneStop, number][];
+    const away = ([, place]: [PaneStop, number]) => Math.abs(place - height);
+    const [nearest] = stops.sort((a, b) => away(a) - away(b));
+    if (nearest) this.stop.set(nearest[0]);
+    // The click that follows is no wish of its own.
+    addEventListener('click', (event) => event.stopPropagation(), { capture: true, once: true });
+  }
+
+  protected async openDesktopLogin(): Promise<void> {
+    await this.navigation.navigateForward('/app/desktopLogin');
+  }
+
+  protected learnMore(): void {
+    void this.tutorials.openTutorial('selectionManager', '');
+  }
+}
+
+const clamp = (height: number) => Math.min(STOPS.size_big, Math.max(STOPS.size_small, height));

@@ -1,0 +1,137 @@
+import { Component, DestroyRef, ElementRef, inject, signal, viewChild } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
+import {
+  type MatchFilterEntry,
+  PaymentCenterService,
+} from '@app/payments/invoices/data/payment-center.service';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  filterOutline,
+  handLeftOutline,
+  playCircleOutline,
+  saveOutline,
+  swapHorizontalOutline,
+} from 'ionicons/icons';
+import { MatchFilterService } from '../data/match-filter.service';
+
+/** The page was seen before its filter lies over it. */
+const BEFORE_FILTER = 500;
+
+/** Beside the teams while nobody is marked: how it goes, and what is shown. */
+@Component({
+  selector: 'app-selection-manager-right',
+  imports: [IonButton, IonButtons, IonContent, IonHeader, IonIcon, IonTitle, IonToolbar, TranslatePipe],
+  template: `
+    <ion-header>
+      <ion-toolbar>
+        <ion-title>
+          <h1>{{ 'selectionManager.guide.title' | translate }}</h1>
+        </ion-title>
+        <ion-buttons slot="end">
+          <ion-button
+            fill="clear"
+            [attr.aria-label]="'selectionManager.guide.tutorial' | translate"
+            (click)="openTutorial()"
+          >
+            <ion-icon slot="icon-only" name="play-circle-outline" />
+          </ion-button>
+          @if (matches().length) {
+            <ion-button
+              #filter
+              fill="clear"
+              [attr.aria-label]="'selectionManager.filter.open' | translate"
+              (click)="checkFilter($event)"
+            >
+              <ion-icon slot="icon-only" name="filter-outline" />
+            </ion-button>
+          }
+        </ion-buttons>
+      </ion-toolbar>
+    </ion-header>
+    <ion-content>
+      <p>{{ 'selectionManager.guide.what' | translate }}</p>
+      <ol>
+        @for (step of steps; track step[0]) {
+          <li class="card">
+            <ion-icon [name]="step[1]" aria-hidden="true" />
+            <div>
+              <h2>{{ 'selectionManager.guide.' + step[0] | translate }}</h2>
+              <p class="soft">{{ 'selectionManager.guide.' + step[0] + 'Text' | translate }}</p>
+            </div>
+          </li>
+        }
+      </ol>
+    </ion-content>
+  `,
+  styles: `
+    ol {
+      display: grid;
+      gap: var(--space-3);
+    }
+    li {
+      display: flex;
+      gap: var(--space-4);
+    }
+    li > ion-icon {
+      flex: none;
+      padding: 10px;
+      border-radius: 50%;
+      background: var(--first-tint);
+      color: var(--first-text);
+      font-size: 24px;
+    }
+    h2 {
+      font: var(--text-name);
+    }
+  `,
+})
+export class SelectionManagerRightComponent {
+  private readonly centre = inject(PaymentCenterService);
+  private readonly filters = inject(MatchFilterService);
+  private readonly tutorials = inject(TutorialOpenerService);
+
+  protected readonly steps = [
+    ['mark', 'hand-left-outline'],
+    ['move', 'swap-horizontal-outline'],
+    ['confirm', 'save-outline'],
+  ] as const;
+  protected readonly matches = signal<MatchFilterEntry[]>([]);
+  private readonly filter = viewChild('filter', { read: ElementRef<HTMLElement> });
+  private openOnce = false;
+  private timer?: ReturnType<typeof setTimeout>;
+
+  constructor() {
+    addIcons({ filterOutline, handLeftOutline, playCircleOutline, saveOutline, swapHorizontalOutline });
+    this.centre.selectionManagerMsg.pipe(takeUntilDestroyed()).subscribe((message) => {
+      if (message.action !== 'matchesLoaded') return;
+      this.matches.set(message.data);
+      this.openItself();
+    });
+    inject(DestroyRef).onDestroy(() => clearTimeout(this.timer));
+  }
+
+  /** On a phone nothing is shown before it was chosen. */
+  private openItself(): void {
+    if (this.openOnce || !this.matches().length) return;
+    this.openOnce = true;
+    this.timer = setTimeout(() => this.filter()?.nativeElement.click(), BEFORE_FILTER);
+  }
+
+  protected async checkFilter(tap: Event): Promise<void> {
+    const data = await this.filters.choose(this.matches(), tap);
+    if (data) this.centre.rightBarMessages.next({ action: 'applyFilter', data });
+  }
+
+  protected openTutorial(): void {
+    void this.tutorials.openTutorial('selectionManager', '');
+  }
+}

@@ -1,0 +1,430 @@
+import {
+  afterRenderEffect,
+  Component,
+  computed,
+  DestroyRef,
+  effect,
+  type ElementRef,
+  inject,
+  input,
+  output,
+  signal,
+  untracked,
+  viewChild,
+} from '@angular/core';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { contactDetail } from '@app/contacts/contacts.screens';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { GotoPageService } from '@app/home/data/goto-page.service';
+import {
+  type MatchFilterEntry,
+  PaymentCenterService,
+  type RightBarMessage,
+} from '@app/payments/invoices/data/payment-center.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import { ModalService } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { firstKnown } from '@common/first-known';
+import type { ContactLabel } from '@common/wire/contacts';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import type { IonNav } from '@ionic/angular/ion-nav';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronBack, chevronDown, chevronForward } from 'ionicons/icons';
+import {
+  type Move,
+  type PositionEdit,
+  SelectionColumnComponent,
+} from '../components/selection-column.component';
+import { ShowOnScrollHDirective } from '../components/show-on-scroll-h.directive';
+import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import type { SelectionRow } from '../data/invitee-order';
+import { MatchFilterService } from '../data/match-filter.service';
+import { SectionEventsService } from '../data/section-events.service';
+import { clubSectionsIManage } from '../data/section-calendars';
+import { SelectionBoardService, type SelectionColumn } from '../data/selection-board.service';
+import { TeamsheetService } from '../data/teamsheet.service';
+import { draftEventPopover, editPosition, eventOver, saveReview } from '../events.screens';
+import { MultiSelectComponent } from './multi-select.page';
+import { SelectionManagerRightComponent } from './selection-manager-right.page';
+
+const administration = { appPath: '/app/manage' };
+/** The invited people come first, then who has paid. */
+const BEFORE_MEMBERSHIPS = 3000;
+const MEMBERSHIPS_AGAIN = 6000;
+
+/** Where a phone has the pane: hardly to be seen, over half of the page, or over most of it. */
+export type PaneStop = 'size_small' | 'size_medium' | 'size_big';
+
+/**
+ * Picks the teams of a day side by side. People are marked and moved between events; what was decided is saved together.
+ * The pane beside it shows who is marked.
+ */
+@Component({
+  selector: 'app-selection-manager-page',
+  imports: [
+    DateTimePipe,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonSkeletonText,
+    IonTitle,
+    IonToolbar,
+    SelectionColumnComponent,
+    ShowOnScrollHDirective,
+    TranslatePipe,
+  ],
+  providers: [SectionEventsService, SelectionBoardService],
+  templateUrl: './selection-manager.page.html',
+  styleUrl: './selection-manager.page.css',
+})
+export class SelectionManagerPage {
+  protected readonly board = inject(SelectionBoardService);
+  private readonly actions = inject(UserActionService);
+  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly alerts = inject(AlertsService);
+  private readonly centre = inject(PaymentCenterService);
+  private readonly dates = inject(DateTimeService);
+  private readonly filters = inject(MatchFilterService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
+  private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
+  private readonly pages = inject(GotoPageService);
+  private readonly teamsheets = inject(TeamsheetService);
+  private readonly toasts = inject(ToastService);
+  private readonly user = inject(UserAccountService);
+  private readonly utils = inject(EventFixtureUtilsService);
+
+  /** The pages of the pane. */
+  readonly pane = input.required<IonNav>();
+  readonly isNarrow = input(false);
+  readonly paneMoves = output<PaneStop>();
+
+  protected readonly clubSectionsIManage = signal<ContactLabel[]>([]);
+  protected readonly currentSections = toSignal(this.centre.getCurrentClubSection());
+  protected readonly sectionNames = computed(
+    () =>
+      this.board
+        .currentSections()
+        .map(({ name }) => name)
+        .join(', ') || this.language.text(`selectionManager.${this.isNarrow() ? 'all' : 'wholeClub'}`),
+  );
+  /** People who are marked are being moved. */
+  protected readonly editSelection = signal(false);
+  protected readonly closed = signal<ReadonlySet<number | string>>(new Set());
+  protected readonly failed = signal(false);
+  protected readonly pendingCount = computed(() =>
+    this.board.pendingUpdates().reduce((sum, { updates }) => sum + updates.length, 0),
+  );
+  private readonly strip = viewChild<ElementRef<HTMLElement>>('strip');
+  private timer?: ReturnType<typeof setTimeout>;
+  /** The pane follows one change after another. */
+  private following: Promise<unknown> = Promise.resolve();
+
+  constructor() {
+    addIcons({ chevronBack, chevronDown, chevronForward });
+    this.centre.rightBarMessages.pipe(takeUntilDestroyed()).subscribe((message) => this.hear(message));
+    effect(() => this.board.hidesAll.set(this.isNarrow()));
+    effect(() => {
+      const isClean = !this.board.pendingUpdates().length;
+      this.centre.selectionManagerHasNotPending = isClean;
+    });
+    effect(() => {
+      const data = this.board.matches();
+      untracked(() => this.centre.selectionManagerMsg.next({ action: 'matchesLoaded', data }));
+    });
+    effect(() => {
+      const pane = this.pane();
+      untracked(() => void this.initRightMenu(pane));
+    });
+    effect(() => {
+      const sections = this.currentSections();
+      if (sections) untracked(() => void this.load(sections));
+    });
+    afterRenderEffect(() => {
+      this.board.currentIndex();
+      const chosen = this.strip()?.nativeElement.querySelector('[aria-current]');
+      chosen?.scrollIntoView({ inline: 'center', block: 'nearest' });
+    });
+    void this.findSections();
+    inject(DestroyRef).onDestroy(() => {
+      clearTimeout(this.timer);
+      this.centre.selectionManagerHasNotPending = true;
+    });
+  }
+
+  /** Its own pages, and what the filter offers. */
+  private async initRightMenu(pane: IonNav): Promise<void> {
+    await pane.setRoot(SelectionManagerRightComponent);
+    this.centre.selectionManagerMsg.next({ action: 'matchesLoaded', data: this.board.matches() });
+  }
+
+  /** Who coaches a team but no section has the teams. */
+  private async findSections(): Promise<void> {
+    const managed = await this.centre.getClubSectionsIManage();
+    const user = this.user.getCurrentUser();
+    const labels = await firstKnown(this.labels.currentContactLabels);
+    const sections = managed.length ? managed : clubSectionsIManage(user, labels);
+    this.clubSectionsIManage.set(managed);
+    if (!this.currentSections()?.length) {
+      this.centre.setCurrentClubSection(this.administrators.isVoucherAdmin(user) ? [] : sections);
+    }
+  }
+
+  protected async load(sections = this.currentSections() ?? []): Promise<void> {
+    this.failed.set(false);
+    await this.board.open(sections);
+    this.failed.set(!this.board.window());
+    this.scheduleMemberships();
+  }
+
+  protected async showClubSectionMenu(): Promise<void> {
+    if (this.refuses('section')) return;
+    await this.centre.clubSectionMenu();
+  }
+
+  protected readonly extending = new Task(async (direction: 1 | -1) => {
+    if (this.refuses(direction > 0 ? 'later' : 'earlier')) return;
+    const answer = await this.board.extend(direction);
+    if (!answer) return;
+    if (answer.found > 0) {
+      const strip = this.strip()?.nativeElement;
+      if (direction > 0) strip?.scrollTo({ left: strip.clientWidth, behavior: 'smooth' });
+      return this.scheduleMemberships();
+    }
+    const date = this.dates.toFormat(answer.end, 'dd/MM/yyyy');
+    const key = `selectionManager.${direction > 0 ? 'noneLater' : 'noneEarlier'}`;
+    await this.toasts.presentToast(this.language.text(key, { date }));
+  });
+
+  protected selectDay(index: number): void {
+    if (this.refuses('day')) return;
+    const day = this.board.viewClubEventDayBuckets()?.[index];
+    if (day) this.board.selectDay(day.theDayTimeStamp);
+    this.checkSelectedInviteUsers();
+  }
+
+  /** What the page shows stays while changes wait. */
+  private refuses(what: 'section' | 'earlier' | 'later' | 'day'): boolean {
+    if (!this.pendingCount()) return false;
+    void this.toasts.presentToast(`selectionManager.refused.${what}`);
+    return true;
+  }
+
+  /** Marks a person in all columns, or takes the mark away. */
+  protected inviteItemClicked(row: SelectionRow, column: SelectionColumn): void {
+    this.board.toggle({ row, column });
+    this.checkSelectedInviteUsers();
+  }
+
+  /** Shows who is marked in the pane. */
+  private checkSelectedInviteUsers(): void {
+    this.following = this.following.then(() => this.follow()).catch(console.error);
+  }
+
+  private async follow(): Promise<void> {
+    const pane = this.pane();
+    const selectedInviteUsers = this.board.markedInvitees();
+    const [only] = selectedInviteUsers;
+    const active = await pane.getActive();
+    if (selectedInviteUsers.length > 1 && active?.component === MultiSelectComponent) {
+      this.centre.selectionManagerMsg.next({ action: 'listUpdated', selectedInviteUsers });
+      return;
+    }
+    if (await pane.canGoBack()) await pane.popToRoot({ animated: false });
+    if (selectedInviteUsers.length > 1) await pane.push(MultiSelectComponent, { selectedInviteUsers });
+    else if (only) {
+      const { contact, selections, invited } = only;
+      await pane.push(await contactDetail(), {
+        contactId: contact.userAccountId,
+        adminView: true,
+        adminSource: 'selectionManager',
+        selection: { selections, invited },
+      });
+    }
+    if (!this.editSelection()) this.paneMoves.emit(only ? 'size_medium' : 'size_small');
+  }
+
+  private hear(message: RightBarMessage): void {
+    switch (message.action) {
+      case 'startEditSelection':
+        this.editSelection.set(true);
+        return this.paneMoves.emit('size_small');
+      case 'confirmInidividualChanges':
+        this.editSelection.set(false);
+        this.board.processIndividualChanges(message.contact, message.selection);
+        this.centre.selectionManagerMsg.next({ action: 'selectionEnd' });
+        return this.checkSelectedInviteUsers();
+      case 'confirmMultipleChanges':
+        this.editSelection.set(false);
+        for (const { contact, selection } of message.selections) {
+          this.board.processIndividualChanges(contact, selection);
+        }
+        this.clearSelection();
+        this.centre.selectionManagerMsg.next({ action: 'selectionEnd' });
+        return this.checkSelectedInviteUsers();
+      case 'clearSelection':
+        return this.clearSelection();
+      case 'unselect': {
+        const { userAccountId } = message.inviteUser.contact;
+        this.board.selectedInviteUsers.update((marked) =>
+          marked.filter(({ row }) => row.eventUser.userAccountId !== userAccountId),
+        );
+        return this.checkSelectedInviteUsers();
+      }
+      case 'applyFilter':
+        return this.applyFilter(message.data);
+    }
+  }
+
+  private clearSelection(): void {
+    this.board.selectedInviteUsers.set([]);
+    this.editSelection.set(false);
+  }
+
+  protected stopEditing(): void {
+    this.editSelection.set(false);
+    this.centre.selectionManagerMsg.next({ action: 'selectionEnd' });
+  }
+
+  /** Says to the page in the pane where those who are marked shall go. */
+  protected move(action: Move, { event }: SelectionColumn): void {
+    if (!event) return;
+    const marked = this.board.selectedInviteUsers();
+    const [only] = marked.length === 1 ? marked : [];
+    const inviteUser = event.eventUsersData?.data.find(
+      ({ userAccountId }) => userAccountId === only?.row.eventUser.userAccountId,
+    );
+    this.centre.selectionManagerMsg.next({ action, event, inviteUser });
+    this.paneMoves.emit('size_medium');
+  }
+
+  protected async chooseMatches(tap: Event): Promise<void> {
+    const data = await this.filters.choose(this.board.matches(), tap);
+    if (data) this.applyFilter(data);
+  }
+
+  private applyFilter(data: MatchFilterEntry[]): void {
+    this.board.applyFilter(data);
+    this.paneMoves.emit('size_small');
+  }
+
+  protected toggleOpen({ id }: SelectionColumn): void {
+    this.closed.update((before) => {
+      const closed = new Set(before);
+      if (!closed.delete(id)) closed.add(id);
+      return closed;
+    });
+  }
+
+  protected async openEvent({ event }: SelectionColumn): Promise<void> {
+    if (!event) return;
+    const { eventFixtureId } = event;
+    await this.pane().push(await eventOver(), { eventFixtureId, selectionManager: true });
+    this.paneMoves.emit('size_big');
+  }
+
+  protected async editPosition({ tap, row, currentValue }: PositionEdit, column: SelectionColumn) {
+    const { contact } = row.eventUser;
+    const { event, readOnly } = column;
+    if (readOnly || !event || !contact) {
+      return this.toasts.presentToast('selectionManager.cantEdit');
+    }
+    const newPosition = (await this.modals.open(editPosition, { currentValue }, { at: tap }))?.trim();
+    if (!newPosition) return;
+    const now = Date.now();
+    const update = {
+      ...{ userAccountId: contact.userAccountId, eventFixtureId: event.eventFixtureId, newPosition },
+      ...({ action: 'positionChange', actionCategory: 'eventUser' } as const),
+      // Before a move of the same moment.
+      timeStamp: now - 1,
+      eventTitle: `${column.contactLabel?.name ?? ''} ${event.title}`,
+    };
+    const change = { event, inviteUser: row.eventUser, updateId: now, update };
+    this.board.processIndividualChanges(contact, { positionChange: [change] });
+  }
+
+  protected async setLive({ event, id }: SelectionColumn): Promise<void> {
+    if (!event) return;
+    const team = this.teamOf(id);
+    const how = await this.teamsheets.askToSetLive(event, team);
+    if (!how) return;
+    const work = () => this.teamsheets.setTeamsheetList(how === 'notify', team, event);
+    await this.loader.withLoader(work);
+    this.clearSelection();
+    this.checkSelectedInviteUsers();
+    this.board.loadInvited();
+  }
+
+  protected async draftPopover(tap: Event, { event }: SelectionColumn): Promise<void> {
+    if (!event) return;
+    const alreadyDraft = !!event.publishOptions?.draftEvent;
+    const choice = await this.modals.open(draftEventPopover, { alreadyDraft }, { at: tap });
+    if (!choice) return;
+    const question = `selectionManager.draft.${choice.makeDraft ? 'make' : 'undo'}`;
+    if (!(await this.alerts.confirm('selectionManager.draft.confirm', question, 'events.detail.yes'))) return;
+    await this.loader.withLoader(() => this.teamsheets.makeDraft(event, choice.makeDraft));
+  }
+
+  protected async matchDayChat({ event, id }: SelectionColumn): Promise<void> {
+    if (event) await this.utils.matchDayChat(this.teamOf(id), event);
+  }
+
+  /** Shows what waits, to save it or to let it go. */
+  protected async saveReview(): Promise<void> {
+    this.actions.record('hasUsedSelectionManager');
+    const pendingUpdates = this.board.pendingUpdates();
+    const { result, left } = (await this.modals.open(saveReview, { pendingUpdates })) ?? {};
+    // What was saved before the person turned back waits no more.
+    this.board.pendingUpdates.set(result ? [] : (left ?? pendingUpdates));
+    if (!result) return;
+    this.clearSelection();
+    if (result === 'exit') {
+      this.centre.selectionManagerHasNotPending = true;
+      await this.leave();
+    } else {
+      this.checkSelectedInviteUsers();
+      this.board.loadInvited();
+    }
+  }
+
+  protected async leave(): Promise<void> {
+    const isThere = this.pages.leads(administration);
+    await this.navigation.navigateBack(isThere ? administration.appPath : '/app/events');
+  }
+
+  private teamOf(id: number | string) {
+    const column = this.board.day()?.daysEvents.find((one) => one.id === id);
+    const rows = (column && this.board.rowsOf(column)) ?? [];
+    return rows.filter(({ eventStatus }) => eventStatus === 'selected').map(({ eventUser }) => eventUser);
+  }
+
+  private scheduleMemberships(after = BEFORE_MEMBERSHIPS, isLast = false): void {
+    clearTimeout(this.timer);
+    this.timer = setTimeout(async () => {
+      if (await this.board.checkMemberships()) {
+        void this.toasts.presentToast('selectionManager.membershipsLoaded');
+      } else if (!isLast) this.scheduleMemberships(MEMBERSHIPS_AGAIN, true);
+    }, after);
+  }
+}

@@ -1,0 +1,56 @@
+import type { Page } from '@playwright/test';
+import { expect, test } from '../journey';
+
+test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
+
+const late = { timeout: 30_000 };
+const column = (page: Page, team: string) =>
+  page.locator('app-selection-column', { has: page.getByText(team, { exact: true }) });
+
+async function open(page: Page, isMobile: boolean): Promise<void> {
+  await page.goto('/app/events');
+  // The menu offers it once the app knows what the person manages.
+  await expect(async () => {
+    await page.keyboard.press('Escape');
+    await page.getByRole('button', { name: 'More', exact: true }).press('Enter', { timeout: 3000 });
+    await page.getByText('Selection manager', { exact: true }).click({ timeout: 3000 });
+  }).toPass();
+  if (isMobile) await page.getByText('Selection Manager Mobile', { exact: true }).click(late);
+  const filter = page.locator('app-match-filter');
+  for (const team of [/ Men’s 1sts$/, / Men’s 2nds$/]) {
+    await filter.getByRole('checkbox', { name: team }).setChecked(true, late);
+  }
+  await filter.getByRole('button', { name: 'Apply', exact: true }).click();
+}
+
+test('a player moves up into another team, and is told once it is saved', async ({
+  page,
+  server,
+  isMobile,
+}) => {
+  await open(page, isMobile);
+  const [from, to] = [column(page, 'Men’s 2nds'), column(page, 'Men’s 1sts')];
+  const player = from.getByRole('button', { name: 'Benedict Diallo' }).first();
+  await player.click(late);
+  await page.getByRole('button', { name: 'Change selections', exact: true }).click(late);
+  await to.getByRole('button', { name: /^Select for Men’s 1sts/ }).click();
+  await page.getByRole('button', { name: 'Confirm changes', exact: true }).click();
+  await expect(to.getByText('Not saved', { exact: true })).toBeVisible();
+  expect(server.received('selectForEvent')).toHaveLength(0);
+
+  // Nobody leaves by mistake.
+  await page.goBack();
+  await expect(page.getByText('Unsaved Changes', { exact: true })).toBeVisible();
+  await page.getByRole('button', { name: 'Ok', exact: true }).click();
+
+  // What is refused stays, to be tried again.
+  server.trouble('selectForEvent', { refuse: 'Not now' });
+  await page.getByRole('button', { name: 'Review', exact: true }).click();
+  await page.getByRole('button', { name: 'Save 1 change', exact: true }).click();
+  await expect(page.getByRole('img', { name: 'Not saved' })).toBeVisible(late);
+  await page.getByRole('button', { name: 'Save 1 change', exact: true }).click();
+  await page.getByRole('button', { name: 'Go on picking', exact: true }).click(late);
+  await expect(to.getByText('Not saved', { exact: true })).toBeHidden();
+  const id = server.world.personNamed('Benedict Diallo').userAccountId;
+  expect(server.received('selectForEvent').at(-1)?.fields).toMatchObject({ targetUserAccountId: id });
+});
