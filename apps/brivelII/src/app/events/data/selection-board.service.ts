@@ -257,7 +257,9 @@ export class SelectionBoardService {
   }
 
   private isVisible({ id, fakeFixture }: SelectionColumn): boolean {
-    return this.filter().get(id) ?? (!fakeFixture && !this.hidesAll());
+    // Where there is only one, nobody has to choose it.
+    const isOnly = this.day()?.daysEvents.length === 1;
+    return this.filter().get(id) ?? (isOnly || (!fakeFixture && !this.hidesAll()));
   }
 
   private columnsOf(events: readonly EventFixture[]): SelectionColumn[] {

@@ -121,7 +121,7 @@ export class SelectionManagerRightComponent {
 
   /** On a phone nothing is shown before it was chosen. */
   private openItself(): void {
-    if (this.openOnce || !this.matches().length) return;
+    if (this.openOnce || this.matches().length < 2) return;
     this.openOnce = true;
     this.timer = setTimeout(() => this.filter()?.nativeElement.click(), BEFORE_FILTER);
   }
