@@ -30,7 +30,7 @@ export const labelHandlers: Handlers<ContactsMethods> = {
     const section = parent?.displayAddressBook ? parent.contactLabelId : parent?.parentSectionContactLabelId;
     const moved =
       fields.parentContactLabelId === undefined ? {} : { parentSectionContactLabelId: section ?? 0 };
-    return { contactLabel: keep(session, { ...before, ...fields, ...moved, name, contactLabelId: id }) };
+    return { contactLabel: keepLabel(session, { ...before, ...fields, ...moved, name, contactLabelId: id }) };
   },
 
   reorderContactLabel: ({ contactLabelId, parentContactLabelId, orderIndex }, session) => {
@@ -41,7 +41,9 @@ export const labelHandlers: Handlers<ContactsMethods> = {
       .filter((other) => other.parentContactLabelId === parentContactLabelId && other !== label)
       .sort((a, b) => a.orderIndex - b.orderIndex);
     siblings.splice(orderIndex, 0, { ...label, parentContactLabelId });
-    return { contactLabels: siblings.map((other, index) => keep(session, { ...other, orderIndex: index })) };
+    return {
+      contactLabels: siblings.map((other, index) => keepLabel(session, { ...other, orderIndex: index })),
+    };
   },
 
   deleteContactLabel: ({ contactLabelId }, session) => {
@@ -52,7 +54,7 @@ export const labelHandlers: Handlers<ContactsMethods> = {
       (other) => isLive(other) && other.parentContactLabelId === contactLabelId,
     );
     if (childLabels.length) return { childLabels };
-    keep(session, { ...label, deletedDate: Date.now() });
+    keepLabel(session, { ...label, deletedDate: Date.now() });
     world.teams.delete(contactLabelId);
     for (const member of world.members(club)) {
       const roles = member.roles.filter(({ teamId }) => teamId !== contactLabelId);
@@ -87,7 +89,8 @@ function find({ world, club }: Session, contactLabelId: number): ContactLabel {
   return label;
 }
 
-function keep({ world, clubRecord }: Session, label: ContactLabel): ContactLabel {
+/** Stores a changed label, and has other devices hear of it. */
+export function keepLabel({ world, clubRecord }: Session, label: ContactLabel): ContactLabel {
   directoryOf(world).labels.set(label.contactLabelId, label);
   const team = world.teams.get(label.contactLabelId);
   const { name, parentContactLabelId: parentId, orderIndex } = label;

@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { cleanFileName, uploadFault } from '@common/uploads';
+import { keepLabel } from '../contacts/labels';
+import { labelsOf } from '../contacts/records';
 import { now } from '../events/events';
 import { calendarOf } from '../events/state';
 import { EventView } from '../events/view';
@@ -38,6 +40,20 @@ export const picturePaths = (world: World): Paths => {
       const imageUrl = keep(`events/${eventFixtureId}/${randomUUID()}.png`, fields['imageData']);
       view.calendar.events.set(eventFixtureId, { ...event, imageUrl, editedDate: now(view) });
       return { eventFixtureImageUrl: imageUrl };
+    },
+
+    'POST /brivel/ContactLabel/UpdateImage.do': ({ fields, userId }) => {
+      const contactLabelId = Number(fields['contactLabelId']);
+      const club = world
+        .clubsOf(userId)
+        .find((one) => labelsOf(world, one.club).some((label) => label.contactLabelId === contactLabelId));
+      insist(club, 'There is no such team or group');
+      const session = new Session(world, userId, club.club);
+      const label = labelsOf(world, club.club).find((one) => one.contactLabelId === contactLabelId);
+      insist(label && session.manages(contactLabelId), 'Only managers of this group may do this');
+      const imageUrl = keep(`teams/${contactLabelId}/${randomUUID()}.png`, fields['imageData']);
+      keepLabel(session, { ...label, imageUrl });
+      return { contactLabelImageUrl: imageUrl };
     },
 
     /** Which parts of a picture show in a social post. */

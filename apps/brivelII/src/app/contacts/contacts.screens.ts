@@ -95,3 +95,6 @@ export const invitePhoneContacts: Modal<{ contactLabel: ContactLabel | undefined
 /** Chooses among the contacts of the device. */
 export const deviceContacts: Modal<{ contacts: DeviceContact[] }, DeviceContact[]> = () =>
   import('./pages/device-contacts.page').then((m) => m.DeviceContactsComponent);
+
+/** The members of a label for a page around them. Takes `inline` and `groupId`. */
+export const groupMembers = () => import('./pages/contacts.page').then((m) => m.ContactsPage);

@@ -38,7 +38,7 @@ import {
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventRightsService } from '../data/event-rights.service';
-import { type FamilyEvent, slidesOf, upcoming } from '../data/upcoming';
+import { type FamilyEvent, NEAR, slidesOf, upcoming } from '../data/upcoming';
 import { openEvent, upcomingEventsPage } from '../events.screens';
 import { EventItemComponent } from './event-item.component';
 
@@ -77,8 +77,9 @@ export class UpcomingEventsComponent {
   readonly clubEvents = input<EventFixture[]>();
   readonly daysAhead = input<number>();
   readonly noCap = input(false, { transform: booleanAttribute });
-  /** The chat or the team's page on which the strip stands. An opened event leads back there. */
+  /** The chat on which the strip stands. An opened event leads back there. */
   readonly inChatId = input<number>();
+  /** The team on whose page it stands: then it holds only events of that team. */
   readonly contactLabelId = input<number>();
   /** The events are there. */
   readonly ready = output<boolean>();
@@ -87,6 +88,7 @@ export class UpcomingEventsComponent {
   protected readonly isLarge = this.resolution.isLarge;
   private readonly slider = viewChild<ElementRef<HTMLElement>>('slider');
   private readonly all = toSignal(this.events.viewEvents);
+  protected readonly near = NEAR;
   protected readonly expanded = signal(false);
   protected readonly active = signal(0);
 
@@ -103,7 +105,11 @@ export class UpcomingEventsComponent {
     ];
     this.rights.members();
     if (!events || !labels) return undefined;
-    const shown = this.utils.filterDraftEvents(events.filter(isLiveEvent), me);
+    const team = this.contactLabelId();
+    const live = events.filter(
+      (event) => isLiveEvent(event) && (!team || event.contactLabelIds.includes(team)),
+    );
+    const shown = this.utils.filterDraftEvents(live, me);
     const answersFor = (event: EventFixture) => this.utils.buildAvailabilityViews(event, me, club, labels);
     return upcoming(shown, this.today(), answersFor, this.daysAhead());
   });

@@ -4,6 +4,7 @@ import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
 import { panel } from '@app/shared/modal.service';
+import { isSelected } from '@common/events';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture, EventUser } from '@common/wire/events';
 import { eventTable, inviteTable } from './event-tables';
@@ -74,6 +75,37 @@ export abstract class EventMessages extends EventProducts {
     await this.closeTop();
     const suffix = this.resolution.isMobileResolution ? '' : '-md';
     await this.navigation.navigateBack(`/app/chats/open${suffix}/${conversationId}`);
+  }
+
+  /** Writes to everybody who is invited, or to those of one answer: the person chooses. */
+  async messageInvited(event: EventFixture, invited: readonly EventUser[]): Promise<void> {
+    const lists: [InviteList, readonly EventUser[]][] = [
+      ['unknown', invited.filter(({ responseType }) => !responseType)],
+      ['available', invited.filter(({ responseType }) => responseType === 'Yes')],
+      ['selected', invited.filter(isSelected)],
+    ];
+    const parts = lists.filter(([, { length }]) => length && length < invited.length);
+    const list = parts.length ? await this.chooseList([...parts, ['invited', invited]]) : 'invited';
+    const people = list === 'invited' ? invited : parts.find(([key]) => key === list)?.[1];
+    if (list && people) await this.sendEventBroadcastMessage(event, people, list);
+  }
+
+  private async chooseList(
+    lists: readonly [InviteList, readonly EventUser[]][],
+  ): Promise<InviteList | undefined> {
+    const text = (key: string, count?: number) => this.language.text(key, { count });
+    const sheet = await this.sheets.create({
+      header: text('eventMessaging.toWhom'),
+      buttons: [
+        ...lists.map(([list, people]) => ({
+          text: text(`eventMessaging.messageAll.${list}`, this.membersOf(people).length),
+          data: list,
+        })),
+        { text: text('manageClub.accounts.manage.goCardlessAccounts.cancel'), role: 'cancel' },
+      ],
+    });
+    await sheet.present();
+    return (await sheet.onDidDismiss<InviteList>()).data;
   }
 
   /** Writes to some of an event's people: a message, or with `asNotification` only a notification. */

@@ -69,7 +69,7 @@ export abstract class EventPickers {
   protected readonly navigation = inject(NavController);
   private readonly overlays = inject(ModalController);
   private readonly popovers = inject(PopoverController);
-  private readonly sheets = inject(ActionSheetController);
+  protected readonly sheets = inject(ActionSheetController);
 
   /** One day, or with `multiple` many. */
   selectDates(dates: number | number[], multiple = false): Promise<ChosenDates | undefined> {

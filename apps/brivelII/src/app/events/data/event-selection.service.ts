@@ -15,6 +15,8 @@ const SERIES = 5000;
 /** What people are picked for elsewhere on that day is asked for again after this time. */
 const OTHERS_HOLD = 60_000;
 const PATIENCE = 3000;
+/** Who taps twice means one person. */
+const SETTLED = 600;
 
 /** Picks the team of an event, or marks who came. Each page provides its own, beside its `EventViewService`. */
 @Injectable()
@@ -32,6 +34,7 @@ export class EventSelectionService {
   readonly selectMode = signal(false);
   readonly checked = signal<ReadonlySet<number>>(new Set());
   readonly selectingCount = computed(() => this.checked().size);
+  private lastPick = 0;
   private series?: ReturnType<typeof setTimeout>;
 
   readonly drafts = computed(() => this.view.selectedTeam().filter(({ eventUser }) => isDraft(eventUser)));
@@ -44,10 +47,25 @@ export class EventSelectionService {
 
   /** Puts somebody into the team, who hears of it while the event is ahead. */
   async select({ eventUser }: InviteeRow): Promise<void> {
-    const { eventFixtureId, userAccountId, position } = eventUser;
-    await this.work(userAccountId, () =>
-      this.events.selectForEvent(eventFixtureId, userAccountId, this.notifies(), position),
-    );
+    // The next row has just slid under the thumb.
+    if (Date.now() - this.lastPick < SETTLED) return;
+    const { eventFixtureId, userAccountId, position, contact } = eventUser;
+    const notifies = this.notifies();
+    let isPicked = false;
+    await this.work(userAccountId, async () => {
+      const picked = await this.events.selectForEvent(eventFixtureId, userAccountId, notifies, position);
+      this.lastPick = Date.now();
+      isPicked = !!picked;
+      return picked;
+    });
+    if (!isPicked || !contact) return;
+    const isMatch = this.view.event()?.eventType === 'Fixture';
+    const said = isMatch ? 'events.detail.isInTeam' : 'events.detail.isThere';
+    await this.toasts.presentToast(this.language.text(said, { name: contact.firstName }), undefined, {
+      text: 'events.detail.undo',
+      go: () =>
+        this.work(userAccountId, () => this.events.dropFromEvent(eventFixtureId, userAccountId, notifies)),
+    });
   }
 
   /** Adds somebody to the draft, or takes them out of it. Nobody hears of that. */

@@ -158,7 +158,7 @@ export class OpenEventActionsService {
   }
 
   async message(event: EventFixture): Promise<void> {
-    await this.utils.sendEventBroadcastMessage(event, this.view.summary()?.invited ?? [], 'invited');
+    await this.utils.messageInvited(event, this.view.summary()?.invited ?? []);
   }
 
   /** Writes down how a match ended. */

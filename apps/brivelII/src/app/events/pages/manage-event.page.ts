@@ -459,16 +459,14 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     if (data) await does[data]?.();
   }
 
-  /** Writes to the team, or while there is none to everybody who is invited. */
+  /** Writes to the team, or beside the answers to who is invited. */
   private async message(event: EventFixture): Promise<void> {
     const picked = this.view.selectedTeam().map(({ eventUser }) => eventUser);
-    const invited = this.view.summary()?.invited ?? [];
-    const isTeam = this.section() === 'teamsheet' && picked.length > 0;
-    await this.utils.sendEventBroadcastMessage(
-      event,
-      isTeam ? picked : invited,
-      isTeam ? 'selected' : 'invited',
-    );
+    if (this.section() === 'teamsheet' && picked.length) {
+      await this.utils.sendEventBroadcastMessage(event, picked, 'selected');
+    } else {
+      await this.utils.messageInvited(event, this.view.summary()?.invited ?? []);
+    }
   }
 
   private async reviewFees({ eventFixtureId, contactLabelIds }: EventFixture): Promise<void> {

@@ -107,6 +107,18 @@ export class CropDeliveryService {
     return result?.data && eventImageOf(result.data);
   }
 
+  /** Gives a team or group its picture. Answers with its address. */
+  async sendTeamImage(contactLabelId: number, imageData: string): Promise<string | undefined> {
+    const image = encodeURIComponent(imageData.replace(/^data:[^,]*,/, ''));
+    const result = await this.upload('brivel/ContactLabel/UpdateImage.do', {
+      contactLabelId,
+      imageData: image,
+    });
+    return (
+      result?.data && (JSON.parse(result.data) as { contactLabelImageUrl?: string }).contactLabelImageUrl
+    );
+  }
+
   /** The picture itself, and a small one for lists. */
   private async makeWebsiteImage(
     canvas: HTMLCanvasElement,

@@ -1,0 +1,128 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { CompetitionsService } from '@app/events/data/competitions.service';
+import { competitionForm } from '@app/events/events.screens';
+import { LanguageService } from '@app/platform/data/language.service';
+import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { ModalService, panel } from '@app/shared/modal.service';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { Competition } from '@common/wire/events';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** The leagues and cups in which a team plays. */
+@Component({
+  selector: 'app-team-competitions',
+  imports: [IonButton, IonSkeletonText, SafePipe, TranslatePipe],
+  template: `
+    <div class="head">
+      <h2>{{ 'teamPage.competitions' | translate }}</h2>
+      @if (isManager()) {
+        <button type="button" (click)="addEditCompetitions()">
+          {{ (competitions()?.length ? 'teamPage.edit' : 'teamPage.add') | translate }}
+        </button>
+      }
+    </div>
+    <div class="card list" [attr.aria-busy]="!competitions()">
+      @for (competition of competitions(); track competition.competitionId) {
+        <div class="row">
+          <div>
+            <h3>{{ competition.title }}</h3>
+            @if (competition.description; as text) {
+              <div class="soft" [innerHTML]="text | safe: 'html'"></div>
+            }
+          </div>
+          @if (competition.website; as address) {
+            <ion-button size="small" fill="outline" (click)="openLink(address)">
+              {{ 'teamPage.website' | translate }}
+            </ion-button>
+          }
+          @if (leagueOf(competition); as league) {
+            <ion-button size="small" fill="outline" (click)="openTable(league, competition)">
+              {{ 'teamPage.table' | translate }}
+            </ion-button>
+          }
+        </div>
+      } @empty {
+        @if (competitions()) {
+          <p class="row soft">{{ 'teamPage.noCompetitions' | translate }}</p>
+        } @else {
+          <div class="row"><ion-skeleton-text /></div>
+        }
+      }
+    </div>
+  `,
+  styles: `
+    .card {
+      margin-block-start: var(--space-3);
+    }
+    .row {
+      display: flex;
+      flex-wrap: wrap;
+      align-items: center;
+      gap: var(--space-2);
+      padding: var(--space-3) var(--space-4);
+    }
+    .row > div {
+      flex: 1;
+      min-inline-size: 50%;
+    }
+    h3 {
+      font: var(--text-name);
+    }
+  `,
+})
+export class TeamCompetitionsComponent {
+  private readonly leagues = inject(CompetitionsService);
+  private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
+  private readonly outside = inject(SafariViewControllerService);
+  private readonly sheets = inject(ActionSheetController);
+
+  readonly contactLabel = input.required<ContactLabel>();
+  readonly isManager = input.required<boolean>();
+
+  private readonly known = toSignal(this.leagues.watchCompetitions);
+  protected readonly competitions = computed(() =>
+    this.known()?.filter(({ competitionLabels }) =>
+      competitionLabels?.some(({ contactLabelId }) => contactLabelId === this.contactLabel().contactLabelId),
+    ),
+  );
+
+  protected leagueOf({ competitionData }: Competition): string {
+    return competitionData?.compType === 'League' ? (competitionData.flId ?? '') : '';
+  }
+
+  protected async openTable(league: string, competition: Competition): Promise<void> {
+    await this.leagues.openTable(league, competition);
+  }
+
+  protected async openLink(address: string): Promise<void> {
+    await this.outside.openUrl(/^https?:/i.test(address) ? address : `https://${address}`);
+  }
+
+  protected async addEditCompetitions(): Promise<void> {
+    const known = this.competitions() ?? [];
+    const contactLabel = this.contactLabel();
+    const text = (key: string) => this.language.text(key);
+    let choice: number | 'new' | undefined = 'new';
+    if (known.length) {
+      const sheet = await this.sheets.create({
+        header: text('teamPage.editAddCompetition'),
+        buttons: [
+          ...known.map(({ title, competitionId }) => ({ text: title, data: competitionId })),
+          { text: text('events.newEvent.addCompetition'), data: 'new' },
+          { text: text('Cancel'), role: 'cancel' },
+        ],
+      });
+      await sheet.present();
+      choice = (await sheet.onDidDismiss<number | 'new'>()).data;
+    }
+    if (!choice) return;
+    const competitionId = choice === 'new' ? undefined : choice;
+    await this.modals.open(competitionForm, { contactLabel, competitionId }, panel);
+  }
+}

@@ -1,0 +1,133 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { ChatService } from '@app/chats/data/chat.service';
+import { contactDetail } from '@app/contacts/contacts.screens';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ClipboardService } from '@app/platform/data/clipboard.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ModalService, panel } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { Environment } from '@common/environment';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chatbubblesOutline, copyOutline } from 'ionicons/icons';
+import { keyContacts } from '../data/team-people';
+
+/** Whom to turn to about a team, its e-mail address and its chat. */
+@Component({
+  selector: 'app-team-messaging',
+  imports: [IonIcon, IonItem, IonLabel, IonList, TranslatePipe, UserImageComponent],
+  template: `
+    @if (people().length) {
+      <h2 class="head">{{ 'teamPage.keyContacts' | translate }}</h2>
+      <ion-list>
+        @for (person of people(); track person.contact.userAccountId) {
+          <ion-item button [detail]="isManager()" (click)="open(person.contact)">
+            <app-user-image slot="start" [contact]="person.contact" aria-hidden="true" />
+            <ion-label>
+              <h3>{{ person.contact.firstName }} {{ person.contact.lastName }}</h3>
+              <p>{{ person.teams }}</p>
+            </ion-label>
+            @if (!isManager()) {
+              <ion-icon slot="end" name="chatbubbles-outline" aria-hidden="true" />
+            }
+          </ion-item>
+        }
+      </ion-list>
+    }
+    @if (!isOpen()) {
+      <p class="soft">{{ (isManager() ? 'teamPage.closedMail' : 'teamPage.closed') | translate }}</p>
+    }
+    @if (address() && (!isGuardian() || contactLabel().displayTeam) && (isOpen() || isManager())) {
+      <h2 class="head">{{ 'teamPage.teamEmail' | translate }}</h2>
+      <ion-list>
+        <ion-item button [detail]="false" (click)="emailTeam()">
+          <ion-label class="address">{{ address() }}</ion-label>
+          <ion-icon
+            slot="end"
+            name="copy-outline"
+            [attr.aria-label]="'teamPage.copy' | translate"
+            role="img"
+          />
+        </ion-item>
+      </ion-list>
+    }
+    @if (canMessage()) {
+      <h2 class="head">{{ 'teamPage.teamChat' | translate }}</h2>
+      <ion-list>
+        <ion-item button [disabled]="teamChat.running()" (click)="teamChat.run()">
+          <ion-icon slot="start" name="chatbubbles-outline" aria-hidden="true" />
+          <ion-label>{{ 'teamPage.startTeamChat' | translate }}</ion-label>
+        </ion-item>
+      </ion-list>
+    }
+  `,
+  styles: `
+    :host {
+      display: grid;
+      gap: var(--space-3);
+    }
+    .address {
+      overflow-wrap: anywhere;
+      white-space: normal;
+    }
+  `,
+})
+export class TeamMessagingComponent {
+  private readonly alerts = inject(AlertsService);
+  private readonly chats = inject(ChatService);
+  private readonly clipboard = inject(ClipboardService);
+  private readonly modals = inject(ModalService);
+  private readonly toasts = inject(ToastService);
+
+  readonly contactLabel = input.required<ContactLabel>();
+  readonly labels = input.required<ContactLabel[]>();
+  readonly contacts = input.required<Contact[]>();
+  readonly isManager = input.required<boolean>();
+  readonly isGuardian = input.required<boolean>();
+  readonly canMessage = input.required<boolean>();
+  /** The code of the club. */
+  readonly club = input.required<string>();
+
+  protected readonly people = computed(() =>
+    keyContacts(this.contacts(), this.contactLabel(), this.labels()),
+  );
+  protected readonly isOpen = computed(() => this.contactLabel().displayCommunications !== false);
+  protected readonly address = computed(() => {
+    const { emailUserName } = this.contactLabel();
+    return emailUserName && `${emailUserName}.${this.club()}@${Environment.teamMailDomain}`;
+  });
+
+  protected readonly teamChat = new Task(() => this.chats.findAndOpenStandardChat(this.contactLabel(), true));
+
+  constructor() {
+    addIcons({ chatbubblesOutline, copyOutline });
+  }
+
+  /** A manager looks at the member, others write to them. */
+  protected async open({ userAccountId }: Contact): Promise<void> {
+    if (this.isManager()) await this.modals.open(contactDetail, { contactId: userAccountId }, panel);
+    else await this.chats.findAndOpenStandardChat(userAccountId, true);
+  }
+
+  protected async emailTeam(): Promise<void> {
+    try {
+      await this.clipboard.write({ string: this.address() ?? '' });
+    } catch (error) {
+      console.warn('The address could not be copied', error);
+      return this.toasts.presentToast('teamPage.notCopied');
+    }
+    void this.toasts.presentToast('teamPage.copied');
+    const alert = await this.alerts.create({
+      header: 'teamPage.emailTitle',
+      message: 'teamPage.emailText',
+      buttons: ['Ok'],
+    });
+    await alert.present();
+  }
+}

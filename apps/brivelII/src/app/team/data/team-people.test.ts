@@ -1,0 +1,47 @@
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { CurrentUser } from '@common/wire/session';
+import type { SitePage } from '@common/wire/website';
+import { expect, it } from 'vitest';
+import { keyContacts } from './team-people';
+import { isNews, teamReports } from './team-reports';
+
+const label = (contactLabelId: number, name: string, parentContactLabelId = 0, deletedDate = -1) =>
+  ({ contactLabelId, name, parentContactLabelId, deletedDate, archiveSeasonId: 0 }) as ContactLabel;
+const juniors = label(1, 'Juniors');
+const otters = label(2, 'Otters', 1);
+
+const member = (userAccountId: number, ...places: [label: number, role: string, left?: number][]) =>
+  ({
+    userAccountId,
+    addressLabels: places.map(([contactLabelId, name, deletedTimestamp = -1]) => ({
+      ...{ contactLabelId, deletedTimestamp },
+      clubRole: { name, isManager: name === 'Manager' },
+    })),
+  }) as Contact;
+
+it('names who manages a team and its section, each person once', () => {
+  const people = [
+    member(1, [1, 'Manager']),
+    member(2, [1, 'Manager'], [2, 'Manager']),
+    member(3, [2, 'Player']),
+    member(4, [2, 'Manager', 5]),
+  ];
+  const names = keyContacts(people, otters, [juniors, otters]).map(({ teams }) => teams);
+  expect(names).toEqual(['Manager, Otters', 'Manager, Juniors']);
+  expect(keyContacts(people, otters, [label(1, 'Juniors', 0, 7), otters])).toHaveLength(1);
+});
+
+it('keeps what is only for the team from others, and from who has left it', () => {
+  const page = (title: string, data: object) => ({ title, data }) as SitePage;
+  const pages = [
+    page('Old', { createdTimestamp: 1, visible: 'public' }),
+    page('Inside', { createdTimestamp: 2 }),
+    page('Draft', { isDraft: true }),
+    page('', {}),
+  ];
+  const titles = (user: object) => teamReports(pages, otters, user as CurrentUser).map(({ title }) => title);
+  expect(titles(member(1, [2, 'Player']))).toEqual(['Inside', 'Old']);
+  expect(titles(member(1, [2, 'Player', 5]))).toEqual(['Old']);
+  expect(titles({ voucherAdministrator: true })).toHaveLength(2);
+  expect(isNews([page('New', { createdTimestamp: 1 })], 604_800_002)).toBe(false);
+});

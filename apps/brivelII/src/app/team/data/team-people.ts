@@ -1,0 +1,50 @@
+import { isCurrent, isLive } from '@common/members';
+import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
+
+/** Somebody to turn to, and why. */
+export interface KeyContact {
+  contact: Contact;
+  /** "Manager, Under 12 Otters" */
+  teams: string;
+}
+
+const GUARDIAN = 'Guardian';
+
+/** The live places that a member has on a team or group. */
+export function placesOn(
+  { addressLabels }: { addressLabels?: AddressLabel[] },
+  { contactLabelId }: Pick<ContactLabel, 'contactLabelId'>,
+): AddressLabel[] {
+  return addressLabels?.filter((place) => isLive(place) && place.contactLabelId === contactLabelId) ?? [];
+}
+
+/** Whether somebody is there themselves, and not only for a child. */
+export function isMember(contact: Contact, label: ContactLabel): boolean {
+  return (
+    isLive(label) &&
+    isCurrent(label) &&
+    placesOn(contact, label).some(({ clubRole }) => clubRole.name !== GUARDIAN)
+  );
+}
+
+export function isOnlyGuardian(member: { addressLabels?: AddressLabel[] }, label: ContactLabel): boolean {
+  const places = placesOn(member, label);
+  return places.length > 0 && places.every(({ clubRole }) => clubRole.name === GUARDIAN);
+}
+
+/** Who manages a team, then who manages what it belongs to. Nobody stands there twice. */
+export function keyContacts(
+  contacts: readonly Contact[],
+  label: ContactLabel,
+  labels: readonly ContactLabel[],
+): KeyContact[] {
+  const parent = labels.find((other) => other.contactLabelId === label.parentContactLabelId && isLive(other));
+  const managersOf = (place: ContactLabel) =>
+    contacts.flatMap((contact) => {
+      const role = placesOn(contact, place).find(({ clubRole }) => clubRole.isManager)?.clubRole;
+      return role ? { contact, teams: `${role.name}, ${place.name}` } : [];
+    });
+  const all = [label, ...(parent ? [parent] : [])].flatMap(managersOf);
+  const seen = new Set<number>();
+  return all.filter(({ contact }) => seen.size !== seen.add(contact.userAccountId).size);
+}

@@ -1,0 +1,53 @@
+import { inject, Injectable } from '@angular/core';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { CropDeliveryService } from '@app/shared/data/images/crop-delivery.service';
+import { CropperService } from '@app/shared/data/images/cropper.service';
+import type { ContactLabel } from '@common/wire/contacts';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
+
+export const hasPhoto = ({ imageUrl }: Pick<ContactLabel, 'imageUrl'>) =>
+  typeof imageUrl === 'string' && imageUrl !== '' && imageUrl !== '-1';
+
+/** The picture of a team or group, as its managers change it. */
+@Injectable({ providedIn: 'root' })
+export class TeamPhotoService {
+  private readonly cropper = inject(CropperService);
+  private readonly delivery = inject(CropDeliveryService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
+  private readonly sheets = inject(ActionSheetController);
+
+  /** Answers true when the team has a new one. */
+  async editPhoto(label: ContactLabel, fileInput: HTMLInputElement): Promise<boolean> {
+    if (!hasPhoto(label)) return this.getNewImage(label, fileInput);
+    const text = (key: string) => this.language.text(key);
+    const sheet = await this.sheets.create({
+      header: text('events.editEvent.editImage'),
+      buttons: [
+        { text: text('events.editEvent.changeImage'), data: 'change' },
+        { text: text('events.editEvent.removeImage'), role: 'destructive', data: 'remove' },
+        { text: text('Cancel'), role: 'cancel' },
+      ],
+    });
+    await sheet.present();
+    const { data } = await sheet.onDidDismiss<'change' | 'remove'>();
+    if (data === 'change') return this.getNewImage(label, fileInput);
+    const { contactLabelId } = label;
+    // What the server refuses stays as it was.
+    if (data)
+      await this.loader.withLoader(() => this.labels.updateContactLabel({ contactLabelId, imageUrl: '' }));
+    return false;
+  }
+
+  private async getNewImage(label: ContactLabel, fileInput: HTMLInputElement): Promise<boolean> {
+    const crop = await this.cropper.getImage(fileInput, -1, 'teamPage.newPhoto', 500, 300, 'teamPic');
+    if (typeof crop !== 'object' || !crop.imageData) return false;
+    const imageUrl = await this.delivery.sendTeamImage(label.contactLabelId, crop.imageData);
+    if (!imageUrl) return false;
+    await this.labels.mergeContactLabels([{ ...label, imageUrl }]);
+    return true;
+  }
+}

@@ -1,0 +1,24 @@
+import { isLivePage } from '@app/website/data/sites-pages.service';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { CurrentUser } from '@common/wire/session';
+import type { SitePage } from '@common/wire/website';
+import { placesOn } from './team-people';
+
+const WEEK = 604_800_000;
+
+/** What somebody may read of a team's news, the newest first. */
+export function teamReports(pages: readonly SitePage[], label: ContactLabel, user: CurrentUser): SitePage[] {
+  const isInside =
+    placesOn(user, label).length > 0 || !!user.voucherAdministrator || !!user.address?.isWebmaster;
+  return pages
+    .filter((page) => isLivePage(page) && !page.data.isDraft && !!page.title)
+    .filter(({ data: { visible } }) => isInside || (!!visible && visible !== 'teamOnly'))
+    .sort((one, other) => timeOf(other) - timeOf(one));
+}
+
+/** Whether the newest one is worth to be seen first. */
+export function isNews([newest]: readonly SitePage[], now = Date.now()): boolean {
+  return !!newest && timeOf(newest) > now - WEEK;
+}
+
+const timeOf = ({ data }: SitePage) => data.createdTimestamp ?? 0;

@@ -1,0 +1,264 @@
+import { NgComponentOutlet } from '@angular/common';
+import {
+  booleanAttribute,
+  Component,
+  computed,
+  effect,
+  inject,
+  input,
+  resource,
+  signal,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { reportsOn } from '@app/club/data/news';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { ContactLabelUtilsService } from '@app/contacts/data/contact-label-utils.service';
+import { GroupMembersService } from '@app/contacts/data/group-members.service';
+import { groupMembers, memberPicker } from '@app/contacts/contacts.screens';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
+import { upcomingEvents } from '@app/events/events.screens';
+import { mediaAddress } from '@app/platform/data/addresses';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
+import { ClubService } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
+import { SitesPagesService } from '@app/website/data/sites-pages.service';
+import { escapeMarkup } from '@app/platform/data/markup';
+import { isCurrent, isLive } from '@common/members';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { ClubRecord } from '@common/wire/session';
+import type { RefresherCustomEvent } from '@ionic/angular';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonRefresher } from '@ionic/angular/ion-refresher';
+import { IonRefresherContent } from '@ionic/angular/ion-refresher-content';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { cameraOutline, closeOutline, notificationsOutline, people, personAddOutline } from 'ionicons/icons';
+import { from } from 'rxjs';
+import { TeamCompetitionsComponent } from '../components/team-competitions.component';
+import { TeamMessagingComponent } from '../components/team-messaging.component';
+import { TeamReportsComponent } from '../components/team-reports.component';
+import { isMember, isOnlyGuardian, placesOn } from '../data/team-people';
+import { hasPhoto, TeamPhotoService } from '../data/team-photo.service';
+import { isNews, teamReports } from '../data/team-reports';
+import { teamMembers } from '../team.screens';
+
+type Section = 'compStats' | 'reports' | 'messaging' | 'members';
+
+const PULLED = 3000;
+
+/** A team, group or section: its events and figures, its news, whom to turn to, and who is there. */
+@Component({
+  selector: 'app-team',
+  imports: [
+    ContactLabelIconComponent,
+    IonButton,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonRefresher,
+    IonRefresherContent,
+    IonSegment,
+    IonSegmentButton,
+    IonSkeletonText,
+    NgComponentOutlet,
+    StandardHeaderComponent,
+    TeamCompetitionsComponent,
+    TeamMessagingComponent,
+    TeamReportsComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './team.page.html',
+  styleUrl: './team.page.css',
+})
+export class TeamPage extends ModalScreen<void> {
+  private readonly labels = inject(ContactLabelService);
+  private readonly labelUtils = inject(ContactLabelUtilsService);
+  private readonly groups = inject(GroupMembersService);
+  private readonly photos = inject(TeamPhotoService);
+  private readonly events = inject(EventFixtureService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
+  private readonly pages = inject(SitesPagesService);
+  private readonly dates = inject(DateTimeService);
+  private readonly alerts = inject(AlertsService);
+  private readonly modals = inject(ModalService);
+  private readonly outside = inject(SafariViewControllerService);
+
+  /** Of the address. */
+  readonly contactLabelId = input<string | number>();
+  /** On the club's stack. */
+  readonly contactLabel = input<ContactLabel>();
+  readonly currentClub = input<ClubRecord>();
+  readonly inModal = input(false, { transform: booleanAttribute });
+
+  protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
+  private readonly presentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  protected readonly club = computed(() => this.currentClub() ?? this.presentClub());
+  protected readonly allLabels = toSignal(this.labels.currentContactLabels);
+  protected readonly contacts = toSignal(inject(AddressBookService).watchViewAddressBook());
+
+  /** The tab of a club with one team names none. */
+  protected readonly noBack = computed(() => !this.contactLabelId() && !this.contactLabel());
+  /** Its newest version; undefined while it loads, and for one that is gone. */
+  protected readonly label = computed(() => {
+    const given = this.contactLabel();
+    const id = Number(this.contactLabelId() ?? given?.contactLabelId ?? 0);
+    const live = this.allLabels()?.filter((label) => isLive(label) && isCurrent(label)) ?? [];
+    if (!this.noBack()) return live.find(({ contactLabelId }) => contactLabelId === id) ?? given;
+    return (
+      live.find(({ displayTeam }) => displayTeam) ??
+      live.find(({ displayManagement }) => displayManagement) ??
+      live[0]
+    );
+  });
+  protected readonly title = computed(() => escapeMarkup(this.label()?.name ?? ''));
+  /** "Juniors" */
+  protected readonly sectionName = computed(() => {
+    const above = this.label()?.parentContactLabelId;
+    return (
+      this.allLabels()?.find(({ contactLabelId }) => contactLabelId === above)?.name ?? this.club().title
+    );
+  });
+  protected readonly photo = computed(() => {
+    const label = this.label();
+    return label && hasPhoto(label) ? mediaAddress(String(label.imageUrl)) : '';
+  });
+
+  protected readonly isManager = computed(() => {
+    const [label, user] = [this.label(), this.currentUser()];
+    return !!label && this.labels.isContactLabelManager(user.addressLabels, [label.contactLabelId], user);
+  });
+  protected readonly isInside = computed(() => {
+    const label = this.label();
+    return !!label && placesOn(this.currentUser(), label).length > 0;
+  });
+  protected readonly isGuardian = computed(() => {
+    const label = this.label();
+    return !!label && isOnlyGuardian(this.currentUser(), label);
+  });
+  /** In a closed group members find only its managers. */
+  protected readonly isOpen = computed(() => this.label()?.displayCommunications !== false);
+  protected readonly members = computed(() => {
+    const label = this.label();
+    return label && this.contacts()?.filter((contact) => isMember(contact, label));
+  });
+
+  private readonly found = resource({
+    params: () => {
+      const label = this.label();
+      return label && reportsOn(this.club()) ? { id: label.contactLabelId } : undefined;
+    },
+    loader: async ({ params: { id } }) =>
+      (await this.pages.findSitesPages({ contactLabelIds: [id], template: 'News article' })) || [],
+  });
+  protected readonly reports = computed(() => {
+    const label = this.label();
+    return label && this.found.hasValue() ? teamReports(this.found.value(), label, this.currentUser()) : [];
+  });
+
+  protected readonly sections = computed((): Section[] => [
+    'compStats',
+    ...(this.reports().length ? (['reports'] as const) : []),
+    'messaging',
+    ...((this.isOpen() && this.isInside()) || this.isManager() ? (['members'] as const) : []),
+  ]);
+  private readonly chosen = signal<Section | undefined>(undefined);
+  /** News of this week come first. */
+  protected readonly currentSection = computed(
+    () => this.chosen() ?? (isNews(this.reports()) ? 'reports' : 'compStats'),
+  );
+
+  protected readonly memberList = toSignal(from(groupMembers()));
+  protected readonly strip = toSignal(from(upcomingEvents()));
+  private readonly nextWeeks = resource({
+    params: () => {
+      const label = this.label();
+      const isStranger = !!label?.displayTeam && !this.isInside();
+      return isStranger ? { id: label.contactLabelId } : undefined;
+    },
+    loader: ({ params: { id } }) => this.loadNextWeeks(id),
+  });
+  protected readonly stripInputs = computed(() => {
+    const contactLabelId = this.label()?.contactLabelId;
+    if (this.isInside()) return { contactLabelId, daysAhead: 28, noCap: true };
+    if (!this.label()?.displayTeam || !this.nextWeeks.hasValue()) return undefined;
+    return { contactLabelId, clubEvents: this.nextWeeks.value() };
+  });
+
+  constructor() {
+    super();
+    addIcons({ cameraOutline, closeOutline, notificationsOutline, people, personAddOutline });
+    let shown = 0;
+    effect(() => {
+      const id = this.label()?.contactLabelId ?? 0;
+      if (shown && id !== shown) this.chosen.set(undefined);
+      shown = id;
+    });
+  }
+
+  protected choose(section: unknown): void {
+    this.chosen.set(section as Section);
+  }
+
+  protected async editPhoto(label: ContactLabel, fileInput: HTMLInputElement): Promise<void> {
+    await this.photos.editPhoto(label, fileInput);
+  }
+
+  protected async showMembers(label: ContactLabel): Promise<void> {
+    const inputs = { contactLabel: label, isManager: this.isManager(), allContacts: this.contacts() ?? [] };
+    if (await this.modals.open(teamMembers, inputs, { ...panel, stack: true })) await this.addMembersToTeam();
+  }
+
+  protected async addMembersToTeam(): Promise<void> {
+    const label = this.label();
+    if (!label) return;
+    const picked = await this.modals.open(
+      memberPicker,
+      {
+        action: 'addToTeam',
+        allowMultiple: true,
+        parentSectionContactLabelIds: [label.parentSectionContactLabelId],
+        excludedContacts: (this.members() ?? []).map(({ userAccountId }) => userAccountId),
+      },
+      panel,
+    );
+    if (typeof picked === 'object') await this.groups.add(picked.contacts, label.contactLabelId);
+  }
+
+  /** The device's calendar follows the team from then on. */
+  protected async follow({ contactLabelId }: ContactLabel): Promise<void> {
+    if (!(await this.alerts.confirm('teamPage.follow.title', 'teamPage.follow.text', 'teamPage.follow.sync')))
+      return;
+    const calendar = await this.labelUtils.getTeamCalendar({ contactLabelId });
+    if (calendar) await this.outside.openUrl(calendar.url);
+  }
+
+  protected async doRefresh({ target }: RefresherCustomEvent): Promise<void> {
+    this.labels.getLatestContactLabels();
+    this.found.reload();
+    this.nextWeeks.reload();
+    await new Promise((later) => setTimeout(later, PULLED));
+    await target.complete();
+  }
+
+  /** From the Saturday of the week before to the end of the third week from now. */
+  private async loadNextWeeks(contactLabelId: number) {
+    const now = this.dates.getLocal();
+    const start = now.startOf('week').minus({ days: 9 }).toMillis();
+    const end = now.plus({ weeks: 3 }).endOf('week').toMillis();
+    const events = await this.events.getClubEvents(start, end, ['Fixture'], [contactLabelId]);
+    return this.eventUtils.eventSort(events.map((event) => this.eventUtils.fixTimes(event, true)));
+  }
+}

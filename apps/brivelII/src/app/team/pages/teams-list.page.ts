@@ -1,0 +1,100 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ClubTeamsService } from '@app/club/data/club-teams.service';
+import { TeamPagesService } from '@app/club/data/team-pages.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import type { ClubRecord } from '@common/wire/session';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { TranslatePipe } from '@ngx-translate/core';
+import { sectionsOf } from '../data/team-sections';
+
+/** The person's teams and groups, those of their children, then all of the club's. */
+@Component({
+  selector: 'app-teams-list',
+  imports: [
+    ContactLabelIconComponent,
+    DependantInEventComponent,
+    IonContent,
+    IonHeader,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSkeletonText,
+    StandardHeaderComponent,
+    TranslatePipe,
+  ],
+  template: `
+    <ion-header>
+      <app-standard-header defaultHref="/app/club" [title]="'Teams' | translate" [backButton]="true" />
+    </ion-header>
+    <ion-content>
+      @for (section of sections(); track $index) {
+        <section>
+          @if (section.theContact; as contact) {
+            <app-dependant-in-event [contact]="contact" />
+          } @else if (section.label) {
+            <h2 class="head">{{ section.label | translate }}</h2>
+          }
+          <ion-list>
+            @for (team of section.teams; track team.contactLabelId) {
+              <ion-item button [detail]="true" (click)="pages.open(team)">
+                <app-contact-label-icon slot="start" [contactLabel]="team" />
+                <ion-label>{{ team.name }}</ion-label>
+              </ion-item>
+            }
+          </ion-list>
+        </section>
+      } @empty {
+        @if (entries()) {
+          <div class="card empty">
+            <h2>{{ 'teamsPage.none' | translate }}</h2>
+          </div>
+        } @else {
+          <ion-list aria-busy="true">
+            @for (row of [1, 2, 3]; track row) {
+              <ion-item
+                ><ion-label><ion-skeleton-text /></ion-label
+              ></ion-item>
+            }
+          </ion-list>
+        }
+      }
+      @if (isAdmin() && pages.canOpenAll) {
+        <section>
+          <h2 class="head">{{ 'teamsPage.clubAdminsOnly' | translate }}</h2>
+          <ion-list>
+            <ion-item button [detail]="true" (click)="pages.allTeams()">
+              <ion-label>{{ 'teamsPage.allTeamsGroups' | translate }}</ion-label>
+            </ion-item>
+          </ion-list>
+        </section>
+      }
+    </ion-content>
+  `,
+  styles: `
+    ion-list {
+      margin-block-start: var(--space-3);
+    }
+  `,
+})
+export class TeamsListComponent {
+  private readonly administrators = inject(IsVoucherAdminService);
+  protected readonly pages = inject(TeamPagesService);
+
+  /** On the club's stack. */
+  readonly currentClub = input<ClubRecord>();
+
+  private readonly currentUser = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
+  protected readonly entries = toSignal(inject(ClubTeamsService).teams);
+  protected readonly sections = computed(() => sectionsOf(this.entries() ?? []));
+  protected readonly isAdmin = computed(() => this.administrators.isVoucherAdmin(this.currentUser()));
+}
