@@ -14,10 +14,22 @@ export const teamMembers: Modal<
   'addMembers'
 > = () => import('./pages/team-member-list.page').then((m) => m.TeamMemberListComponent);
 
+/** Which season is shown, and what can be done with its figures. */
+export const teamStatsOptions: Modal<
+  { seasonTitle: string; startDate: number; endDate: number; seasonCount: number; canDownload: boolean },
+  'changeSeason' | 'download'
+> = () => import('./pages/team-stats-options.page').then((m) => m.TeamStatsOptionsComponent);
+
+/** The season of a team, with the figures of its members. */
+export const teamStats: Modal<{ contactLabel: ContactLabel; currentClub: ClubRecord }, void> = () =>
+  import('./pages/team-stats.page').then((m) => m.TeamStatsPage);
+
 // Pages that also stand on the club's stack, beside the dashboard.
 
-export const teamPage: StackPage<{ contactLabel: ContactLabel; currentClub: ClubRecord }> = () =>
+export const teamPage: StackPage<{ contactLabel?: ContactLabel; currentClub?: ClubRecord }> = () =>
   import('./pages/team.page').then((m) => m.TeamPage);
-export const teamsList: StackPage<{ currentClub: ClubRecord }> = () =>
+export const teamsList: StackPage<{ currentClub?: ClubRecord }> = () =>
   import('./pages/teams-list.page').then((m) => m.TeamsListComponent);
+export const attendanceReport: StackPage<{ contactLabel?: ContactLabel }> = () =>
+  import('./pages/attendance-report.page').then((m) => m.AttendanceReportComponent);
 export const allTeams = undefined as StackPage<object> | undefined;

@@ -1,7 +1,5 @@
-import { inject, Injectable } from '@angular/core';
-import { Router } from '@angular/router';
+import { inject, Injectable, type Type } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { hasPage } from '@app/home/data/tabs';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -18,18 +16,13 @@ export class TeamPagesService {
   private readonly labels = inject(ContactLabelService);
   private readonly navigation = inject(NavController);
   private readonly resolution = inject(ResolutionService);
-  private readonly router = inject(Router);
   private readonly toast = inject(ToastService);
 
   readonly canOpenAll = !!allTeams;
 
   async open(contactLabel: ContactLabel): Promise<void> {
-    const { contactLabelId } = contactLabel;
-    const page = `club/team/${contactLabelId}`;
-    // Until teams have pages of their own, their members stand for them.
-    if (!hasPage(page, this.router.config))
-      await this.navigation.navigateForward(`/app/contacts/${contactLabelId}`);
-    else await this.show(page, teamPage, { contactLabel, currentClub: this.clubs.getCurrentClub() });
+    const address = `club/team/${contactLabel.contactLabelId}`;
+    await this.show(address, teamPage, { contactLabel, currentClub: this.clubs.getCurrentClub() });
   }
 
   async openById(contactLabelId: number): Promise<void> {
@@ -39,8 +32,7 @@ export class TeamPagesService {
   }
 
   async openList(): Promise<void> {
-    if (!hasPage('club/teams', this.router.config)) await this.navigation.navigateForward('/app/contacts');
-    else await this.show('club/teams', teamsList, { currentClub: this.clubs.getCurrentClub() });
+    await this.show('club/teams', teamsList, { currentClub: this.clubs.getCurrentClub() });
   }
 
   async allTeams(): Promise<void> {
@@ -56,9 +48,14 @@ export class TeamPagesService {
       await this.navigation.navigateForward(`/app/${address}`);
       return;
     }
+    if (!page || !(await this.push(page, inputs))) await this.toast.presentToast('clubPage.teamError');
+  }
+
+  /** Opens a page on the club's stack. False while that is not in sight, as on a phone. */
+  async push(page: () => Promise<Type<unknown>>, inputs: object): Promise<boolean> {
+    if (this.resolution.isMobileResolution) return false;
     const stacks = document.querySelectorAll<HTMLIonNavElement>('.clubBase');
     const stack = [...stacks].find(({ offsetWidth, offsetHeight }) => offsetWidth && offsetHeight);
-    if (page && stack) await stack.push(await page(), inputs);
-    else await this.toast.presentToast('clubPage.teamError');
+    return !!(await stack?.push(await page(), inputs));
   }
 }

@@ -66,7 +66,7 @@ import { isMember, placesOn } from '../data/team-people';
       <div class="card list">
         @for (contact of shown(); track contact.userAccountId) {
           <app-contact
-            noTeams
+            [noTeams]="true"
             [contact]="contact"
             [roleInTeam]="contactLabel().contactLabelId"
             [members]="byId()"

@@ -11,6 +11,7 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { reportsOn } from '@app/club/data/news';
+import { TeamPagesService } from '@app/club/data/team-pages.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactLabelUtilsService } from '@app/contacts/data/contact-label-utils.service';
@@ -38,22 +39,34 @@ import { IonButton } from '@ionic/angular/ion-button';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
 import { IonRefresher } from '@ionic/angular/ion-refresher';
 import { IonRefresherContent } from '@ionic/angular/ion-refresher-content';
 import { IonSegment } from '@ionic/angular/ion-segment';
 import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
 import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { cameraOutline, closeOutline, notificationsOutline, people, personAddOutline } from 'ionicons/icons';
+import {
+  cameraOutline,
+  clipboardOutline,
+  closeOutline,
+  notificationsOutline,
+  people,
+  personAddOutline,
+} from 'ionicons/icons';
 import { from } from 'rxjs';
 import { TeamCompetitionsComponent } from '../components/team-competitions.component';
 import { TeamMessagingComponent } from '../components/team-messaging.component';
+import { TeamStatsBoxComponent } from '../components/team-stats-box.component';
 import { TeamReportsComponent } from '../components/team-reports.component';
 import { isMember, isOnlyGuardian, placesOn } from '../data/team-people';
 import { hasPhoto, TeamPhotoService } from '../data/team-photo.service';
 import { isNews, teamReports } from '../data/team-reports';
-import { teamMembers } from '../team.screens';
+import { attendanceReport, teamMembers, teamStats } from '../team.screens';
 
 type Section = 'compStats' | 'reports' | 'messaging' | 'members';
 
@@ -68,6 +81,9 @@ const PULLED = 3000;
     IonContent,
     IonHeader,
     IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
     IonRefresher,
     IonRefresherContent,
     IonSegment,
@@ -78,6 +94,7 @@ const PULLED = 3000;
     TeamCompetitionsComponent,
     TeamMessagingComponent,
     TeamReportsComponent,
+    TeamStatsBoxComponent,
     TranslatePipe,
   ],
   templateUrl: './team.page.html',
@@ -94,6 +111,8 @@ export class TeamPage extends ModalScreen<void> {
   private readonly dates = inject(DateTimeService);
   private readonly alerts = inject(AlertsService);
   private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
+  private readonly stackPages = inject(TeamPagesService);
   private readonly outside = inject(SafariViewControllerService);
 
   /** Of the address. */
@@ -199,7 +218,14 @@ export class TeamPage extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ cameraOutline, closeOutline, notificationsOutline, people, personAddOutline });
+    addIcons({
+      cameraOutline,
+      clipboardOutline,
+      closeOutline,
+      notificationsOutline,
+      people,
+      personAddOutline,
+    });
     let shown = 0;
     effect(() => {
       const id = this.label()?.contactLabelId ?? 0;
@@ -235,6 +261,16 @@ export class TeamPage extends ModalScreen<void> {
       panel,
     );
     if (typeof picked === 'object') await this.groups.add(picked.contacts, label.contactLabelId);
+  }
+
+  protected async openStats(contactLabel: ContactLabel): Promise<void> {
+    const inputs = { contactLabel, currentClub: this.club() };
+    if (!(await this.stackPages.push(teamStats, inputs))) await this.modals.open(teamStats, inputs);
+  }
+
+  protected async openAttendanceReport(contactLabel: ContactLabel): Promise<void> {
+    if (await this.stackPages.push(attendanceReport, { contactLabel })) return;
+    await this.navigation.navigateForward(`/app/club/attendance/${contactLabel.contactLabelId}`);
   }
 
   /** The device's calendar follows the team from then on. */

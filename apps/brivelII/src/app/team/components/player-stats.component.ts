@@ -1,0 +1,132 @@
+import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import type { CricketPlayerStats } from '@app/events/data/cricket-stats';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { PlayCricketService } from '@app/events/data/play-cricket.service';
+import { ClubService } from '@app/session/data/club.service';
+import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { firstKnown } from '@common/first-known';
+import { isLive } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { ellipsisHorizontal } from 'ionicons/icons';
+import { playerDetail } from '../data/player-detail';
+import { SeasonPeriodService } from '../data/season-period.service';
+import {
+  type CompType,
+  hasComps,
+  headlines,
+  isCricket,
+  matchesOf,
+  type StatType,
+} from '../data/season-stats';
+
+/** The season of one member, team by team; of a cricketer the figures of their scorecards. */
+@Component({
+  selector: 'app-player-stats',
+  imports: [ContactLabelIconComponent, IonIcon, IonSegment, IonSegmentButton, IonSkeletonText, TranslatePipe],
+  templateUrl: './player-stats.component.html',
+  styleUrl: './player-stats.component.css',
+  providers: [SeasonPeriodService],
+})
+export class PlayerStatsComponent {
+  private readonly clubs = inject(ClubService);
+  private readonly cricket = inject(PlayCricketService);
+  private readonly events = inject(EventFixtureService);
+  private readonly labels = inject(ContactLabelService);
+  protected readonly season = inject(SeasonPeriodService);
+
+  readonly contact = input.required<Contact>();
+
+  protected readonly isCricket = isCricket(this.clubs.getCurrentClub().sportCodeId);
+  protected readonly compType = signal<CompType>('all');
+  protected readonly compTypes: CompType[] = ['all', 'comps', 'friendlies'];
+  protected readonly statTypes: StatType[] = ['batting', 'bowling', 'fielding'];
+  protected readonly cricketType = signal<StatType>('batting');
+  private readonly userAccountId = linkedSignal(() => this.contact().userAccountId);
+
+  /** Of a quick series of changes only the last one counts. */
+  protected readonly found = resource({
+    params: () => {
+      const [userAccountId, period] = [this.userAccountId(), this.season.period()];
+      return period ? { userAccountId, ...period } : undefined;
+    },
+    loader: async ({ params: { userAccountId, start, end } }) => {
+      const labels = await firstKnown(this.labels.allContactLabels);
+      const own = this.contact().addressLabels.filter(isLive);
+      const ids = own.flatMap(({ contactLabelId }) =>
+        this.labels.allSeasonMatchingContactLabelsIds(contactLabelId),
+      );
+      const [picked, events] = await Promise.all([
+        this.events.getUsersSelectedEvents(start, end, userAccountId),
+        this.events.getClubEvents(start, end, ['Fixture'], ids),
+      ]);
+      const selected = new Set(picked.map(({ eventFixtureId }) => eventFixtureId));
+      // Somebody may have helped out another team.
+      const known = new Set(events.map(({ eventFixtureId }) => eventFixtureId));
+      const others = await Promise.all(
+        [...selected].filter((id) => !known.has(id)).map((id) => this.events.getEventFixture(id)),
+      );
+      const all = [...events, ...others.filter((event): event is EventFixture => !!event)];
+      const matches = all.filter(({ eventType }) => eventType === 'Fixture');
+      return { labels, selected, matches, cricket: await this.cricketStats(matches, selected) };
+    },
+  });
+  private readonly data = computed(() => (this.found.hasValue() ? this.found.value() : undefined));
+  protected readonly showFilter = computed(() => hasComps(this.data()?.matches ?? []));
+  protected readonly detail = computed(() => {
+    const data = this.data();
+    if (!data) return undefined;
+    const matches = matchesOf(data.matches, this.compType());
+    return playerDetail(matches, data.selected, this.userAccountId(), data.labels);
+  });
+  protected readonly cricketDetails = computed(() => this.data()?.cricket);
+  protected readonly headlines = computed(() => {
+    const stats = this.cricketDetails();
+    return stats ? headlines(stats, this.cricketType()).filter(({ count }) => count) : [];
+  });
+  protected readonly cricketRows = computed(() => {
+    const figures = Object.entries(this.cricketDetails()?.[this.cricketType()] ?? {});
+    return figures
+      .sort(([one], [other]) => one.localeCompare(other))
+      .map(([name, value]) => ({ name: name === 'no_balls' ? 'noBalls' : name, value }));
+  });
+
+  constructor() {
+    addIcons({ ellipsisHorizontal });
+  }
+
+  protected setCompType(type: unknown): void {
+    this.compType.set(type as CompType);
+  }
+
+  protected setCricketType(type: unknown): void {
+    this.cricketType.set(type as StatType);
+  }
+
+  protected async statsOptions(tap: Event): Promise<void> {
+    if ((await this.season.menu(tap)) === 'changeSeason') await this.season.change();
+  }
+
+  /** Only leagues have scorecards. */
+  private async cricketStats(
+    matches: readonly EventFixture[],
+    selected: ReadonlySet<number>,
+  ): Promise<CricketPlayerStats | undefined> {
+    const memberId = Number(this.contact().address?.clubData?.playCricket?.memberId);
+    if (!this.isCricket || !memberId) return undefined;
+    const scorecards = [];
+    for (const { eventFixtureId } of matchesOf(matches, 'comps')) {
+      if (!selected.has(eventFixtureId)) continue;
+      const scorecard = await this.cricket.getScorecardJSON(eventFixtureId, this.clubs.getCurrentClub());
+      if (scorecard) scorecards.push(scorecard);
+    }
+    return scorecards.length ? this.cricket.getIndividualStats(memberId, scorecards) : undefined;
+  }
+}

@@ -1,0 +1,127 @@
+import { Component, computed, input, linkedSignal } from '@angular/core';
+import { TranslatePipe } from '@ngx-translate/core';
+import { firstOutcome, type Outcome, type Performance } from '../data/season-stats';
+
+const order: Outcome[] = ['won', 'drawn', 'lost'];
+
+/** How many matches were won, drawn and lost: as a ring, and as counts that can be pressed. */
+@Component({
+  selector: 'app-results-ring',
+  imports: [TranslatePipe],
+  template: `
+    <svg viewBox="0 0 36 36" aria-hidden="true">
+      <circle cx="18" cy="18" r="15.9" pathLength="100" class="ground" />
+      @for (arc of arcs(); track arc.outcome) {
+        <circle
+          cx="18"
+          cy="18"
+          r="15.9"
+          pathLength="100"
+          [class]="arc.outcome"
+          [class.chosen]="arc.outcome === selected()"
+          [attr.stroke-dasharray]="arc.share + ' ' + (100 - arc.share)"
+          [attr.stroke-dashoffset]="-arc.from"
+          (click)="selected.set(arc.outcome)"
+        />
+      }
+      @if (selected(); as outcome) {
+        <text x="18" y="21.5" text-anchor="middle">{{ performance()[outcome] }}</text>
+      }
+    </svg>
+    <div class="counts">
+      @for (outcome of order; track outcome) {
+        <button type="button" [attr.aria-pressed]="outcome === selected()" (click)="selected.set(outcome)">
+          <span [class]="'dot ' + outcome" aria-hidden="true"></span>
+          <strong>{{ performance()[outcome] }}</strong>
+          {{ 'teamPage.stats.' + outcome | translate }}
+        </button>
+      }
+    </div>
+  `,
+  styles: `
+    :host {
+      display: flex;
+      align-items: center;
+      gap: var(--space-5);
+    }
+    svg {
+      flex: none;
+      inline-size: 128px;
+      transform: rotate(0);
+    }
+    circle {
+      fill: none;
+      stroke-width: 3.4;
+      transform: rotate(-90deg);
+      transform-origin: center;
+    }
+    .ground {
+      stroke: var(--sunk);
+    }
+    circle.won {
+      stroke: var(--yes);
+    }
+    circle.drawn {
+      stroke: var(--maybe);
+    }
+    circle.lost {
+      stroke: var(--no);
+    }
+    circle.chosen {
+      stroke-width: 4.2;
+    }
+    text {
+      font: 800 10px var(--font);
+      fill: var(--ink);
+    }
+    .counts {
+      flex: 1;
+    }
+    button {
+      display: flex;
+      align-items: center;
+      gap: var(--space-2);
+      inline-size: 100%;
+      min-block-size: var(--touch);
+      text-align: start;
+    }
+    strong {
+      font: var(--kit-title);
+    }
+    [aria-pressed='true'] {
+      font-weight: 650;
+    }
+    .dot {
+      inline-size: 12px;
+      block-size: 12px;
+      border-radius: 50%;
+    }
+    .dot.won {
+      background: var(--yes);
+    }
+    .dot.drawn {
+      background: var(--maybe);
+    }
+    .dot.lost {
+      background: var(--no);
+    }
+  `,
+})
+export class ResultsRingComponent {
+  readonly performance = input.required<Performance>();
+
+  protected readonly order = order;
+  protected readonly selected = linkedSignal(() => firstOutcome(this.performance()));
+  protected readonly arcs = computed(() => {
+    const sum = this.performance();
+    let from = 0;
+    return order
+      .filter((outcome) => sum[outcome])
+      .map((outcome) => {
+        const share = (sum[outcome] / sum.played) * 100;
+        const arc = { outcome, share, from };
+        from += share;
+        return arc;
+      });
+  });
+}

@@ -1,0 +1,102 @@
+import { booleanAttribute, Component, computed, effect, inject, input, output } from '@angular/core';
+import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import type { ContactLabel } from '@common/wire/contacts';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronDown, chevronForward, ellipsisHorizontal, statsChartOutline } from 'ionicons/icons';
+import { SeasonPeriodService } from '../data/season-period.service';
+import { columnsOf, type CompType, isCricket, type StatType } from '../data/season-stats';
+import { TeamStatsService } from '../data/team-stats.service';
+import { ResultsRingComponent } from './results-ring.component';
+
+/** How a team's season goes, and with a tap what each member did. The whole page has the table open. */
+@Component({
+  selector: 'app-team-stats-box',
+  imports: [
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSegment,
+    IonSegmentButton,
+    IonSkeletonText,
+    ResultsRingComponent,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './team-stats-box.component.html',
+  styleUrl: './team-stats-box.component.css',
+  providers: [SeasonPeriodService, TeamStatsService],
+})
+export class TeamStatsBoxComponent {
+  protected readonly season = inject(SeasonPeriodService);
+  protected readonly stats = inject(TeamStatsService);
+  private readonly csv = inject(DownloadCVSService);
+  private readonly language = inject(LanguageService);
+  private readonly resolution = inject(ResolutionService);
+  private readonly toasts = inject(ToastService);
+
+  readonly contactLabel = input.required<ContactLabel>();
+  readonly inTeam = input(false, { transform: booleanAttribute });
+  readonly isManager = input(false, { transform: booleanAttribute });
+  readonly fullStats = input(false, { transform: booleanAttribute });
+  /** Asks for the whole page. */
+  readonly openStats = output<true>();
+
+  protected readonly isCricket = computed(() => isCricket(this.stats.sportCodeId()));
+  protected readonly columns = computed(() => columnsOf(this.stats.sportCodeId(), this.stats.statType()));
+  protected readonly compTypes: CompType[] = ['all', 'comps', 'friendlies'];
+  protected readonly statTypes: StatType[] = ['batting', 'bowling', 'fielding'];
+
+  constructor() {
+    addIcons({ chevronDown, chevronForward, ellipsisHorizontal, statsChartOutline });
+    effect(() => {
+      this.stats.team.set(this.contactLabel());
+      if (this.fullStats()) this.stats.playerDetail.set(true);
+    });
+  }
+
+  protected setCompType(type: unknown): void {
+    this.stats.compType.set(type as CompType);
+  }
+
+  protected setStatType(type: unknown): void {
+    this.stats.statType.set(type as StatType);
+  }
+
+  async statsOptions(tap: Event): Promise<void> {
+    const canDownload = this.fullStats() && !this.resolution.isMobileResolution;
+    const choice = await this.season.menu(tap, canDownload);
+    if (choice === 'download') await this.download();
+    if (choice === 'changeSeason' && (await this.season.change())) await this.findTeam();
+  }
+
+  private async findTeam(): Promise<void> {
+    const team = await this.season.teamInSeason(this.contactLabel());
+    if (team) this.stats.team.set(team);
+    else void this.toasts.presentToast('teamPage.stats.noTeam');
+  }
+
+  private async download(): Promise<void> {
+    const text = (key: string) => this.language.text(`teamPage.stats.${key}`);
+    const headings = ['firstName', 'lastName', ...this.columns()].map(text);
+    const rows = this.stats.teamMembers() ?? [];
+    const suffix = this.isCricket() ? `-${this.stats.statType()}` : '';
+    await this.csv.makeCVS(
+      headings,
+      rows.map(({ contact, cells }) => [contact.firstName, contact.lastName, ...cells]),
+      `seasonStats-${this.contactLabel().name}${suffix}`,
+    );
+  }
+}

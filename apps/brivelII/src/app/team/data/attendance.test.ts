@@ -1,0 +1,29 @@
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { EventFixture, EventUser } from '@common/wire/events';
+import { expect, it } from 'vitest';
+import { attendanceRows, attendedEvents } from './attendance';
+import { playerDetail } from './player-detail';
+
+const event = (eventFixtureId: number, eventType: string, startDate = 10) =>
+  ({
+    ...{ eventFixtureId, eventType, startDate, matchTime: startDate, deletedDate: -1, cancelledDate: -1 },
+    contactLabelIds: [3],
+  }) as EventFixture;
+const events = [event(1, 'Training'), event(2, 'Training'), event(3, 'Fixture'), event(4, 'Training', 90)];
+const place = { userAccountId: 7, selected: 5 } as EventUser;
+const invited = new Map([1, 3].map((id) => [id, [place]]));
+
+it('counts who was at the trainings so far, and with selections at the matches', () => {
+  const report = (incSelection: boolean) =>
+    attendanceRows([{ userAccountId: 7 } as Contact], attendedEvents(events, incSelection, 50), invited)[0];
+  expect(report(false)).toMatchObject({ eventsData: ['attended', undefined], percentage: 50 });
+  expect(report(true)).toMatchObject({ eventsData: ['attended', undefined, 'match'], percentage: 67 });
+  expect(attendanceRows([{ userAccountId: 7 } as Contact], [], invited)[0]?.percentage).toBe(0);
+});
+
+it('counts a player’s matches team by team', () => {
+  const matches = [event(3, 'Fixture'), event(5, 'Fixture'), event(6, 'Fixture', 90)];
+  const team = { contactLabelId: 3 } as ContactLabel;
+  const detail = playerDetail(matches, new Set([3, 6]), 7, [team, { contactLabelId: 4 } as ContactLabel], 50);
+  expect(detail).toEqual([{ team, appearances: 1, appearancePercentage: 50, stats: [] }]);
+});

@@ -1,0 +1,94 @@
+import { computed, inject, Injectable, signal } from '@angular/core';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { GeneralModalService } from '@app/shared/data/general-modal.service';
+import { ModalService } from '@app/shared/modal.service';
+import { firstKnown } from '@common/first-known';
+import { isLive } from '@common/members';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { ClubSeason } from '@common/wire/payments/products';
+import { teamStatsOptions } from '../team.screens';
+
+const WEEKS = 6;
+
+/** The season whose figures a screen shows, or the last six weeks. Each screen provides its own. */
+@Injectable()
+export class SeasonPeriodService {
+  private readonly dates = inject(DateTimeService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly modals = inject(ModalService);
+  private readonly options = inject(GeneralModalService);
+  private readonly products = inject(ClubProductsService);
+
+  readonly season = signal<ClubSeason | undefined>(undefined);
+  readonly seasons = signal<ClubSeason[]>([]);
+  /** Undefined until the club's seasons are known. */
+  readonly period = computed(() => {
+    if (!this.isKnown()) return undefined;
+    const season = this.season();
+    const now = this.dates.getLocal();
+    const today = now.endOf('day').toMillis();
+    if (!season) {
+      return { start: now.startOf('week').minus({ weeks: WEEKS, days: 3 }).toMillis(), end: today };
+    }
+    const end = season.endTimestamp > 0 ? season.endTimestamp : today;
+    const start = this.dates.fromMillis(season.startTimestamp).startOf('day').toMillis();
+    return { start: Math.min(start, end), end };
+  });
+  private readonly isKnown = signal(false);
+
+  constructor() {
+    void this.load();
+  }
+
+  /** Says which period is shown, and offers another one. Answers with what the person chose there. */
+  async menu(at: Event, canDownload = false): Promise<'changeSeason' | 'download' | undefined> {
+    const { start = 0, end = 0 } = this.period() ?? {};
+    return this.modals.open(
+      teamStatsOptions,
+      {
+        seasonTitle: this.season()?.title ?? '',
+        ...{ startDate: start, endDate: end, seasonCount: this.seasons().length, canDownload },
+      },
+      { at },
+    );
+  }
+
+  /** True when the person chose another one. */
+  async change(): Promise<boolean> {
+    const seasons = this.seasons();
+    const current = this.season() ?? seasons.at(-1);
+    const chosen = current && (await this.options.seasonOptions(current, seasons));
+    if (!chosen) return false;
+    this.season.set(chosen);
+    return true;
+  }
+
+  /** The team as it was in the season: its own copy, or else a live one with its name. */
+  async teamInSeason(team: ContactLabel): Promise<ContactLabel | undefined> {
+    const season = this.season();
+    const latest = await this.products.getLatestClubSeason();
+    const isLatest = !season || (latest && latest.clubSeasonId === season.clubSeasonId);
+    const isThen = ({ archiveSeasonId }: ContactLabel) =>
+      isLatest ? !(archiveSeasonId > 0) : archiveSeasonId === season.clubSeasonId;
+    const then = (await firstKnown(this.labels.allContactLabels)).filter(
+      (label) => isLive(label) && isThen(label),
+    );
+    const ids = this.labels.allSeasonMatchingContactLabelsIds(team.contactLabelId);
+    return (
+      then.find(({ contactLabelId }) => ids.includes(contactLabelId)) ??
+      then.find(({ name, displayTeam }) => displayTeam === team.displayTeam && name === team.name)
+    );
+  }
+
+  private async load(): Promise<void> {
+    const [latest, all] = await Promise.all([
+      this.products.getLatestClubSeason(),
+      this.products.getAllClubSeasons({ remembered: true, emptyOffline: true }),
+    ]);
+    this.season.set(latest || undefined);
+    this.seasons.set(all || []);
+    this.isKnown.set(true);
+  }
+}

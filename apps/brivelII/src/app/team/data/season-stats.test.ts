@@ -1,0 +1,67 @@
+import type { CricketPlayerStats } from '@app/events/data/cricket-stats';
+import type { Contact } from '@common/wire/contacts';
+import type { EventFixture, EventUser } from '@common/wire/events';
+import { describe, expect, it } from 'vitest';
+import { columnsOf, firstOutcome, headlines, matchesOf, memberRows, performanceOf } from './season-stats';
+
+const [football, hockey, netball, cricket] = [1011, 1001, 1002, 1012];
+const match = (fields: Partial<EventFixture>) =>
+  ({
+    ...{ startDate: 10, matchTime: 10, homeScore: '', awayScore: '', homeFixture: 'Home', competitionId: 0 },
+    ...{ deletedDate: -1, cancelledDate: -1, eventFixtureId: 1 },
+    ...fields,
+  }) as EventFixture;
+
+describe('the season of a team', () => {
+  it('counts how its matches ended, without those that did not take place', () => {
+    const all = [
+      match({ homeScore: 2, awayScore: 1 }),
+      match({ homeScore: 2, awayScore: 1, homeFixture: 'Away', competitionId: 5 }),
+      match({ homeScore: 0, awayScore: 0, competitionId: 5 }),
+      match({ homeScore: 3, awayScore: 0, cancelledDate: 5 }),
+      match({}),
+      match({ startDate: 90, matchTime: 90 }),
+    ];
+    const sum = performanceOf(matchesOf(all, 'all'), football, 50);
+    expect(sum).toEqual({ won: 1, drawn: 1, lost: 1, played: 3, noResult: 1 });
+    expect(firstOutcome(performanceOf(matchesOf(all, 'comps'), football, 50))).toBe('drawn');
+    expect(matchesOf(all, 'friendlies')).toHaveLength(3);
+  });
+
+  it('has the figures of its sport', () => {
+    expect(columnsOf(netball, 'batting')).toEqual(['available', 'selected', 'played']);
+    expect(columnsOf(hockey, 'batting')).toContain('greenCard');
+    expect(columnsOf(football, 'batting')).not.toContain('greenCard');
+    expect(columnsOf(cricket, 'fielding')).toEqual(['available', 'selected', 'catches', 'runOuts']);
+    const goal = { time: 3, userAccountId: 7, event: { keyName: 'goal', title: '', icon: '' } } as const;
+    const matches = [match({ statistics: [goal, goal] }), match({ eventFixtureId: 2 })];
+    const place = { userAccountId: 7, responseType: 'Yes', selected: 5 } as EventUser;
+    const [row] = memberRows(
+      [{ userAccountId: 7 } as Contact],
+      matches,
+      new Map([[1, [place]]]),
+      football,
+      50,
+    );
+    expect(row?.cells).toEqual([1, 1, 50, 2, 0, 0, 0, 0]);
+  });
+});
+
+it('puts a cricketer’s best figures first', () => {
+  const stats = {
+    batting: { innings: 12, notOuts: 2, runs: 340 },
+    bowling: { overs: 20, runs: 80, wickets: 4 },
+    fielding: { catches: 2, runOuts: 2 },
+  } as CricketPlayerStats;
+  const ranks = (type: 'batting' | 'bowling' | 'fielding') =>
+    headlines(stats, type).map(({ type: name, count, rank }) => [name, count, rank]);
+  expect(ranks('batting')).toEqual([
+    ['Runs', 340, 1],
+    ['Average', 34, 2],
+    ['Innings', 12, 3],
+  ]);
+  expect(ranks('bowling').map(([, , rank]) => rank)).toEqual([1, 2, 2, 4]);
+  expect(ranks('fielding')[1]).toEqual(['RunOuts', 2, 1]);
+  const more = { ...stats, bowling: { ...stats.bowling, overs: 20.3, wickets: 3 } };
+  expect(headlines(more, 'bowling').find(({ type }) => type === 'SR')?.count).toBe(41);
+});

@@ -1,0 +1,106 @@
+import { computed, inject, Injectable, resource, signal } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
+import { PlayCricketService } from '@app/events/data/play-cricket.service';
+import { ClubService } from '@app/session/data/club.service';
+import { firstKnown } from '@common/first-known';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { EventUser } from '@common/wire/events';
+import { filter } from 'rxjs';
+import { SeasonPeriodService } from './season-period.service';
+import {
+  type CompType,
+  cricketCells,
+  hasComps,
+  isCricket,
+  matchesOf,
+  type MemberRow,
+  memberRows,
+  performanceOf,
+  type StatType,
+} from './season-stats';
+import { placesOn } from './team-people';
+
+/** A team's matches in a season, and what its members did in them. Each screen provides its own. */
+@Injectable()
+export class TeamStatsService {
+  private readonly book = inject(AddressBookService);
+  private readonly clubs = inject(ClubService);
+  private readonly cricket = inject(PlayCricketService);
+  private readonly events = inject(EventFixtureService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly people = inject(ContactUtilsService);
+  private readonly season = inject(SeasonPeriodService);
+  private readonly utils = inject(EventFixtureUtilsService);
+
+  readonly team = signal<ContactLabel | undefined>(undefined);
+  readonly compType = signal<CompType>('all');
+  readonly statType = signal<StatType>('batting');
+  /** The figures of the members are wanted, too. */
+  readonly playerDetail = signal(false);
+
+  readonly sportCodeId = computed(() => {
+    const team = this.team();
+    return this.utils.calcSportCode(this.clubs.getCurrentClub(), team && [team]);
+  });
+
+  /** Of a quick series of changes only the last one counts. */
+  private readonly found = resource({
+    params: () => {
+      const [team, period] = [this.team(), this.season.period()];
+      return team && period ? { team: team.contactLabelId, ...period } : undefined;
+    },
+    loader: ({ params: { team, start, end } }) =>
+      this.events.getClubEvents(start, end, ['Fixture'], this.labels.allSeasonMatchingContactLabelsIds(team)),
+  });
+  readonly clubEvents = computed(() => (this.found.hasValue() ? this.found.value() : undefined));
+  readonly showFilter = computed(() => hasComps(this.clubEvents() ?? []));
+  private readonly matches = computed(() => {
+    const events = this.clubEvents();
+    return events && matchesOf(events, this.compType());
+  });
+  readonly performance = computed(() => {
+    const matches = this.matches();
+    return matches && performanceOf(matches, this.sportCodeId());
+  });
+
+  private readonly table = resource({
+    params: () => {
+      const [team, matches] = [this.team(), this.matches()];
+      if (!team || !matches || !this.playerDetail()) return undefined;
+      const [sportCodeId, statType] = [this.sportCodeId(), this.statType()];
+      return { team, matches, sportCodeId, statType };
+    },
+    loader: async ({ params: { team, matches, sportCodeId, statType } }): Promise<MemberRow[]> => {
+      const members = await this.players(team);
+      const ids = matches.map(({ eventFixtureId }) => eventFixtureId);
+      // What can't be had leaves its columns at nothing.
+      const none = new Map<number, EventUser[]>();
+      const invited = ids.length ? await this.events.getEventFixturesUsers(ids).catch(() => none) : none;
+      const rows = memberRows(members, matches, invited, sportCodeId);
+      if (!isCricket(sportCodeId)) return rows;
+      const scored = await this.cricket.totalPlayerStatsWithOrginal(
+        matches,
+        members,
+        this.clubs.getCurrentClub(),
+      );
+      return rows.map((row, at) => {
+        const stats = scored[at]?.stats;
+        return { ...row, cells: [...row.cells, ...(stats ? cricketCells(stats, statType) : [])] };
+      });
+    },
+  });
+  readonly teamMembers = computed(() => (this.table.hasValue() ? this.table.value() : undefined));
+
+  /** Who plays there. */
+  private async players(team: ContactLabel): Promise<Contact[]> {
+    const known = this.book.watchViewAddressBook().pipe(filter((contacts) => !!contacts?.length));
+    const contacts = await firstKnown(known);
+    return this.people.sortContacts(
+      contacts.filter((contact) => placesOn(contact, team).some(({ clubRole }) => clubRole.isPlayer)),
+    );
+  }
+}

@@ -1,0 +1,164 @@
+import { Component, computed, effect, inject, input, resource, signal, untracked } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { roleInTeam } from '@common/role-in-team';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { EventFixture, EventUser } from '@common/wire/events';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { calendarOutline, checkmark, downloadOutline, shirt } from 'ionicons/icons';
+import { attendanceRows, attendedEvents } from '../data/attendance';
+import { SeasonPeriodService } from '../data/season-period.service';
+import { isMember } from '../data/team-people';
+
+/** A team's members by the trainings of a season: who was there how often. */
+@Component({
+  selector: 'app-attendance-report',
+  imports: [
+    DateTimePipe,
+    IonButton,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonSkeletonText,
+    IonToggle,
+    StandardHeaderComponent,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './attendance-report.page.html',
+  styleUrl: './attendance-report.page.css',
+  providers: [SeasonPeriodService],
+})
+export class AttendanceReportComponent {
+  private readonly csv = inject(DownloadCVSService);
+  private readonly dates = inject(DateTimeService);
+  private readonly events = inject(EventFixtureService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly language = inject(LanguageService);
+  private readonly navigation = inject(NavController);
+  private readonly people = inject(ContactUtilsService);
+  private readonly toasts = inject(ToastService);
+  private readonly utils = inject(EventFixtureUtilsService);
+  protected readonly season = inject(SeasonPeriodService);
+  protected readonly onDevice = inject(PlatformService).isNative;
+
+  /** On the club's stack. */
+  readonly contactLabel = input<ContactLabel>();
+  /** Of the address. */
+  readonly contactLabelId = input<string | number>();
+
+  private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
+  private readonly allLabels = toSignal(this.labels.currentContactLabels);
+  private readonly contacts = toSignal(inject(AddressBookService).watchViewAddressBook());
+  protected readonly team = computed(
+    () =>
+      this.contactLabel() ??
+      this.allLabels()?.find(({ contactLabelId }) => contactLabelId === Number(this.contactLabelId())),
+  );
+  /** The same team in the chosen season, when it isn't this one. */
+  private readonly teamThen = signal<ContactLabel | undefined>(undefined);
+  protected readonly isUnknown = computed(() => !!this.allLabels() && !this.team());
+  protected readonly incSelection = signal(false);
+
+  private readonly found = resource({
+    params: () => {
+      const [team, period] = [this.team(), this.season.period()];
+      return team && period ? { team: team.contactLabelId, ...period } : undefined;
+    },
+    loader: async ({ params: { team, start, end } }) => {
+      const ids = this.labels.allSeasonMatchingContactLabelsIds(team);
+      const events = await this.events.getClubEvents(start, end, ['Training', 'Fixture'], ids);
+      const past = this.utils.eventSort(attendedEvents(events, true));
+      const none = new Map<number, EventUser[]>();
+      const invited = past.length
+        ? await this.events
+            .getEventFixturesUsers(past.map(({ eventFixtureId }) => eventFixtureId))
+            .catch(() => none)
+        : none;
+      return { past, invited };
+    },
+  });
+  private readonly data = computed(() => (this.found.hasValue() ? this.found.value() : undefined));
+  protected readonly clubEvents = computed((): EventFixture[] | undefined => {
+    const data = this.data();
+    return data && attendedEvents(data.past, this.incSelection());
+  });
+  protected readonly teamMembers = computed(() => {
+    const [team, data, events] = [this.teamThen() ?? this.team(), this.data(), this.clubEvents()];
+    const contacts = this.contacts();
+    if (!team || !data || !events || !contacts) return undefined;
+    const members = this.people.sortPlayers(
+      contacts.filter((contact) => isMember(contact, this.team() ?? team)),
+      team.contactLabelId,
+    );
+    return attendanceRows(members, events, data.invited);
+  });
+  private readonly byId = computed(
+    () => new Map(this.contacts()?.map((contact) => [contact.userAccountId, contact])),
+  );
+
+  constructor() {
+    addIcons({ calendarOutline, checkmark, downloadOutline, shirt });
+    // A tool of managers, whoever has its address.
+    effect(() => {
+      const team = this.team();
+      const { addressLabels } = this.user();
+      if (!team || this.labels.isContactLabelManager(addressLabels, [team.contactLabelId], this.user()))
+        return;
+      untracked(() => void this.navigation.navigateRoot(`/app/club/team/${team.contactLabelId}`));
+    });
+  }
+
+  protected roleOf(contact: Contact): string {
+    const team = this.team();
+    return team ? roleInTeam(contact, team, this.byId()) : '';
+  }
+
+  protected async changeSeason(): Promise<void> {
+    const team = this.team();
+    if (!team || !(await this.season.change())) return;
+    const then = await this.season.teamInSeason(team);
+    this.teamThen.set(then);
+    if (!then) void this.toasts.presentToast('teamPage.attendance.noTeam');
+  }
+
+  protected async download(): Promise<void> {
+    const [events, rows] = [this.clubEvents() ?? [], this.teamMembers() ?? []];
+    const text = (key: string) => this.language.text(key);
+    const words = { attended: text('teamPage.attendance.yes'), match: text('teamPage.attendance.match') };
+    await this.csv.makeCVS(
+      [
+        ...[text('teamPage.stats.firstName'), text('teamPage.stats.lastName')],
+        ...events.map(({ startDate }) => this.dates.toFormat(startDate, 'dd/MM/yy')),
+        ...[text('teamPage.attendance.total'), text('teamPage.attendance.percentage')],
+      ],
+      rows.map(({ contact, eventsData, selectedTotal, percentage }) => [
+        ...[contact.firstName, contact.lastName],
+        ...eventsData.map((presence) => (presence ? words[presence] : '')),
+        ...[selectedTotal, percentage],
+      ]),
+      `attendance-${this.team()?.name}`,
+    );
+  }
+}

@@ -1,0 +1,45 @@
+import { Component, input } from '@angular/core';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ModalScreen } from '@app/shared/modal.service';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** Which season is shown, and what can be done with its figures. */
+@Component({
+  selector: 'app-team-stats-options',
+  imports: [DateTimePipe, IonContent, IonItem, IonLabel, IonList, TranslatePipe],
+  template: `
+    <ion-content [scrollY]="false">
+      <div>
+        <h1>{{ seasonTitle() || ('teamPage.stats.lastWeeks' | translate) }}</h1>
+        <p class="soft">
+          {{ startDate() | dateTime: 'toFormat' : 'dd/MM/yyyy' }} –
+          {{ endDate() | dateTime: 'toFormat' : 'dd/MM/yyyy' }}
+        </p>
+      </div>
+      <ion-list>
+        @if (seasonCount()) {
+          <ion-item button [detail]="false" (click)="close('changeSeason')">
+            <ion-label>{{ 'teamPage.stats.changeSeason' | translate }}</ion-label>
+          </ion-item>
+        }
+        @if (canDownload()) {
+          <ion-item button [detail]="false" (click)="close('download')">
+            <ion-label>{{ 'teamPage.stats.download' | translate }}</ion-label>
+          </ion-item>
+        }
+      </ion-list>
+    </ion-content>
+  `,
+  styles: 'h1 { font: var(--kit-title); }',
+})
+export class TeamStatsOptionsComponent extends ModalScreen<'changeSeason' | 'download'> {
+  readonly seasonTitle = input.required<string>();
+  readonly startDate = input.required<number>();
+  readonly endDate = input.required<number>();
+  readonly seasonCount = input.required<number>();
+  readonly canDownload = input.required<boolean>();
+}

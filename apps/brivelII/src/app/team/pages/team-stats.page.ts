@@ -1,0 +1,86 @@
+import { Component, inject, input, viewChild } from '@angular/core';
+import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { ClubRecord } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonNav } from '@ionic/angular/ion-nav';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronBack, close, ellipsisHorizontal } from 'ionicons/icons';
+import { TeamStatsBoxComponent } from '../components/team-stats-box.component';
+
+/** The season of a team, with the figures of its members. */
+@Component({
+  selector: 'app-team-stats',
+  imports: [
+    ContactLabelIconComponent,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonTitle,
+    IonToolbar,
+    TeamStatsBoxComponent,
+    TranslatePipe,
+  ],
+  template: `
+    <ion-header>
+      <ion-toolbar>
+        <ion-buttons slot="start">
+          @if (stack) {
+            <ion-button fill="clear" [attr.aria-label]="'Back' | translate" (click)="stack.pop()">
+              <ion-icon slot="icon-only" name="chevron-back" />
+            </ion-button>
+          }
+          <app-contact-label-icon [contactLabel]="contactLabel()" />
+        </ion-buttons>
+        <ion-title>
+          <h1 class="clip">{{ 'teamPage.stats.title' | translate }}</h1>
+        </ion-title>
+        <ion-buttons slot="end">
+          <ion-button
+            fill="clear"
+            [attr.aria-label]="'teamPage.stats.options' | translate"
+            (click)="box()?.statsOptions($event)"
+          >
+            <ion-icon slot="icon-only" name="ellipsis-horizontal" />
+          </ion-button>
+          @if (!stack) {
+            <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="close()">
+              <ion-icon slot="icon-only" name="close" />
+            </ion-button>
+          }
+        </ion-buttons>
+      </ion-toolbar>
+    </ion-header>
+    <ion-content>
+      <app-team-stats-box fullStats [contactLabel]="contactLabel()" />
+    </ion-content>
+  `,
+  styles: `
+    ion-content {
+      --column: 1100px;
+    }
+  `,
+})
+export class TeamStatsPage extends ModalScreen<void> {
+  protected readonly stack = inject(IonNav, { optional: true });
+
+  readonly contactLabel = input.required<ContactLabel>();
+  readonly currentClub = input.required<ClubRecord>();
+
+  protected readonly box = viewChild(TeamStatsBoxComponent);
+
+  constructor() {
+    super();
+    addIcons({ chevronBack, close, ellipsisHorizontal });
+  }
+}
