@@ -97,16 +97,22 @@ function insistMayBuy({ product, userAccountId }: Line, session: Session): void 
 /** Sells no more tickets than there are. Who hasn't paid yet keeps nobody out. */
 function insistPlaces(eventFixtureId: number, lines: Line[], session: Session): void {
   const { spacesAvailable = 0 } = new EventView(session).find(eventFixtureId);
-  const isTicket = ({ stripeInvoiceProduct }: InvoiceItem) =>
-    stripeInvoiceProduct.stripeProductTypeId === ProductType.Ticket;
   const wanted = lines.filter(isTicket).length;
   if (!wanted || spacesAvailable < 1) return;
+  const taken = spacesTaken(eventFixtureId, session);
+  insist(taken + wanted <= spacesAvailable, 'There are not so many places left');
+}
+
+const isTicket = ({ stripeInvoiceProduct }: InvoiceItem) =>
+  stripeInvoiceProduct.stripeProductTypeId === ProductType.Ticket;
+
+/** The places of an event that are paid for, or about to be. */
+export function spacesTaken(eventFixtureId: number, { world, club }: Session): number {
   const isTaken = (invoice: Invoice) =>
     isPaid(invoice) || isUnderWay(invoice) || invoice.goCardlessStatus === 'DEFERRED';
-  const taken = ledgerOf(session.world)(session.club)
+  return ledgerOf(world)(club)
     .live((invoice) => invoice.eventFixtureId === eventFixtureId && isTaken(invoice))
     .flatMap(({ stripeInvoiceItems }) => stripeInvoiceItems.filter(isTicket)).length;
-  insist(taken + wanted <= spacesAvailable, 'There are not so many places left');
 }
 
 /** One invoice for each instalment, with ids that count on. */

@@ -12,6 +12,7 @@ import { withThoseBelow } from '../../events/state';
 import { EventView } from '../../events/view';
 import { type Handlers, insist, type Session } from '../../handlers';
 import { counts, isUnderWay, kindOf, ledgerOf } from './ledger';
+import { spacesTaken } from './making';
 import { insistTreasurer, seenBy } from './rights';
 
 export const reportHandlers: Handlers<InvoicesMethods> = {
@@ -49,8 +50,9 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
       totalInvoiced: total(invoices.filter(counts)),
       totalFinesInvoiced: total(invoices.filter((invoice) => isFine(invoice) && counts(invoice))),
       totalPending: total(owing.filter(isUnderWay)),
+      spacesTaken: spacesTaken(eventFixtureId, session),
     };
-    return { eventFixtureId, summary: invoices.length ? [summary] : [] };
+    return { eventFixtureId, summary: invoices.length || summary.spacesTaken ? [summary] : [] };
   },
 
   treasurerMatchFeeSummary: (filter, session) => {

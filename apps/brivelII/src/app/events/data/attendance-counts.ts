@@ -49,6 +49,8 @@ export function countAttendance(
 export function paidPlaces({ eventUsersData, spacesTaken = 0 }: EventFixture): number {
   const summary: EventInvoiceSummary | undefined = eventUsersData?.paymentData;
   if (!summary) return Math.max(0, spacesTaken);
+  // Members see their own invoices only, but how many places are gone.
+  if (summary.spacesTaken !== undefined) return summary.spacesTaken;
   const places = (invoices: Invoice[]) =>
     invoices.reduce((sum, { stripeInvoiceItems }) => sum + stripeInvoiceItems.length, 0);
   const isUnderWay = ({ goCardlessStatus }: Invoice) => /PENDING|DEFERRED|PAID/.test(goCardlessStatus ?? '');

@@ -86,6 +86,7 @@ import {
 import { map } from 'rxjs';
 import { AttendanceSummaryComponent } from '../components/attendance-summary.component';
 import { EventItemComponent } from '../components/event-item.component';
+import { EventTicketsComponent } from '../components/event-tickets.component';
 import { EventReportComponent } from '../components/event-report.component';
 import { EventVenueComponent } from '../components/event-venue.component';
 import { EventWeatherComponent } from '../components/event-weather.component';
@@ -114,6 +115,7 @@ type Section = 'details' | 'teamsheet';
     EventDateIconComponent,
     EventItemComponent,
     EventReportComponent,
+    EventTicketsComponent,
     EventVenueComponent,
     EventWeatherComponent,
     IonButton,
@@ -228,6 +230,10 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     return event && this.products.hasValue() && this.products.value()
       ? this.utils.calcProductSentence(event, true)
       : '';
+  });
+  protected readonly sellsTickets = computed(() => {
+    const { eventType, stripeProductIds } = this.view.event() ?? {};
+    return eventType !== 'Fixture' && !!stripeProductIds?.length && this.notPuppet && !this.justDayCal();
   });
   protected readonly showCancelledUser = computed(() => {
     const { cancelledById } = this.view.event()?.responseOptions ?? {};

@@ -82,3 +82,13 @@ export const productGroupView: Modal<
   { productGroup: ProductGroup; products: Product[]; isPreview?: boolean },
   PurchaseResult
 > = () => import('./pages/product-group-view.page').then((m) => m.ProductGroupViewComponent);
+
+/** A pass on the page of an event. Takes `pass` and `inEvent`; `PassProductUpdateService` tells when it was bought. */
+export const passCard = () => import('./components/pass-card.component').then((m) => m.PassCardComponent);
+
+/**
+ * What the club sells, on cards side by side: `[ngComponentOutlet]` with the inputs `promotionType`, `gotProductsToShow`,
+ * `toSell` and `navToHistory`.
+ */
+export const productCards = () =>
+  import('./components/product-cards.component').then((m) => m.ProductCardsComponent);

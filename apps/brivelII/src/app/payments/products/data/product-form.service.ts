@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Injectable, signal } from '@angular/core';
 import {
   type AbstractControl,
   FormControl,
@@ -6,12 +6,14 @@ import {
   type ValidationErrors,
   Validators,
 } from '@angular/forms';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { planTotal } from '@common/invoices';
 import type { ClubMedia } from '@common/wire/media';
 import type { Product } from '@common/wire/payments/products';
 import { BehaviorSubject } from 'rxjs';
 import { inForm, isAmount, typedNumber } from './plan-prices';
+import { inLine } from './new-product';
 
 export const LONGEST_DESCRIPTION = 300;
 const SHORTEST_TITLE = 5;
@@ -22,16 +24,38 @@ export type DetailsForm = ReturnType<ProductFormService['configureMembershipForm
 /** The product that the editor's pages hand to each other. Nothing of it is saved before the person says so. */
 @Injectable({ providedIn: 'root' })
 export class ProductFormService {
+  private readonly alerts = inject(AlertsService);
   private readonly dates = inject(DateTimeService);
 
   readonly fullProduct = new BehaviorSubject<Product | undefined>(undefined);
   /** Stored pictures that were taken off the product: they go once it is saved. */
   readonly deleteProductIds = new BehaviorSubject<number[] | undefined>(undefined);
 
+  /** As the editor shows it now. */
+  readonly current = signal<Product | undefined>(undefined);
+  private before = '';
+
   /** Nothing of another product is left. */
   reset(product?: Product): void {
     this.fullProduct.next(product);
     this.deleteProductIds.next(undefined);
+    this.current.set(undefined);
+  }
+
+  /** From here on changes count as unsaved. */
+  begin(product: Product): void {
+    this.before = essence(product);
+  }
+
+  /** Asks about unsaved changes, if there are any. */
+  async mayDiscard(): Promise<boolean> {
+    const product = this.current();
+    if (!product || essence(product) === this.before) return true;
+    return this.alerts.confirm(
+      'productEditor.unsaved',
+      'productEditor.unsavedMessage',
+      'productEditor.discard',
+    );
   }
 
   configureOneoffPaymentForm(product: Product) {
@@ -99,6 +123,19 @@ export class ProductFormService {
       { validators: rateGiven },
     );
   }
+}
+
+/** Without what an editor fills in by itself. */
+const essence = (product: Product): string => JSON.stringify(bare(inLine(product)));
+
+/** An empty text says as little as none. */
+function bare(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(bare);
+  if (typeof value !== 'object' || !value) return value;
+  return Object.entries(value)
+    .map(([name, field]) => [name, bare(field)] as const)
+    .filter(([, field]) => (Array.isArray(field) ? field.length : field && field !== -1))
+    .sort(([one], [other]) => one.localeCompare(other));
 }
 
 export const inOrder = (medias: readonly ClubMedia[] | undefined): ClubMedia[] =>

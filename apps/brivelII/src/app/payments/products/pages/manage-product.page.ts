@@ -1,7 +1,6 @@
 import { Component, computed, effect, inject, input, resource, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
-import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -10,22 +9,18 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService, noClub } from '@app/session/data/club.service';
-import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
-import { firstKnown } from '@common/first-known';
 import { planTotal } from '@common/invoices';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubMedia } from '@common/wire/media';
 import type {
-  ClubSeason,
   Concession,
   ConcessionType,
   Product,
   ProductDisplayOptions,
-  ProductTypeRecord,
 } from '@common/wire/payments/products';
 import type { ReorderEndCustomEvent } from '@ionic/angular';
 import { IonButton } from '@ionic/angular/ion-button';
@@ -50,9 +45,9 @@ import { ExplainComponent } from '../components/explain.component';
 import { StepHeaderComponent } from '../components/step-header.component';
 import { ClubProductsService } from '../data/club-products.service';
 import { isAskedFor } from '../data/concession-rows';
-import { inLine, setupNewProduct } from '../data/new-product';
+import { inLine } from '../data/new-product';
+import { ProductEditingService, type ProductSetup } from '../data/product-editing.service';
 import { isConcession, optionName, orderedOptions } from '../data/ordered-options';
-import { PaymentsRightsService } from '../data/payments-rights.service';
 import { inOrder, ProductFormService } from '../data/product-form.service';
 import { askedFor, iconOf, kindIcons, type ProductKey } from '../data/product-kinds';
 import { ProductPreviewService } from '../data/product-preview.service';
@@ -65,13 +60,6 @@ import { ProductTeamsComponent } from './product-teams.page';
 import { PromoteProductComponent } from './promote-product.page';
 
 type Step = 'clubProducts' | 'clubPayments' | 'setTeams' | 'editConcession' | 'promote';
-
-interface Setup {
-  currentSeason?: ClubSeason;
-  productTypes: ProductTypeRecord[];
-  allContactLabels: ContactLabel[];
-  stripeConcessions: ConcessionType[];
-}
 
 /** All about one product of the club. Each part opens a page of its own; only here it is saved. */
 @Component({
@@ -101,17 +89,15 @@ interface Setup {
 export class ManageProductPage extends ModalScreen<Product> {
   private readonly alerts = inject(AlertsService);
   private readonly cps = inject(ClubProductsService);
+  private readonly editing = inject(ProductEditingService);
   private readonly forms = inject(ProductFormService);
-  private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
-  private readonly media = inject(ClubMediaService);
   private readonly modals = inject(ModalService);
   private readonly mpus = inject(ProductTeamsService);
   private readonly navigation = inject(NavController);
   private readonly previews = inject(ProductPreviewService);
   private readonly resolution = inject(ResolutionService);
-  private readonly rights = inject(PaymentsRightsService);
   private readonly router = inject(Router);
   private readonly stack = inject(IonNav);
   private readonly toasts = inject(ToastService);
@@ -129,8 +115,6 @@ export class ManageProductPage extends ModalScreen<Product> {
 
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   protected readonly product = signal<Product | undefined>(undefined);
-  /** As the server has it. */
-  private stored?: Product;
   /** The price was looked at since the editor is open. */
   protected readonly paymentsTouched = signal(false);
   protected readonly reordering = signal(false);
@@ -140,7 +124,11 @@ export class ManageProductPage extends ModalScreen<Product> {
     loader: ({ params: { asked } }) => this.setupPage(asked),
   });
   protected readonly isLost = computed(() => !!this.setup.error());
-  private readonly around = signal<Setup>({ productTypes: [], allContactLabels: [], stripeConcessions: [] });
+  private readonly around = signal<Omit<ProductSetup, 'product'>>({
+    productTypes: [],
+    allContactLabels: [],
+    stripeConcessions: [],
+  });
   protected readonly isSaved = computed(() => (this.product()?.stripeProductId ?? -1) > 0);
   protected readonly key = computed<ProductKey | undefined>(() => this.product()?.productType?.key);
   protected readonly concessions = computed(
@@ -173,6 +161,7 @@ export class ManageProductPage extends ModalScreen<Product> {
     super();
     addIcons({ ...kindIcons, eyeOutline, trashOutline });
     this.forms.reset();
+    effect(() => this.forms.current.set(this.product()));
     effect(() => {
       const id = this.product()?.clubSeasonId ?? -1;
       if (id > 0 && id !== this.around().currentSeason?.clubSeasonId) void this.nameSeason(id);
@@ -186,7 +175,7 @@ export class ManageProductPage extends ModalScreen<Product> {
     if (!product || !changed || changed === product) return;
     // Another editor has taken over.
     if (changed.stripeProductId > 0 && changed.stripeProductId !== product.stripeProductId) {
-      return void this.back();
+      return void this.leave();
     }
     this.paymentsTouched.set(true);
     const clubSeasonId = changed.clubSeasonId > 0 ? changed.clubSeasonId : product.clubSeasonId;
@@ -273,10 +262,15 @@ export class ManageProductPage extends ModalScreen<Product> {
     const isGone = await this.loader.withLoader(() => this.cps.markProductDeleted([stripeProductId], true));
     if (!isGone) return;
     void this.toasts.presentToast(this.language.text('manageClub.editProduct.productDeleted', name));
-    await this.back();
+    await this.leave();
   }
 
-  protected async back(saved?: Product): Promise<void> {
+  /** What was changed isn't lost unasked. */
+  protected async back(): Promise<void> {
+    if (await this.forms.mayDiscard()) await this.leave();
+  }
+
+  private async leave(saved?: Product): Promise<void> {
     if (await this.stack.canGoBack()) {
       await this.stack.pop();
       return;
@@ -292,35 +286,16 @@ export class ManageProductPage extends ModalScreen<Product> {
   }
 
   private async setupPage(asked = 'newProduct'): Promise<true> {
-    const isNew = !/^\d+$/.test(asked);
-    const [mayEdit, currentSeason, productTypes, stripeConcessions, allContactLabels, [known]] =
-      await Promise.all([
-        this.rights.mayEditProducts(),
-        this.cps.getCurrentClubSeason(),
-        this.cps.getProductTypes(true),
-        this.cps.getStripeConcessions(),
-        firstKnown(this.labels.currentContactLabels),
-        isNew ? [undefined] : this.cps.getStripeProduct([Number(asked)]),
-      ]);
-    if (!mayEdit) {
-      void this.toasts.presentToast('manageClub.editProduct.sorryNotAdminstrator');
-      await this.back();
+    const setup = await this.editing.load(asked, this.inModal);
+    if (!setup) {
+      await this.leave();
+      return true;
     }
-    if (!productTypes || (!isNew && !known)) throw new Error('The product is not there');
-    const ofType = productTypes.find((type) => type.stripeProductTypeId === known?.stripeProductTypeId);
-    this.stored = known;
-    const seasonId = (currentSeason && currentSeason.clubSeasonId) || -1;
-    const product = known
-      ? { ...known, productType: ofType }
-      : setupNewProduct(this.currentClub(), seasonId, this.inModal);
-    this.product.set(product);
-    this.around.set({
-      ...{ productTypes, allContactLabels: allContactLabels ?? [] },
-      stripeConcessions: (stripeConcessions || []).filter(({ deleted = -1 }) => !(deleted > 0)),
-      ...(currentSeason && { currentSeason }),
-    });
+    this.around.set(setup);
+    this.product.set(setup.product);
+    this.forms.begin(setup.product);
     // What it is comes first anyway.
-    if (isNew && mayEdit) await this.handleNav('clubProducts', true);
+    if (!setup.stored) await this.handleNav('clubProducts', true);
     return true;
   }
 
@@ -337,21 +312,8 @@ export class ManageProductPage extends ModalScreen<Product> {
 
   private async saveProduct(): Promise<void> {
     const product = this.product();
-    if (!product) return;
-    const concessions = this.concessions();
-    const medias = this.pictures().map(({ clubMediaId }) => clubMediaId);
-    const answer = await this.cps.saveProduct(product, concessions, medias);
-    if (!answer) return;
-    const kept = new Set(concessions.map(({ stripeProductId }) => stripeProductId));
-    const dropped = (this.stored?.concessionaryProducts ?? [])
-      .filter((row) => isAskedFor(row) && !kept.has(row.stripeProductId))
-      .map(({ stripeProductId }) => stripeProductId);
-    if (dropped.length) await this.cps.markProductDeleted(dropped, true);
-    const gone = (this.forms.deleteProductIds.value ?? []).filter((id) => !medias.includes(id));
-    // A picture that stays in the storage does no harm.
-    if (gone.length) await this.media.rmClubMedias(gone).catch(() => undefined);
-    void this.toasts.presentToast('productEditor.saved');
-    await this.back(answer.stripeProduct);
+    const saved = product && (await this.editing.save(product, this.around().stored));
+    if (saved) await this.leave(saved);
   }
 
   private async nameSeason(id: number): Promise<void> {

@@ -1,8 +1,11 @@
-import { Component, computed, input } from '@angular/core';
+import { Location } from '@angular/common';
+import { Component, computed, inject, input, viewChild } from '@angular/core';
+import { Router } from '@angular/router';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { EventFixture } from '@common/wire/events';
 import type { Product } from '@common/wire/payments/products';
 import { IonNav } from '@ionic/angular/ion-nav';
+import { ProductFormService } from '../data/product-form.service';
 import type { ProductInput } from '../products.screens';
 import { ManageProductPage } from './manage-product.page';
 
@@ -18,10 +21,37 @@ export class ProductBaseComponent extends ModalScreen<Product> {
   readonly event = input<Partial<EventFixture>>();
   readonly fromFixture = input<boolean>();
 
+  private readonly forms = inject(ProductFormService);
+  private readonly router = inject(Router);
+  private readonly location = inject(Location);
+  private readonly stack = viewChild.required(IonNav);
+
   protected readonly rootPage = ManageProductPage;
   protected readonly rootParams = computed(() => ({
     productInput: this.productInput(),
     event: this.event(),
     fromFixture: !!this.fromFixture(),
   }));
+
+  /** A way back leads through the editor's own pages first. */
+  override async mayLeave(): Promise<boolean> {
+    if (!(await this.stack().canGoBack())) return this.forms.mayDiscard();
+    await this.stack().pop();
+    return false;
+  }
+
+  async canDeactivate(): Promise<boolean> {
+    const { trigger, finalUrl } = this.router.currentNavigation() ?? {};
+    if (await this.mayLeave()) return true;
+    if (trigger === 'popstate' && finalUrl) this.keepHistory(this.router.url, finalUrl.toString());
+    return false;
+  }
+
+  /** The router names the entry before this page like this page. */
+  private keepHistory(here: string, before: string): void {
+    setTimeout(() => {
+      this.location.replaceState(before);
+      this.location.go(here);
+    });
+  }
 }

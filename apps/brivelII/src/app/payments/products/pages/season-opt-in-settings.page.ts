@@ -37,17 +37,17 @@ import { TranslatePipe } from '@ngx-translate/core';
     VimblyHeaderComponent,
   ],
   template: `
-    <app-vimbly-header [otherTitle]="'seasonOptIn.title' | translate" [swipeClose]="false" />
+    <app-vimbly-header [otherTitle]="'seasonOptInSettings.title' | translate" [swipeClose]="false" />
     <ion-content>
       <ion-select
         labelPlacement="stacked"
         interface="popover"
-        [label]="'seasonOptIn.season' | translate"
-        [placeholder]="'seasonOptIn.none' | translate"
+        [label]="'seasonOptInSettings.season' | translate"
+        [placeholder]="'seasonOptInSettings.none' | translate"
         [value]="requireOptInSeasonId()"
         (ionChange)="choose($event.detail.value)"
       >
-        <ion-select-option [value]="-1">{{ 'seasonOptIn.none' | translate }}</ion-select-option>
+        <ion-select-option [value]="-1">{{ 'seasonOptInSettings.none' | translate }}</ion-select-option>
         @for (season of seasons(); track season.clubSeasonId) {
           <ion-select-option [value]="season.clubSeasonId">{{ season.title }}</ion-select-option>
         }
@@ -55,22 +55,22 @@ import { TranslatePipe } from '@ngx-translate/core';
       <ion-list>
         <ion-item>
           <ion-toggle [checked]="ageGroupDate()" (ionChange)="toggle($event.detail.checked)">{{
-            'seasonOptIn.cutOff' | translate
+            'seasonOptInSettings.cutOff' | translate
           }}</ion-toggle>
         </ion-item>
         @if (ageGroupDate()) {
           <ion-item>
             <ion-input
               type="date"
-              [label]="'seasonOptIn.day' | translate"
+              [label]="'seasonOptInSettings.day' | translate"
               [value]="day()"
               (ionInput)="dateSelected($event.detail.value)"
             />
           </ion-item>
         }
       </ion-list>
-      <p class="soft">{{ 'seasonOptIn.explain' | translate }}</p>
-      <p class="soft">{{ 'seasonOptIn.example' | translate }}</p>
+      <p class="soft">{{ 'seasonOptInSettings.explain' | translate }}</p>
+      <p class="soft">{{ 'seasonOptInSettings.example' | translate }}</p>
     </ion-content>
     <ion-footer>
       <ion-toolbar>

@@ -1,0 +1,110 @@
+import { NgComponentOutlet } from '@angular/common';
+import { Component, computed, effect, inject, input, resource, untracked } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { PaymentUtilsService } from '@app/payments/invoices/data/payment-utils.service';
+import { PassProductUpdateService } from '@app/payments/products/data/pass-product-update.service';
+import { passCard } from '@app/payments/products/products.screens';
+import type { Contact } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import type { CurrentUser } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { TranslatePipe } from '@ngx-translate/core';
+import { EventTicketService } from '../data/event-ticket.service';
+import { TicketBookingComponent } from './ticket-booking.component';
+
+/** The tickets of an event: who of the family has one, and how to get more. */
+@Component({
+  selector: 'app-event-tickets',
+  imports: [IonButton, IonSkeletonText, NgComponentOutlet, TicketBookingComponent, TranslatePipe],
+  template: `
+    <div class="head">
+      <h2>{{ 'events.tickets.title' | translate }}</h2>
+    </div>
+    @if (state(); as state) {
+      <app-ticket-booking
+        [event]="event()"
+        [currentUser]="currentUser()"
+        [state]="state"
+        [people]="needing()"
+        (changed)="tickets.reload()"
+      />
+      @if (card(); as card) {
+        @for (pass of state.passProducts; track pass.stripeProductId) {
+          <ng-container *ngComponentOutlet="card; inputs: { pass, inEvent: true }" />
+        }
+      }
+    } @else if (tickets.isLoading()) {
+      <div class="card"><ion-skeleton-text /><ion-skeleton-text /></div>
+    } @else {
+      <div class="card">
+        <p>{{ 'events.tickets.notLoaded' | translate }}</p>
+        <ion-button fill="outline" size="small" (click)="tickets.reload()">{{
+          'events.tickets.again' | translate
+        }}</ion-button>
+      </div>
+    }
+  `,
+  styles: `
+    :host {
+      display: grid;
+      grid-template-columns: minmax(0, 1fr);
+      gap: var(--space-3);
+    }
+  `,
+})
+export class EventTicketsComponent {
+  private readonly book = inject(AddressBookService);
+  private readonly pus = inject(PaymentUtilsService);
+  private readonly service = inject(EventTicketService);
+
+  readonly event = input.required<EventFixture>();
+  /** For whom the person answers this event. */
+  readonly availabilityViewsRequired = input.required<(Contact | CurrentUser)[]>();
+  readonly currentUser = input.required<CurrentUser>();
+
+  private readonly people = computed(() =>
+    this.availabilityViewsRequired().map(({ userAccountId }) => userAccountId),
+  );
+  protected readonly tickets = resource({
+    params: () => ({
+      ...{ id: this.event().eventFixtureId, products: this.event().stripeProductIds?.join() },
+      ...{ people: this.people().join(), me: this.currentUser().userAccountId },
+    }),
+    loader: async ({ params: { me } }) => {
+      const state = await this.service.startEventTicketStuff(this.event(), this.people(), me);
+      return state && { state, holders: await this.passHolders(state.passProducts) };
+    },
+  });
+  private readonly loaded = computed(() => (this.tickets.hasValue() && this.tickets.value()) || undefined);
+  protected readonly state = computed(() => this.loaded()?.state);
+  /** Who has a pass needs no ticket. */
+  protected readonly needing = computed(() => {
+    const { state, holders = [] } = this.loaded() ?? {};
+    return (state?.usersNotPaid ?? []).filter((id) => !holders.includes(id));
+  });
+  private readonly cardLoader = resource({
+    params: () => this.state()?.passProducts.length || undefined,
+    loader: () => passCard(),
+  });
+  protected readonly card = computed(() =>
+    this.cardLoader.hasValue() ? this.cardLoader.value() : undefined,
+  );
+
+  constructor() {
+    const bought = toSignal(inject(PassProductUpdateService).passProductPurchase);
+    effect(() => {
+      if (bought()) untracked(() => this.tickets.reload());
+    });
+  }
+
+  private async passHolders(passes: { stripeProductId: number }[]): Promise<number[]> {
+    const ids = passes.map(({ stripeProductId }) => stripeProductId);
+    const holders: number[] = [];
+    for (const id of ids.length ? this.people() : []) {
+      if (this.book.getContactSync(id) && (await this.pus.userHasProduct(id, ids))) holders.push(id);
+    }
+    return holders;
+  }
+}

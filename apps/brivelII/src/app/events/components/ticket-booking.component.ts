@@ -1,0 +1,298 @@
+import { Component, computed, inject, input, linkedSignal, output, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { InvoiceOptionsService } from '@app/payments/invoices/data/invoice-options.service';
+import { PaymentUtilsService } from '@app/payments/invoices/data/payment-utils.service';
+import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { isConcession, optionName, orderedOptions } from '@app/payments/products/data/ordered-options';
+import { deferredExplainer } from '@app/payments/products/products.screens';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { MoneyService } from '@app/platform/data/money.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ModalService } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { sumOf } from '@common/money';
+import type { Contact } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { Price, Product } from '@common/wire/payments/products';
+import type { CurrentUser } from '@common/wire/session';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonCheckbox } from '@ionic/angular/ion-checkbox';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  checkmark,
+  closeCircleOutline,
+  hourglassOutline,
+  personAddOutline,
+  trashOutline,
+} from 'ionicons/icons';
+import {
+  type BookingRow,
+  coveredBy,
+  type CoveredPerson,
+  type HeldTicket,
+  numbered,
+  placesLeft,
+  type TicketState,
+} from '../data/event-tickets';
+
+let lastKey = 0;
+/** Shorter names match too many. */
+const ENOUGH = 3;
+
+/** Places at an event: those that the family has, and a booking for more. */
+@Component({
+  selector: 'app-ticket-booking',
+  imports: [
+    IonButton,
+    IonCheckbox,
+    IonIcon,
+    IonInput,
+    IonItem,
+    IonLabel,
+    IonList,
+    MoneyPipe,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './ticket-booking.component.html',
+  styleUrl: './ticket-booking.component.css',
+})
+export class TicketBookingComponent {
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly dates = inject(DateTimeService);
+  private readonly invoices = inject(InvoiceOptionsService);
+  private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
+  private readonly money = inject(MoneyService);
+  private readonly pus = inject(PaymentUtilsService);
+  private readonly sheets = inject(ActionSheetController);
+  private readonly toasts = inject(ToastService);
+
+  readonly event = input.required<EventFixture>();
+  readonly currentUser = input.required<CurrentUser>();
+  readonly state = input.required<TicketState>();
+  /** Who of the family has no place yet. */
+  readonly people = input.required<number[]>();
+  /** Somebody booked or paid. */
+  readonly changed = output();
+
+  protected readonly optionName = optionName;
+  protected readonly isConcession = isConcession;
+  private readonly chosen = signal<number | undefined>(undefined);
+  protected readonly ticketProduct = computed<Product | undefined>(() => {
+    const { ticketProducts } = this.state();
+    const chosen = ticketProducts.find(({ stripeProductId }) => stripeProductId === this.chosen());
+    return chosen ?? (ticketProducts.length === 1 ? ticketProducts[0] : undefined);
+  });
+  protected readonly allowsGuests = computed(() => !!this.event().publishOptions?.allowGuests);
+  /** With one person and little to think about, that place is ticked at once. */
+  protected readonly rows = linkedSignal<BookingRow[]>(() => {
+    const ticketProduct = this.ticketProduct();
+    if (!ticketProduct) return [];
+    const { usersPaid, outstandingInvoices } = this.state();
+    const isAlone = this.people().length === 1 && !usersPaid.length && !outstandingInvoices.length;
+    return this.people().map((userAccountId) => ({
+      ...{ key: ++lastKey, userAccountId, name: '', guestIndex: 0, ticketProduct },
+      includeInSubtotal: isAlone && !this.isFull(),
+    }));
+  });
+  protected readonly left = computed(() => placesLeft(this.event(), this.state().paidCount, this.rows()));
+  protected readonly isFull = computed(() => placesLeft(this.event(), this.state().paidCount) === 0);
+  protected readonly isOver = computed(
+    () => this.event().startDate < Date.now() || this.event().cancelledDate > -1,
+  );
+  protected readonly booked = computed(() => this.rows().filter((row) => row.includeInSubtotal));
+  protected readonly subTotal = computed(() =>
+    sumOf(this.booked().map(({ ticketProduct }) => ticketProduct.cost)),
+  );
+  protected readonly currency = computed(
+    () => this.state().ticketProducts[0]?.currency ?? this.cps.getCurrentClub().currency,
+  );
+  protected readonly acceptingPayments = this.cps.isAcceptingPayments();
+
+  private readonly members = toSignal(this.book.viewAddressBook);
+  private readonly typing = signal(0);
+  protected readonly filteredContacts = computed<Contact[]>(() => {
+    const row = this.rows().find(({ key }) => key === this.typing());
+    const name = row?.name.trim().toLowerCase() ?? '';
+    if (name.length < ENOUGH || row?.userAccountId) return [];
+    const taken = new Set([this.currentUser().userAccountId, ...this.rows().map((one) => one.userAccountId)]);
+    return (this.members() ?? [])
+      .filter(
+        ({ firstName, lastName, userAccountId }) =>
+          !taken.has(userAccountId) &&
+          [`${firstName} ${lastName}`, `${firstName}${lastName}`].some((full) =>
+            full.toLowerCase().includes(name),
+          ),
+      )
+      .slice(0, 5);
+  });
+
+  /** One at a time, until the answer is there. */
+  protected readonly work = new Task(async (job: () => Promise<void>) => job());
+
+  constructor() {
+    addIcons({ checkmark, closeCircleOutline, hourglassOutline, personAddOutline, trashOutline });
+  }
+
+  protected contactOf(id: number): Contact | undefined {
+    return this.book.getContactSync(id);
+  }
+
+  protected nameOf({ userAccountId, name }: CoveredPerson): string {
+    const member = userAccountId > 0 ? this.contactOf(userAccountId) : undefined;
+    return member
+      ? `${member.firstName} ${member.lastName}`
+      : name || this.language.text('events.tickets.guest');
+  }
+
+  protected namesOn(invoice: Invoice): string {
+    return coveredBy(invoice)
+      .map((person) => this.nameOf(person))
+      .join(', ');
+  }
+
+  protected concessionOn({ invoiceProducts }: Invoice): string {
+    return invoiceProducts.flatMap(({ concession }) => concession?.concessionType ?? []).join(', ');
+  }
+
+  protected setProduct({ stripeProductId }: Product): void {
+    this.chosen.set(stripeProductId);
+  }
+
+  protected toProductChoice(): void {
+    this.chosen.set(undefined);
+  }
+
+  protected addToInvoice(row: BookingRow, isIncluded: boolean): void {
+    if (isIncluded && !row.includeInSubtotal && this.left() === 0) return this.tellFull();
+    this.change(row, { includeInSubtotal: isIncluded });
+  }
+
+  protected addGuest(): void {
+    const ticketProduct = this.ticketProduct();
+    if (!ticketProduct) return;
+    if (this.left() === 0) return this.tellFull();
+    const guest = { key: ++lastKey, userAccountId: 0, name: '', guestIndex: 1, ticketProduct };
+    this.setRows([...this.rows(), { ...guest, includeInSubtotal: true }]);
+  }
+
+  protected removeGuest({ key }: BookingRow): void {
+    this.setRows(this.rows().filter((row) => row.key !== key));
+  }
+
+  protected typingName(row: BookingRow, name: string | null | undefined): void {
+    this.typing.set(row.key);
+    this.change(row, { name: name ?? '' });
+  }
+
+  protected contactSelected({ userAccountId }: Contact): void {
+    const row = this.rows().find(({ key }) => key === this.typing());
+    if (row) this.change(row, { userAccountId, name: '' });
+    this.typing.set(0);
+  }
+
+  protected hasPrices(): boolean {
+    return orderedOptions(this.ticketProduct()).length > 1;
+  }
+
+  /** What somebody pays: the full price, or less. */
+  protected async unPaidUserOptions(row: BookingRow): Promise<void> {
+    const options = orderedOptions(this.ticketProduct());
+    const text = (price: Price) =>
+      `${isConcession(price) ? optionName(price) : price.title} ${this.money.format(price.cost, this.currency())}`;
+    const sheet = await this.sheets.create({
+      header: this.language.text('events.tickets.changeConcession', { contact: this.nameOf(row) }),
+      buttons: [
+        ...options.map((price) => ({ text: text(price), data: price })),
+        { text: this.language.text('Cancel'), role: 'cancel' },
+      ],
+    });
+    await sheet.present();
+    const { data } = await sheet.onDidDismiss<Price | undefined>();
+    if (data) this.change(row, { ticketProduct: data });
+  }
+
+  protected async bookNow(): Promise<void> {
+    const rows = this.booked();
+    const { title, startDate, eventFixtureId } = this.event();
+    if (!rows.length) return;
+    const description = `${title} ${this.dates.toFormat(startDate, 'cccc d LLLL')}`;
+    const invoices = await this.cps.createInvoices({
+      ...{ targetUserAccountId: this.currentUser().userAccountId, eventFixtureId, description },
+      paymentDueDate: -1,
+      invoiceItems: rows.map(({ userAccountId, name, ticketProduct }) => ({
+        stripeInvoiceProductId: ticketProduct.currentStripeInvoiceProductId,
+        userAccountId,
+        notes: userAccountId ? description : name.trim() || this.language.text('events.tickets.guest'),
+      })),
+    });
+    const [invoice] = invoices || [];
+    if (invoice) await this.pay(invoice);
+    this.changed.emit();
+  }
+
+  /** Who has a place already is asked whether they want another. */
+  protected async payUnpaidInvoiceNow(invoice: Invoice): Promise<void> {
+    const ids = coveredBy(invoice).map(({ userAccountId }) => userAccountId);
+    const doubles = this.state().usersPaid.filter(({ covered }) =>
+      covered.some(({ userAccountId }) => userAccountId > 0 && ids.includes(userAccountId)),
+    );
+    if (doubles.length) {
+      const names = doubles.map(({ invoice: paid }) => this.namesOn(paid)).join('; ');
+      const message = this.language.text('events.tickets.paidExists', { names });
+      if (!(await this.alerts.confirm('events.tickets.paidHeader', message, 'events.tickets.buyMore')))
+        return;
+    }
+    await this.pay(invoice);
+    this.changed.emit();
+  }
+
+  protected async deleteUnPaidInvoice(invoice: Invoice): Promise<void> {
+    await this.invoices.deleteInvoice(invoice);
+    this.changed.emit();
+  }
+
+  protected async explainDeferred(): Promise<void> {
+    await this.modals.open(deferredExplainer, { forceUserView: true });
+  }
+
+  protected statusKey({ status }: HeldTicket): string {
+    return `events.tickets.status.${status}`;
+  }
+
+  private async pay(invoice: Invoice): Promise<void> {
+    this.pus.setPaymentSuccess();
+    await this.pus.payNow(invoice, true);
+  }
+
+  private change({ key }: BookingRow, changes: Partial<BookingRow>): void {
+    this.rows.update((rows) => rows.map((row) => (row.key === key ? { ...row, ...changes } : row)));
+  }
+
+  private setRows(rows: BookingRow[]): void {
+    const guests = this.state()
+      .usersPaid.flatMap(({ covered }) => covered)
+      .filter(({ userAccountId }) => !userAccountId);
+    this.rows.set(numbered(rows, guests.length));
+  }
+
+  private tellFull(): void {
+    void this.toasts.presentToast('events.tickets.noSpaces');
+  }
+}

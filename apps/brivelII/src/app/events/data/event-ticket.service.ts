@@ -1,0 +1,34 @@
+import { inject, Injectable } from '@angular/core';
+import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import type { EventFixture } from '@common/wire/events';
+import { paidPlaces } from './attendance-counts';
+import { EventFixtureUtilsService } from './event-fixture-utils.service';
+import { type TicketState, ticketStateOf } from './event-tickets';
+
+/** Who of a family has a ticket for an event, and what it sells. */
+@Injectable({ providedIn: 'root' })
+export class EventTicketService {
+  private readonly cps = inject(ClubProductsService);
+  private readonly utils = inject(EventFixtureUtilsService);
+
+  /** False when that can't be found out, which the person is told. */
+  async startEventTicketStuff(
+    event: EventFixture,
+    people: number[],
+    userAccountId: number,
+  ): Promise<TicketState | false> {
+    const [products, summaries] = await Promise.all([
+      this.utils.initProducts(false, event.stripeProductIds ?? []),
+      this.cps.getEventInvoiceSummary(event.eventFixtureId, true),
+    ]);
+    if (!products || !summaries) return false;
+    const [summary] = summaries;
+    const paidCount = summary?.spacesTaken ?? this.getPaidCount(event);
+    return ticketStateOf({ event, people, userAccountId, products, summary, paidCount });
+  }
+
+  /** The places that are taken. */
+  getPaidCount(event: EventFixture): number {
+    return paidPlaces(event);
+  }
+}

@@ -1,0 +1,133 @@
+import { isCollected, isPaid } from '@common/invoices';
+import { ProductType } from '@common/product-type';
+import type { EventFixture } from '@common/wire/events';
+import type { EventInvoiceSummary, Invoice, InvoiceItem } from '@common/wire/payments/invoices';
+import type { Price, Product } from '@common/wire/payments/products';
+
+/** One payment for an event: whom it covers, and how far it is. */
+export interface HeldTicket {
+  invoice: Invoice;
+  status: 'PAID' | 'PENDING' | 'DEFERRED';
+  covered: CoveredPerson[];
+}
+
+/** A member by id, or a guest by name. */
+export interface CoveredPerson {
+  userAccountId: number;
+  name: string;
+}
+
+export interface TicketState {
+  /** What can be bought, in the order of the event. */
+  ticketProducts: Product[];
+  /** They open this event among others. */
+  passProducts: Product[];
+  usersPaid: HeldTicket[];
+  /** Ordered, and still to be paid. */
+  outstandingInvoices: Invoice[];
+  /** Who of the people has no place and no order yet. */
+  usersNotPaid: number[];
+  paidCount: number;
+}
+
+interface Known {
+  event: EventFixture;
+  /** The signed-in person, and those for whom they answer. */
+  userAccountId: number;
+  people: number[];
+  products: readonly Product[];
+  summary: EventInvoiceSummary | undefined;
+  paidCount: number;
+}
+
+/** What a family has of an event's tickets, and what they can get. */
+export function ticketStateOf({
+  event,
+  userAccountId,
+  people,
+  products,
+  summary,
+  paidCount,
+}: Known): TicketState {
+  const listed = (event.stripeProductIds ?? []).flatMap(
+    (id) => products.find(({ stripeProductId }) => stripeProductId === id) ?? [],
+  );
+  const ofType = (type: ProductType) =>
+    listed.filter((product) => product.stripeProductTypeId === type && product.deletedTimestamp === -1);
+  const family = new Set([userAccountId, ...people]);
+  const isOurs = (invoice: Invoice) =>
+    family.has(invoice.userAccountId) ||
+    invoice.creatorId === userAccountId ||
+    invoice.stripeInvoiceItems.some((item) => people.includes(item.userAccountId));
+  const isTicket = ({ invoiceProducts }: Invoice) =>
+    invoiceProducts.some(({ stripeProductTypeId }) => stripeProductTypeId === ProductType.Ticket);
+  const ours = [...(summary?.paidInvoices ?? []), ...(summary?.owingInvoices ?? [])].filter(
+    (invoice) => isTicket(invoice) && isOurs(invoice),
+  );
+  const usersPaid = ours.flatMap((invoice): HeldTicket[] => {
+    const status = statusOf(invoice);
+    return status ? [{ invoice, status, covered: coveredBy(invoice) }] : [];
+  });
+  const outstandingInvoices = ours.filter(
+    (invoice) => invoice.paidTimestamp === -1 && invoice.refundedTimestamp === -1 && !statusOf(invoice),
+  );
+  const served = new Set(
+    [...usersPaid.flatMap(({ covered }) => covered), ...outstandingInvoices.flatMap(coveredBy)].map(
+      (person) => person.userAccountId,
+    ),
+  );
+  return {
+    ...{ ticketProducts: ofType(ProductType.Ticket), passProducts: ofType(ProductType.Pass) },
+    ...{ usersPaid, outstandingInvoices, paidCount },
+    usersNotPaid: people.filter((id) => !served.has(id)),
+  };
+}
+
+/** Nothing for what is still owed, or was given back. */
+function statusOf(invoice: Invoice): HeldTicket['status'] | undefined {
+  if (isPaid(invoice)) return 'PAID';
+  if (invoice.refundedTimestamp > -1) return undefined;
+  if (invoice.goCardlessStatus?.includes('PAID')) return 'PAID';
+  if (isCollected(invoice)) return 'PENDING';
+  return invoice.goCardlessStatus === 'DEFERRED' ? 'DEFERRED' : undefined;
+}
+
+/** A parent who pays for a child alone names nobody on the item. */
+export function coveredBy(invoice: Invoice): CoveredPerson[] {
+  return invoice.stripeInvoiceItems.map(({ userAccountId, notes = '' }: InvoiceItem) => {
+    if (userAccountId > 0) return { userAccountId, name: '' };
+    const isForChild = invoice.creatorId !== invoice.userAccountId && invoice.stripeInvoiceItems.length === 1;
+    return isForChild
+      ? { userAccountId: invoice.userAccountId, name: '' }
+      : { userAccountId: 0, name: notes };
+  });
+}
+
+/** Somebody for whom a place may be booked. */
+export interface BookingRow {
+  key: number;
+  /** 0 for a guest who is no member. */
+  userAccountId: number;
+  /** Of a guest. */
+  name: string;
+  /** Counts the guests; 0 for members of the family. */
+  guestIndex: number;
+  ticketProduct: Price;
+  includeInSubtotal: boolean;
+}
+
+/** How many more can be booked; undefined for any number. */
+export function placesLeft(
+  { spacesAvailable = 0 }: Pick<EventFixture, 'spacesAvailable'>,
+  paidCount: number,
+  rows: readonly BookingRow[] = [],
+): number | undefined {
+  if (spacesAvailable < 1) return undefined;
+  return Math.max(0, spacesAvailable - paidCount - rows.filter((row) => row.includeInSubtotal).length);
+}
+
+/** The guests count on without a gap. */
+export function numbered(rows: readonly BookingRow[], before: number): BookingRow[] {
+  let last = before;
+  return rows.map((row) => (row.guestIndex ? { ...row, guestIndex: ++last } : row));
+}

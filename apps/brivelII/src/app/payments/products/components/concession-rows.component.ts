@@ -1,0 +1,216 @@
+import { Component, computed, inject, input, type OnInit, output, signal } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ModalService } from '@app/shared/modal.service';
+import { currencySymbol } from '@app/shared/data/texts';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { ConcessionType, Product } from '@common/wire/payments/products';
+import type { ClubRecord } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonTextarea } from '@ionic/angular/ion-textarea';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { TranslatePipe } from '@ngx-translate/core';
+import { SelectTextDirective } from './select-text.directive';
+import { ExplainComponent } from './explain.component';
+import {
+  type ConcessionRow,
+  entryOf,
+  hasTwins,
+  isAskedFor,
+  isRowValid,
+  newRow,
+  rowOf,
+} from '../data/concession-rows';
+import { balanced, type PlanPrices, tidied } from '../data/plan-prices';
+import { ProductFormService } from '../data/product-form.service';
+import { ProductTeamsService } from '../data/product-teams.service';
+import { chooseConcession } from '../products.screens';
+
+type Price = 'cost' | 'costCash' | 'instalmentCost' | 'instalmentCostCash' | 'totalCost';
+
+/** The same product for less: for students, for children, for goalkeepers. */
+@Component({
+  selector: 'app-concession-rows',
+  imports: [
+    ExplainComponent,
+    IonButton,
+    IonInput,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonTextarea,
+    IonToggle,
+    SelectTextDirective,
+    TranslatePipe,
+  ],
+  templateUrl: './concession-rows.component.html',
+  styleUrl: '../pages/product-steps.css',
+})
+export class ConcessionRowsComponent implements OnInit {
+  private readonly alerts = inject(AlertsService);
+  private readonly forms = inject(ProductFormService);
+  private readonly modals = inject(ModalService);
+  private readonly mpus = inject(ProductTeamsService);
+
+  readonly allConcessions = input.required<ConcessionType[]>();
+  readonly allContactLabels = input.required<ContactLabel[]>();
+  readonly currentClub = input.required<ClubRecord>();
+  readonly productType = input.required<string>();
+  /** A product whose price is still being changed. */
+  readonly pricedLike = input<Product>();
+  /** The last one is gone. */
+  readonly allGone = output();
+  /** Begins with a new one of this name. */
+  readonly selectedConcession = input<string>();
+
+  protected readonly localProduct = { ...this.forms.fullProduct.value } as Product;
+  /** With its price as it stands now. */
+  private readonly base = computed(() => this.pricedLike() ?? this.localProduct);
+  protected readonly hasInstalments = computed(() => this.base().instalmentCount > 1);
+  private readonly hasCashPrices = computed(
+    () => !!this.base().cardCharges || this.base().costCash !== this.base().cost,
+  );
+  protected readonly prices = computed<Price[]>(() => [
+    ...(this.hasInstalments() ? (['totalCost', 'cost', 'instalmentCost'] as const) : (['cost'] as const)),
+    ...(this.hasCashPrices() ? (['costCash'] as const) : []),
+    ...(this.hasCashPrices() && this.hasInstalments() ? (['instalmentCostCash'] as const) : []),
+  ]);
+  protected readonly symbol = computed(() => currencySymbol(this.currentClub().currency || 'gbp'));
+  protected readonly rows = signal<ConcessionRow[]>(
+    this.localProduct.concessionaryProducts.filter(isAskedFor).map((row) => rowOf(row, this.localProduct)),
+  );
+  protected readonly filteredConcessions = computed(() => {
+    const used = new Set(this.rows().map(({ title }) => title.toLowerCase()));
+    return this.allConcessions().filter(({ concessionType }) => !used.has(concessionType.toLowerCase()));
+  });
+  protected readonly isSpecial = computed(
+    () => this.mpus.isSpecial(this.currentClub()) && this.productType() === 'membership',
+  );
+  readonly isValid = computed(() => this.rows().every(isRowValid));
+  protected readonly isRowValid = isRowValid;
+
+  ngOnInit(): void {
+    const name = this.selectedConcession();
+    if (name) this.addAnother(name);
+  }
+
+  protected labelOf(field: Price): string {
+    return this.hasInstalments() ? `rowPrices.${field}` : field;
+  }
+
+  protected async selectConcession(): Promise<void> {
+    const name = await this.modals.open(chooseConcession, { allConcessions: this.filteredConcessions() });
+    if (name) this.addAnother(name);
+  }
+
+  protected change(row: ConcessionRow, changes: Partial<ConcessionRow>): void {
+    this.rows.update((rows) => rows.map((one) => (one.key === row.key ? { ...one, ...changes } : one)));
+  }
+
+  protected typePrice(row: ConcessionRow, field: Price, text: string | null | undefined): void {
+    const changes = { [field]: text ?? '' };
+    const isCash = field === 'costCash' || field === 'instalmentCostCash';
+    const next = { ...row, ...changes };
+    if (this.hasInstalments() && !isCash) {
+      Object.assign(changes, balanced(next, this.base().instalmentCount, field as keyof PlanPrices));
+    }
+    this.change(row, changes);
+  }
+
+  protected correctValues(row: ConcessionRow, field: Price): void {
+    const right = tidied(row[field]);
+    if (right !== row[field]) this.typePrice(row, field, right);
+  }
+
+  protected async saveConcession(row: ConcessionRow): Promise<void> {
+    if (await this.refuseTwins()) return;
+    this.lock([row]);
+  }
+
+  protected editConcession(row: ConcessionRow): void {
+    this.change(row, { saved: false });
+  }
+
+  /** As it was; a new one goes. */
+  protected async cancel(row: ConcessionRow): Promise<void> {
+    if (row.entry) return this.change(row, { ...rowOf(row.entry, this.base()), key: row.key });
+    await this.without(row);
+  }
+
+  protected async discard(row: ConcessionRow): Promise<void> {
+    const isStored = (row.entry?.stripeProductId ?? -1) > 0;
+    if (isStored && !(await this.concessionWarning())) return;
+    await this.without(row);
+  }
+
+  protected async showTeams(row: ConcessionRow): Promise<void> {
+    const boughtContactLabelIds = await this.mpus.showTeams(
+      row.boughtContactLabelIds,
+      this.allContactLabels(),
+    );
+    if (boughtContactLabelIds) this.change(row, { boughtContactLabelIds });
+  }
+
+  protected teamNames({ boughtContactLabelIds }: ConcessionRow): string {
+    return this.mpus.getTeamNames(boughtContactLabelIds, this.allContactLabels()).join(', ');
+  }
+
+  /** One of them is being changed. */
+  readonly isOpen = computed(() => this.rows().some(({ saved }) => !saved));
+  /** Those that are locked. */
+  readonly entries = computed(() => this.rows().flatMap(({ entry }) => entry ?? []));
+
+  /** False when two can't be told apart, which the person is told. */
+  async saveAllConcessions(): Promise<boolean> {
+    if (await this.refuseTwins()) return false;
+    this.lock(this.rows());
+    return true;
+  }
+
+  private addAnother(name: string): void {
+    this.rows.update((rows) => [...rows, newRow(name, this.base())]);
+  }
+
+  private lock(changed: readonly ConcessionRow[]): void {
+    const keys = new Set(changed.map(({ key }) => key));
+    this.rows.update((rows) =>
+      rows.map((row) =>
+        keys.has(row.key)
+          ? { ...row, saved: true, entry: entryOf(row, this.base(), this.allConcessions()) }
+          : row,
+      ),
+    );
+    this.publish();
+  }
+
+  private async without(row: ConcessionRow): Promise<void> {
+    this.rows.update((rows) => rows.filter(({ key }) => key !== row.key));
+    if (row.entry) this.publish();
+    if (!this.rows().length) this.allGone.emit();
+  }
+
+  /** What stands in an open row isn't decided yet. */
+  private publish(): void {
+    const concessionaryProducts = this.rows().flatMap(({ entry }) => entry ?? []);
+    const product = this.forms.fullProduct.value ?? this.localProduct;
+    this.forms.fullProduct.next({ ...product, concessionaryProducts });
+  }
+
+  private async refuseTwins(): Promise<boolean> {
+    if (!hasTwins(this.rows())) return false;
+    const alert = await this.alerts.create({ message: 'productEditor.twins', buttons: ['Ok'] });
+    await alert.present();
+    return true;
+  }
+
+  private concessionWarning(): Promise<boolean> {
+    return this.alerts.confirm(
+      'productEditor.deleteConcession',
+      'productEditor.deleteConcessionMessage',
+      'productEditor.delete',
+    );
+  }
+}

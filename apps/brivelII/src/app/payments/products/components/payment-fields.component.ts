@@ -1,0 +1,255 @@
+import { Component, computed, inject, input, linkedSignal, output, resource, signal } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { ReactiveFormsModule } from '@angular/forms';
+import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
+import { GoCardlessService } from '@app/payments/accounts/data/go-cardless.service';
+import { StripeAccountService } from '@app/payments/accounts/data/stripe-account.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { ClubService, noClub } from '@app/session/data/club.service';
+import { currencySymbol } from '@app/shared/data/texts';
+import { Environment } from '@common/environment';
+import type { Product } from '@common/wire/payments/products';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonSelect } from '@ionic/angular/ion-select';
+import { IonSelectOption } from '@ionic/angular/ion-select-option';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { TranslatePipe } from '@ngx-translate/core';
+import { map, startWith, switchMap } from 'rxjs';
+import { ExplainComponent } from './explain.component';
+import { GiftAidComponent } from './gift-aid.component';
+import {
+  balanced,
+  fitted,
+  fixedDates,
+  type PlanPrices,
+  tidied,
+  toAmount,
+  typedNumber,
+} from '../data/plan-prices';
+import { SelectTextDirective } from './select-text.directive';
+import { type PaymentForm, ProductFormService } from '../data/product-form.service';
+
+type Amount = 'cost' | 'costCash' | 'instalmentCost' | 'instalmentCostCash' | 'totalCost';
+
+/** What a product costs, in how many parts, and where the money goes. It begins with the product of the form service. */
+@Component({
+  selector: 'app-payment-fields',
+  imports: [
+    ExplainComponent,
+    GiftAidComponent,
+    IonInput,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSegment,
+    IonSegmentButton,
+    IonSelect,
+    IonSelectOption,
+    IonToggle,
+    ReactiveFormsModule,
+    SelectTextDirective,
+    TranslatePipe,
+  ],
+  templateUrl: './payment-fields.component.html',
+  styleUrl: '../pages/product-steps.css',
+})
+export class PaymentFieldsComponent {
+  private readonly autoPay = inject(AutoPayService);
+  private readonly cards = inject(StripeAccountService);
+  private readonly dates = inject(DateTimeService);
+  private readonly debits = inject(GoCardlessService);
+  private readonly forms = inject(ProductFormService);
+
+  /** For a button elsewhere on the page. */
+  readonly formId = input('payment');
+  /** Also other products than memberships can be paid in instalments. */
+  readonly allowPlan = input(false);
+  readonly submitted = output();
+
+  protected readonly units = ['DAYS', 'WEEKS', 'MONTHS', 'YEARS'] as const;
+  protected readonly localProduct: Product;
+  protected readonly productType: string;
+  private readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
+  protected readonly symbol = computed(() => currencySymbol(this.club().currency || 'gbp'));
+
+  /** 1 for all at once; with more there are instalments. */
+  protected readonly selectedPayment = signal(1);
+  protected readonly paymentDetailForm = signal<PaymentForm>(undefined as never);
+  private readonly formState = toObservable(this.paymentDetailForm).pipe(
+    switchMap((form) =>
+      form.events.pipe(
+        startWith(undefined),
+        map(() => stateOf(form)),
+      ),
+    ),
+  );
+  private readonly changed = toSignal(this.formState);
+  readonly isValid = computed(() => this.values().isValid);
+  protected readonly values = computed(() => this.changed() ?? stateOf(this.paymentDetailForm()));
+
+  /** One for each payment, where they are on set days. */
+  protected readonly fixedInstalmentDates = signal<number[] | undefined>(undefined);
+  protected readonly days = computed(() =>
+    this.fixedInstalmentDates()?.map((time) => this.dates.toFormat(time, 'yyyy-MM-dd')),
+  );
+  protected readonly canChoosePlan: boolean;
+  protected readonly isFree: boolean;
+
+  private readonly autoPayKnown = resource({ loader: () => this.autoPay.checkClubAutoPay(this.club()) });
+  protected readonly autoPayEnabled = computed(
+    () => this.autoPayKnown.hasValue() && this.autoPayKnown.value(),
+  );
+  /** False when they couldn't be read; undefined while they load. */
+  private readonly cardAccounts = resource({ loader: () => this.cards.getClubConnectedAccounts() });
+  protected readonly stripeConnectedAccounts = computed(() =>
+    this.cardAccounts.hasValue() ? this.cardAccounts.value() : undefined,
+  );
+  private readonly debitAccounts = resource({ loader: () => this.debits.getClubConnectedAccounts() });
+  protected readonly goCardlessConnectedAccounts = computed(() =>
+    this.debitAccounts.hasValue() ? this.debitAccounts.value() : undefined,
+  );
+  /** The one from before, which may be out of use. */
+  protected readonly selectedGoCardless = computed(() => {
+    const accounts = this.goCardlessConnectedAccounts();
+    const id = this.localProduct.goCardlessAccountId;
+    return (accounts || []).find(({ goCardlessAccountId }) => goCardlessAccountId === id);
+  });
+  /** What was sold goes on where it went; only who works on the app can turn it elsewhere. */
+  protected readonly isCardFixed = computed(
+    () => this.isSaved && (this.localProduct.stripeConnectedAccountId ?? 0) > 0 && !Environment.devApp,
+  );
+  protected readonly isDebitFixed = computed(
+    () =>
+      this.isSaved &&
+      (this.localProduct.goCardlessAccountId ?? 0) > 0 &&
+      !Environment.devApp &&
+      this.selectedGoCardless()?.active !== false,
+  );
+  protected readonly isInBritain = computed(() => this.club().countryCode?.toLowerCase() === 'gb');
+  protected readonly instalmentType = linkedSignal(() =>
+    this.fixedInstalmentDates() ? 'fixed' : 'periodic',
+  );
+  private readonly isSaved: boolean;
+
+  constructor() {
+    const product = this.forms.fullProduct.value;
+    if (!product) throw new Error('There is no product to edit');
+    this.localProduct = { ...product };
+    this.productType = product.productType?.key ?? '';
+    this.isSaved = product.stripeProductId > 0;
+    this.canChoosePlan = this.productType === 'membership' && (!product.cost || !this.isSaved);
+    this.isFree = this.productType === 'donation' || this.productType === 'fine';
+    const days = product.displayOptions?.fixedInstalmentDates;
+    if (days?.length) this.fixedInstalmentDates.set([...days]);
+    this.configurePaymentForm(product.instalmentCount, product);
+  }
+
+  protected configurePaymentForm(count: number, product: Product): void {
+    this.selectedPayment.set(count);
+    const { stripeConnectedAccountId, goCardlessAccountId } = this.club();
+    const known = {
+      ...product,
+      stripeConnectedAccountId: product.stripeConnectedAccountId || stripeConnectedAccountId,
+      goCardlessAccountId: product.goCardlessAccountId ?? goCardlessAccountId,
+    };
+    this.paymentDetailForm.set(
+      count > 1
+        ? this.forms.configureInstallmentsPaymentForm(known)
+        : this.forms.configureOneoffPaymentForm(known),
+    );
+  }
+
+  /** What was typed already stays. */
+  protected getSelectedPaymentType(isPlan: boolean): void {
+    if (isPlan === this.selectedPayment() > 1) return;
+    const { cost, costCash, instalmentCount, ...values } = this.paymentDetailForm().getRawValue();
+    const known = { ...this.localProduct, cost: toAmount(cost), costCash: toAmount(costCash) };
+    if (!isPlan) this.fixedInstalmentDates.set(undefined);
+    this.configurePaymentForm(isPlan ? Math.max(typedNumber(instalmentCount), 2) : 1, {
+      ...known,
+      instalmentCount: isPlan ? Math.max(typedNumber(instalmentCount), 2) : 1,
+      autoPay: values.autoPay,
+      canDefer: values.canDefer,
+    });
+  }
+
+  protected changeInstalmentType(kind: unknown): void {
+    if (kind !== 'fixed') return this.fixedInstalmentDates.set(undefined);
+    if (this.fixedInstalmentDates()) return;
+    const { instalmentPeriod, instalmentPeriodType } = this.paymentDetailForm().getRawValue();
+    const period = Math.round(typedNumber(instalmentPeriod)) || 1;
+    this.fixedInstalmentDates.set(fixedDates(this.dates, this.count(), period, instalmentPeriodType));
+  }
+
+  protected setFixed(at: number, day: string | number | null | undefined): void {
+    const date = this.dates.fromISO(String(day ?? ''));
+    if (!date.isValid) return;
+    this.fixedInstalmentDates.update((list) =>
+      list?.map((time, index) => (index === at ? date.plus({ hours: 12 }).toMillis() : time)),
+    );
+  }
+
+  /** The total and the first payment follow each other. */
+  protected updateTotals(changed: keyof PlanPrices | 'count'): void {
+    const form = this.paymentDetailForm();
+    form.patchValue(balanced(form.getRawValue(), this.count(), changed));
+    const days = this.fixedInstalmentDates();
+    if (days && days.length !== this.count()) this.fixedInstalmentDates.set(fitted(days, this.count()));
+  }
+
+  protected correctValues(field: Amount | 'instalmentCount'): void {
+    const control = this.paymentDetailForm().controls[field];
+    const count = typedNumber(control.value);
+    const right =
+      field !== 'instalmentCount'
+        ? tidied(control.value)
+        : Number.isFinite(count)
+          ? String(Math.round(count))
+          : control.value;
+    if (right === control.value) return;
+    control.setValue(right);
+    if (this.selectedPayment() > 1) this.updateTotals(field === 'totalCost' ? 'totalCost' : 'cost');
+  }
+
+  /** The given product with all that stands here. */
+  priced(product: Product): Product {
+    const values = this.values();
+    const isPlan = this.selectedPayment() > 1;
+    const cost = toAmount(values.cost);
+    const instalmentCost = isPlan ? toAmount(values.instalmentCost) : 0;
+    const days = isPlan ? this.fixedInstalmentDates() : undefined;
+    const displayOptions = { ...product.displayOptions };
+    if (days) displayOptions.fixedInstalmentDates = days;
+    else delete displayOptions.fixedInstalmentDates;
+    const cards = this.stripeConnectedAccounts();
+    const debits = this.goCardlessConnectedAccounts();
+    return {
+      ...product,
+      ...{ cardCharges: values.cardCharges, canDefer: values.canDefer, autoPay: values.autoPay },
+      instalmentPeriodType: values.instalmentPeriodType,
+      cost,
+      costCash: values.cardCharges ? toAmount(values.costCash) : cost,
+      instalmentCount: isPlan ? this.count() : 1,
+      instalmentPeriod: isPlan ? Math.round(typedNumber(values.instalmentPeriod)) : -1,
+      instalmentCost,
+      instalmentCostCash: values.cardCharges && isPlan ? toAmount(values.instalmentCostCash) : instalmentCost,
+      vat: values.isVatApplicable ? Number((typedNumber(values.vat) / 100).toFixed(4)) : 0,
+      // A club that gave up its account has none for the product, either.
+      stripeConnectedAccountId: cards && !cards.length ? 0 : Number(values.stripeConnectedAccountId),
+      goCardlessAccountId: debits && !debits.length ? 0 : Number(values.goCardlessAccountId),
+      displayOptions,
+    };
+  }
+
+  private count(): number {
+    const count = Math.round(typedNumber(this.paymentDetailForm().getRawValue().instalmentCount));
+    return Math.min(Math.max(count || 0, 2), 60);
+  }
+}
+
+const stateOf = (form: PaymentForm) => ({ ...form.getRawValue(), isValid: form.valid });

@@ -1,0 +1,157 @@
+import { Component, computed, inject, input, resource } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { GotoPageService } from '@app/home/data/goto-page.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { ClubService, noClub } from '@app/session/data/club.service';
+import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { ModalService, panel } from '@app/shared/modal.service';
+import { Environment } from '@common/environment';
+import { firstKnown } from '@common/first-known';
+import { ProductType } from '@common/product-type';
+import type { ClubMedia } from '@common/wire/media';
+import type { Product, ProductGroup, ProductPlace } from '@common/wire/payments/products';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { donationFine } from '../../invoices/invoices.screens';
+import { PaymentUtilsService } from '../../invoices/data/payment-utils.service';
+import { ClubProductsService } from '../data/club-products.service';
+import { PassService } from '../data/pass.service';
+import { inOrder } from '../data/product-form.service';
+import { ProductGroupService } from '../data/product-group.service';
+import { kindIcons } from '../data/product-kinds';
+import { newsfeedCards, plainCards, type ShownCards } from '../data/shown-cards';
+import { productEditor, productGroupView, productPurchase, type PurchaseResult } from '../products.screens';
+
+const kinds: Record<number, { tag: string; icon: keyof typeof kindIcons }> = {
+  [ProductType.Donation]: { tag: 'donation', icon: 'heart-outline' },
+  [ProductType.Pass]: { tag: 'pass', icon: 'albums-outline' },
+};
+const goods = { tag: 'merchandise', icon: 'shirt-outline' } as const;
+
+/** What the club sells, on cards side by side, where people read news or pay. */
+@Component({
+  selector: 'app-product-cards',
+  imports: [IonIcon, MoneyPipe, TranslatePipe],
+  templateUrl: './product-cards.component.html',
+  styleUrl: './product-cards.component.css',
+})
+export class ProductCardsComponent {
+  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly goto = inject(GotoPageService);
+  private readonly modals = inject(ModalService);
+  private readonly passes = inject(PassService);
+  private readonly pgs = inject(ProductGroupService);
+  private readonly pus = inject(PaymentUtilsService);
+  private readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
+  private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
+
+  /** Where they stand. */
+  readonly promotionType = input<ProductPlace>('newsfeed');
+  /** In place of what is offered there. */
+  readonly gotProductsToShow = input<Product[]>();
+  /** Somebody paid: the page shows the payments of before. */
+  readonly navToHistory = input<() => void>();
+  /** For who sells them to others. */
+  readonly toSell = input(false);
+
+  private readonly list = resource({
+    params: () => ({
+      ...{ club: this.club().club, id: this.user().userAccountId },
+      ...{ place: this.promotionType(), given: this.gotProductsToShow() },
+    }),
+    loader: ({ params: { id, place, given } }) => this.load(id, place, given),
+  });
+  protected readonly cards = computed<ShownCards>(() =>
+    this.list.hasValue() ? this.list.value() : { groups: [], products: [] },
+  );
+
+  constructor() {
+    addIcons(kindIcons);
+  }
+
+  protected kind({ stripeProductTypeId }: Product) {
+    return kinds[stripeProductTypeId] ?? goods;
+  }
+
+  protected picture(medias: ClubMedia[] | undefined): string | undefined {
+    const [first] = inOrder(medias);
+    if (!first) return undefined;
+    const { mimeType, originalFileLocation, thumbsDirectory } = first;
+    const path = mimeType.includes('svg') ? originalFileLocation : `${thumbsDirectory}/b.png`;
+    return `${Environment.mediaStorage}/${path}`;
+  }
+
+  protected async addToBasket(product: Product): Promise<void> {
+    if (this.toSell()) return this.sell(product);
+    if (product.stripeProductTypeId === ProductType.Donation) return this.donate(product);
+    if (product.stripeProductTypeId === ProductType.Pass) {
+      const isFromNewsfeedPromo = this.promotionType() === 'newsfeed';
+      return this.passes.openPass(product, { isFromNewsfeedPromo });
+    }
+    await this.goOn(await this.modals.open(productPurchase, { product }, panel));
+  }
+
+  protected async openProductGroup(productGroup: ProductGroup): Promise<void> {
+    const products = productGroup.linkedProducts.flatMap(({ product }) => product ?? []);
+    await this.goOn(await this.modals.open(productGroupView, { productGroup, products }, panel));
+  }
+
+  private async sell(product: Product): Promise<void> {
+    const isAdministrator = this.administrators.isVoucherAdmin(this.user());
+    const alert = await this.alerts.create({
+      header: 'productCards.assignOrConfigure',
+      message: isAdministrator ? 'productCards.assignOrEdit' : 'productCards.assignOnly',
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        ...(isAdministrator ? [{ text: 'productCards.configure', role: 'configure' }] : []),
+        { text: 'productCards.assign', role: 'assign' },
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    if (role === 'assign') await this.modals.open(productPurchase, { product, assignProduct: true }, panel);
+    if (role === 'configure') {
+      await this.modals.open(productEditor, { productInput: String(product.stripeProductId) }, panel);
+      this.list.reload();
+    }
+  }
+
+  private async load(id: number, place: ProductPlace, given: Product[] | undefined): Promise<ShownCards> {
+    if (given) return plainCards(given);
+    await firstKnown(this.book.viewAddressBook);
+    const contact = this.book.getContactSync(id);
+    const products = contact ? await this.pus.getProductsToDisplay(contact, place) : [];
+    if (place !== 'newsfeed') return plainCards(products);
+    const season = await this.cps.getLatestClubSeason();
+    // Without its groups the club still sells the same.
+    const answer = season && (await this.pgs.getClubProductGroups(season.clubSeasonId));
+    return newsfeedCards(products, answer ? answer.productGroups : []);
+  }
+
+  private async donate(selectedProduct: Product): Promise<void> {
+    const inputs = { forDonations: true, selectedProduct, fromNewsfeed: true };
+    const result = await this.modals.open(donationFine, inputs, panel);
+    const [invoice] = result && 'stripeInvoices' in result ? result.stripeInvoices : [];
+    if (!invoice) return;
+    this.pus.setPaymentSuccess();
+    const isPaid = await this.pus.payNow(invoice, true);
+    await this.goOn({ navTo: isPaid ? 'payments#history' : 'payments' });
+  }
+
+  private async goOn(result: PurchaseResult | undefined): Promise<void> {
+    if (!result || !('navTo' in result)) return;
+    const link = { appPath: `/app/${result.navTo}` };
+    if (this.promotionType() !== 'newsfeed') {
+      if (result.navTo === 'payments#history') this.navToHistory()?.();
+    } else if (this.goto.leads(link)) {
+      await this.goto.open(link);
+    }
+  }
+}

@@ -1,0 +1,84 @@
+import { inject, Injectable } from '@angular/core';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
+import { ClubMediaService } from '@app/shared/data/media/club-media.service';
+import { firstKnown } from '@common/first-known';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { ClubSeason, ConcessionType, Product, ProductTypeRecord } from '@common/wire/payments/products';
+import { ClubProductsService } from './club-products.service';
+import { isAskedFor } from './concession-rows';
+import { setupNewProduct } from './new-product';
+import { PaymentsRightsService } from './payments-rights.service';
+import { inOrder, ProductFormService } from './product-form.service';
+
+/** A product, and what its editors offer for it. */
+export interface ProductSetup {
+  product: Product;
+  /** As the server has it; nothing for a new one. */
+  stored?: Product;
+  currentSeason?: ClubSeason;
+  productTypes: ProductTypeRecord[];
+  allContactLabels: ContactLabel[];
+  stripeConcessions: ConcessionType[];
+}
+
+/** What the editors of products share: how one is loaded, and how it is saved. */
+@Injectable({ providedIn: 'root' })
+export class ProductEditingService {
+  private readonly clubs = inject(ClubService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly forms = inject(ProductFormService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly media = inject(ClubMediaService);
+  private readonly rights = inject(PaymentsRightsService);
+  private readonly toasts = inject(ToastService);
+
+  /** By its id; any other word stands for a new one. False for who may not, which they are told. */
+  async load(asked: string, fastMode = false): Promise<ProductSetup | false> {
+    const isNew = !/^\d+$/.test(asked);
+    const [mayEdit, currentSeason, productTypes, stripeConcessions, allContactLabels, [stored]] =
+      await Promise.all([
+        this.rights.mayEditProducts(),
+        this.cps.getCurrentClubSeason(),
+        this.cps.getProductTypes(true),
+        this.cps.getStripeConcessions(),
+        firstKnown(this.labels.currentContactLabels),
+        isNew ? [undefined] : this.cps.getStripeProduct([Number(asked)]),
+      ]);
+    if (!mayEdit) {
+      void this.toasts.presentToast('manageClub.editProduct.sorryNotAdminstrator');
+      return false;
+    }
+    if (!productTypes || (!isNew && !stored)) throw new Error('The product is not there');
+    const seasonId = (currentSeason && currentSeason.clubSeasonId) || -1;
+    const productType = productTypes.find((type) => type.stripeProductTypeId === stored?.stripeProductTypeId);
+    return {
+      product: stored
+        ? { ...stored, productType }
+        : setupNewProduct(this.clubs.getCurrentClub(), seasonId, fastMode),
+      ...(stored && { stored }),
+      ...(currentSeason && { currentSeason }),
+      ...{ productTypes, allContactLabels },
+      stripeConcessions: (stripeConcessions || []).filter(({ deleted = -1 }) => !(deleted > 0)),
+    };
+  }
+
+  /** Also takes back the concessions and pictures that it had before. False when it wasn't saved. */
+  async save(product: Product, stored: Product | undefined): Promise<Product | false> {
+    const concessions = product.concessionaryProducts.filter(isAskedFor);
+    const medias = inOrder(product.clubMedias).map(({ clubMediaId }) => clubMediaId);
+    const answer = await this.cps.saveProduct(product, concessions, medias);
+    if (!answer) return false;
+    const kept = new Set(concessions.map(({ stripeProductId }) => stripeProductId));
+    const dropped = (stored?.concessionaryProducts ?? [])
+      .filter((row) => isAskedFor(row) && !kept.has(row.stripeProductId))
+      .map(({ stripeProductId }) => stripeProductId);
+    if (dropped.length) await this.cps.markProductDeleted(dropped, true);
+    const gone = (this.forms.deleteProductIds.value ?? []).filter((id) => !medias.includes(id));
+    // A picture that stays in the storage does no harm.
+    if (gone.length) await this.media.rmClubMedias(gone).catch(() => undefined);
+    void this.toasts.presentToast('productEditor.saved');
+    return answer.stripeProduct;
+  }
+}

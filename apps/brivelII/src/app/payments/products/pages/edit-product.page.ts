@@ -1,0 +1,210 @@
+import { Component, computed, inject, input, resource, signal, viewChild } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService, noClub } from '@app/session/data/club.service';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import { Task } from '@app/shared/task';
+import type { Product } from '@common/wire/payments/products';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { eyeOutline, trashOutline } from 'ionicons/icons';
+import { ConcessionRowsComponent } from '../components/concession-rows.component';
+import { DetailFieldsComponent } from '../components/detail-fields.component';
+import { ExplainComponent } from '../components/explain.component';
+import { PaymentFieldsComponent } from '../components/payment-fields.component';
+import { ClubProductsService } from '../data/club-products.service';
+import { ProductEditingService } from '../data/product-editing.service';
+import { ProductFormService } from '../data/product-form.service';
+import { askedFor, type ProductKey } from '../data/product-kinds';
+import { ProductPreviewService } from '../data/product-preview.service';
+import { ProductTeamsService } from '../data/product-teams.service';
+import type { ProductInput } from '../products.screens';
+
+type Teams = 'contactLabelIds' | 'boughtContactLabelIds';
+const actionOf: Partial<Record<ProductKey, string>> = { matchfee: 'MatchFee', membership: 'Membership' };
+
+/** All of a product on one page, for who knows their way about. */
+@Component({
+  selector: 'app-edit-product',
+  imports: [
+    ConcessionRowsComponent,
+    DetailFieldsComponent,
+    ExplainComponent,
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSkeletonText,
+    IonToggle,
+    IonToolbar,
+    PaymentFieldsComponent,
+    StandardHeaderComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './edit-product.page.html',
+  styleUrls: ['./product-steps.css', './manage-product.page.css'],
+})
+export class EditProductPage {
+  private readonly actions = inject(UserActionService);
+  private readonly alerts = inject(AlertsService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly editing = inject(ProductEditingService);
+  private readonly forms = inject(ProductFormService);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
+  private readonly mpus = inject(ProductTeamsService);
+  private readonly navigation = inject(NavController);
+  private readonly previews = inject(ProductPreviewService);
+  private readonly resolution = inject(ResolutionService);
+  private readonly toasts = inject(ToastService);
+
+  /** "membership", "ticket" or "matchFee" for a new one, or the id of a product. */
+  readonly productId = input.required<string>();
+
+  protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
+  protected readonly setup = resource({
+    params: () => ({ asked: this.productId(), club: this.currentClub().club }),
+    loader: async ({ params: { asked } }) => {
+      const setup = await this.editing.load(asked);
+      if (!setup) return void this.onCancel();
+      const wanted = askedFor[asked as ProductInput];
+      const productType = setup.product.productType ?? setup.productTypes.find(({ key }) => key === wanted);
+      const stripeProductTypeId = productType?.stripeProductTypeId ?? 0;
+      const product: Product = { ...setup.product, productType, stripeProductTypeId };
+      this.forms.reset(product);
+      this.forms.begin(product);
+      this.teams.set(product);
+      const action = actionOf[productType?.key ?? 'fine'];
+      if (action) this.actions.record(`viewed${action}`);
+      return { ...setup, product };
+    },
+  });
+  protected readonly loaded = computed(() => (this.setup.hasValue() ? this.setup.value() : undefined));
+  protected readonly isSaved = computed(() => !!this.loaded()?.stored);
+  protected readonly teams = signal<
+    Pick<Product, 'contactLabelIds' | 'boughtContactLabelIds' | 'requiredByTeams'> | undefined
+  >(undefined);
+
+  protected readonly details = viewChild(DetailFieldsComponent);
+  protected readonly payment = viewChild(PaymentFieldsComponent);
+  protected readonly concessions = viewChild(ConcessionRowsComponent);
+  protected readonly key = computed(() => this.details()?.key());
+  protected readonly priced = computed(() => {
+    const product = this.loaded()?.product;
+    return product && this.payment()?.priced(product);
+  });
+  protected readonly canSave = computed(
+    () =>
+      !!this.details()?.canSave() &&
+      !!this.payment()?.isValid() &&
+      this.concessions()?.isValid() !== false &&
+      this.concessions()?.isOpen() !== true,
+  );
+
+  protected readonly save = new Task(async () => {
+    const product = this.merged();
+    const saved = product && (await this.editing.save(product, this.loaded()?.stored));
+    if (!saved) return;
+    const action = actionOf[this.key() ?? 'fine'];
+    if (action) this.actions.record(`created${action}`);
+    this.forms.reset();
+    await this.onCancel();
+  });
+
+  constructor() {
+    addIcons({ eyeOutline, trashOutline });
+  }
+
+  async canDeactivate(): Promise<boolean> {
+    // Once it is saved or gone, there is nothing to lose.
+    if (!this.forms.fullProduct.value) return true;
+    this.forms.current.set(this.merged());
+    return this.forms.mayDiscard();
+  }
+
+  protected sentence(which: Teams): string {
+    const labels = this.loaded()?.allContactLabels ?? [];
+    return this.mpus.getTeamNames(this.teams()?.[which], labels).join(', ');
+  }
+
+  protected async selectTeamsGroups(which: Teams): Promise<void> {
+    const chosen = await this.mpus.showTeams(
+      this.teams()?.[which] ?? [],
+      this.loaded()?.allContactLabels ?? [],
+    );
+    if (chosen) this.teams.update((teams) => teams && { ...teams, [which]: chosen });
+  }
+
+  protected toggleRequiredByTeams(requiredByTeams: boolean): void {
+    this.teams.update((teams) => teams && { ...teams, requiredByTeams });
+  }
+
+  protected canPreview(): boolean {
+    return this.previews.canShow(this.key());
+  }
+
+  protected async previewProduct(): Promise<void> {
+    const product = this.merged();
+    if (product) await this.previews.show(product);
+  }
+
+  protected async deleteProduct(): Promise<void> {
+    const { stripeProductId = -1, title = '' } = this.loaded()?.stored ?? {};
+    const name = { name: title };
+    const isSure = await this.alerts.confirm(
+      'manageClub.editProduct.areYouSure',
+      this.language.text('manageClub.editProduct.deleteProductConfirm', name),
+      'Ok',
+    );
+    if (!isSure) return;
+    if (!(await this.loader.withLoader(() => this.cps.markProductDeleted([stripeProductId], true)))) return;
+    void this.toasts.presentToast(this.language.text('manageClub.editProduct.productDeleted', name));
+    this.forms.reset();
+    await this.onCancel();
+  }
+
+  protected async onCancel(): Promise<void> {
+    const pane = this.resolution.isMobileResolution ? '' : 'md/';
+    await this.navigation.navigateBack(`/app/manage/${pane}products`);
+  }
+
+  /** What stands in all the fields. */
+  private merged(): Product | undefined {
+    const [details, payment, before] = [this.details(), this.payment(), this.loaded()?.product];
+    if (!details || !payment || !before) return undefined;
+    const concessionaryProducts =
+      this.concessions()?.entries() ?? this.forms.fullProduct.value?.concessionaryProducts ?? [];
+    return details.described(
+      payment.priced({ ...before, ...pickTeams(this.teams() ?? before), concessionaryProducts }),
+    );
+  }
+}
+
+const pickTeams = ({
+  contactLabelIds,
+  boughtContactLabelIds,
+  requiredByTeams,
+}: Pick<Product, 'contactLabelIds' | 'boughtContactLabelIds' | 'requiredByTeams'>) => ({
+  ...{ contactLabelIds, boughtContactLabelIds, requiredByTeams },
+});
