@@ -1,3 +1,4 @@
+import { ToastService } from '@app/platform/data/toast.service';
 import { computed, inject, Injectable, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -27,6 +28,7 @@ export class EventSelectionService {
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly teamsheets = inject(TeamsheetService);
+  private readonly toasts = inject(ToastService);
 
   /** For whom something is on its way to the server. */
   readonly working = signal<ReadonlySet<number>>(new Set());
