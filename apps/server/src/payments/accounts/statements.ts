@@ -16,10 +16,15 @@ export const statementsOf = areaState((world) => {
 });
 
 /** What members of a club with monthly payments paid online, by month, and what could not be taken of who is late. */
-function monthlyStatements(world: World, { club, dravoVoucherId }: ClubRecord): AutoPayStatement[] {
+function monthlyStatements(
+  world: World,
+  { club, dravoVoucherId, autoPayLimit = 0 }: ClubRecord,
+): AutoPayStatement[] {
   const months = new Map<string, Invoice[]>();
   for (const invoice of madeInvoices(world)(club)) {
-    const { userAccountId, paidTimestamp, paymentType, goCardlessStatus, paymentDueTimestamp } = invoice;
+    const { userAccountId, paidTimestamp, paymentType, goCardlessStatus, paymentDueTimestamp, amount } =
+      invoice;
+    if (amount > autoPayLimit) continue;
     const isLate = paidTimestamp === -1 && !goCardlessStatus && paymentDueTimestamp < Date.now();
     if (!isLate && (paymentType !== 'STRIPE' || paidTimestamp < at(-95))) continue;
     const key = `${userAccountId} ${isLate ? -1 : monthOf(paidTimestamp)}`;

@@ -49,3 +49,9 @@ export const autoPay: Modal<
   },
   { updated: true } | ChangedMember[]
 > = () => import('./pages/auto-pay.page').then((m) => m.AutoPayModalComponent);
+
+/** Objects to a monthly payment. Open it with the look `stack`; closes with the statement as it is then. */
+export const autoPayDispute: Modal<
+  { statement: AutoPayStatement; currentClub: ClubRecord },
+  AutoPayStatement | 'reload'
+> = () => import('./pages/auto-pay-dispute.page').then((m) => m.AutoPayDisputeComponent);

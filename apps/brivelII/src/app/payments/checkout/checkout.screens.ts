@@ -24,20 +24,19 @@ export const cardEntry: Modal<
 export const bankCheck: Modal<{ intent: IntentRequest; address: string }, CardOutcome> = () =>
   import('./pages/bank-check.page').then((m) => m.BankCheckPage);
 
-/** Pays an invoice together with what the club offers beside it. Closes with true once it is paid. */
-export const confirmPayments = undefined as
-  | Modal<
-      {
-        invoiceToPay: Invoice;
-        checkoutProducts: Product[];
-        currentUser: CurrentUser;
-        currentClub: ClubRecord;
-        contactLabels: ContactLabel[];
-        willRequireReload: boolean;
-      },
-      boolean | 'reload'
-    >
-  | undefined;
+/** Pays an invoice together with what the club offers beside it. Closes with "reload" when the list has changed. */
+export const confirmPayments: Modal<
+  {
+    invoiceToPay: Invoice;
+    checkoutProducts: Product[];
+    currentUser: CurrentUser;
+    currentClub: ClubRecord;
+    contactLabels: ContactLabel[];
+    willRequireReload: boolean;
+    fromNewsfeed?: boolean;
+  },
+  boolean | 'reload'
+> = () => import('../invoices/pages/confirm-payments.page').then((m) => m.ConfirmPaymentsComponent);
 
 /** One's cards and direct debits, or for administrators those of a member. */
 export const paymentMethods: Modal<{ inModal: boolean; targetUserAccountId?: number }, void> = () =>

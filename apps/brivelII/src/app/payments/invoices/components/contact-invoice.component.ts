@@ -224,7 +224,7 @@ export class ContactInvoiceComponent {
     const extras = await this.checkoutProducts();
     const invoice = await this.withTeams();
     if (!invoice) return;
-    if (extras.length && confirmPayments) return this.popConfirmPayment(invoice, extras);
+    if (extras.length) return this.popConfirmPayment(invoice, extras);
     this.payments.setPaymentSuccess();
     if (await this.payments.payNow(invoice, true)) this.reload.emit();
   });
@@ -281,7 +281,6 @@ export class ContactInvoiceComponent {
   }
 
   private async popConfirmPayment(invoiceToPay: Invoice, checkoutProducts: Product[]): Promise<void> {
-    if (!confirmPayments) return;
     const look = this.resolution.isMobileResolution ? {} : panel;
     const paid = await this.modals.open(
       confirmPayments,

@@ -11,7 +11,10 @@ export function invoiceFilter(invoices: readonly Invoice[]): Invoice[] {
       !!paymentType &&
       !firstInstalmentInvoiceId &&
       invoice.refundedTimestamp === -1 &&
-      (invoice.paymentDueTimestamp > Date.now() || !invoice.overdueScanned || isCollected(invoice)),
+      (invoice.paidTimestamp > -1 ||
+        invoice.paymentDueTimestamp > Date.now() ||
+        !invoice.overdueScanned ||
+        isCollected(invoice)),
   );
 }
 

@@ -1,0 +1,154 @@
+import { Component, computed, inject, input, linkedSignal } from '@angular/core';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import type { AutoPayStatement } from '@common/wire/payments/accounts';
+import type { ClubRecord } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonCheckbox } from '@ionic/angular/ion-checkbox';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonNav } from '@ionic/angular/ion-nav';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronBack } from 'ionicons/icons';
+import { AutoPayService } from '../data/auto-pay.service';
+import type { DisputeIds } from '../data/auto-pay-statements';
+import { invoiceName } from '../data/statements';
+
+/** Which invoices of a statement somebody objects to; or that they have another reason. */
+@Component({
+  selector: 'app-auto-pay-dispute-invoices',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonCheckbox,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonTitle,
+    IonToolbar,
+    MoneyPipe,
+    TranslatePipe,
+  ],
+  template: `
+    <ion-header class="ion-no-border">
+      <ion-toolbar>
+        <ion-buttons slot="start">
+          <ion-button fill="clear" [attr.aria-label]="'Back' | translate" (click)="back()">
+            <ion-icon slot="icon-only" name="chevron-back" />
+          </ion-button>
+        </ion-buttons>
+        <ion-title>
+          <h1>{{ 'autoPay.dispute.choose' | translate }}</h1>
+        </ion-title>
+      </ion-toolbar>
+    </ion-header>
+    <ion-content>
+      <ion-list>
+        <ion-item>
+          <ion-checkbox [checked]="selectedAll()" (ionChange)="chooseAll($event.detail.checked)">{{
+            'autoPay.dispute.all' | translate
+          }}</ion-checkbox>
+        </ion-item>
+        @for (invoice of statement().stripeInvoices; track invoice.stripeInvoiceId) {
+          <ion-item>
+            <ion-checkbox
+              [id]="'check-' + invoice.stripeInvoiceId"
+              [checked]="checked().has(invoice.stripeInvoiceId)"
+              (ionChange)="choose(invoice.stripeInvoiceId, $event.detail.checked)"
+            >
+              <ion-label>
+                {{ nameOf(invoice) }}
+                <p>{{ invoice.amount | money: currentClub().currency }}</p>
+              </ion-label>
+            </ion-checkbox>
+          </ion-item>
+        }
+        <ion-item>
+          <ion-checkbox [checked]="selectedAnother()" (ionChange)="chooseAnother($event.detail.checked)">{{
+            'autoPay.dispute.another' | translate
+          }}</ion-checkbox>
+        </ion-item>
+      </ion-list>
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        <ion-button expand="block" [disabled]="!somethingIsChecked()" (click)="submit()">{{
+          'Done' | translate
+        }}</ion-button>
+      </ion-toolbar>
+    </ion-footer>
+  `,
+  styles: `
+    ion-checkbox {
+      inline-size: 100%;
+    }
+  `,
+})
+export class AutoPayDisputeInvoicesComponent {
+  private readonly autoPay = inject(AutoPayService);
+  private readonly nav = inject(IonNav);
+
+  readonly statement = input.required<AutoPayStatement>();
+  readonly currentClub = input.required<ClubRecord>();
+  readonly chosen = input.required<DisputeIds>();
+
+  protected readonly checked = linkedSignal<ReadonlySet<unknown>>(
+    () => new Set<unknown>(this.chosen().filter((id) => id !== 'another')),
+  );
+  protected readonly selectedAnother = linkedSignal(() => this.chosen()[0] === 'another');
+  protected readonly selectedAll = computed(() =>
+    this.statement().stripeInvoices.every(({ stripeInvoiceId }) => this.checked().has(stripeInvoiceId)),
+  );
+  protected readonly somethingIsChecked = computed(() => this.selectedAnother() || this.checked().size > 0);
+  protected readonly nameOf = invoiceName;
+
+  constructor() {
+    addIcons({ chevronBack });
+  }
+
+  protected choose(id: number, isChosen: boolean): void {
+    if (isChosen === this.checked().has(id)) return;
+    const next = new Set(this.checked());
+    if (isChosen) next.add(id);
+    else next.delete(id);
+    this.checked.set(next);
+    this.selectedAnother.set(false);
+  }
+
+  protected chooseAll(isChosen: boolean): void {
+    // The box also speaks when the last invoice was ticked.
+    if (isChosen === this.selectedAll()) return;
+    const ids = this.statement().stripeInvoices.map(({ stripeInvoiceId }) => stripeInvoiceId);
+    this.checked.set(new Set(isChosen ? ids : []));
+    this.selectedAnother.set(false);
+  }
+
+  protected chooseAnother(isChosen: boolean): void {
+    if (isChosen === this.selectedAnother()) return;
+    this.selectedAnother.set(isChosen);
+    if (isChosen) this.checked.set(new Set());
+  }
+
+  protected async submit(): Promise<void> {
+    this.autoPay.updateDisputeIds(
+      this.selectedAnother() ? ['another'] : [...this.checked()].map((id) => Number(id)),
+    );
+    await this.back();
+  }
+
+  protected async back(): Promise<void> {
+    await this.nav.pop();
+  }
+}

@@ -1,0 +1,124 @@
+import { Component, computed, DestroyRef, inject, input, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ChatService } from '@app/chats/data/chat.service';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { StatementHeadingPipe } from '@app/platform/pipes/statement-heading.pipe';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { AutoPayStatement } from '@common/wire/payments/accounts';
+import type { ClubRecord } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonNav } from '@ionic/angular/ion-nav';
+import { IonTextarea } from '@ionic/angular/ion-textarea';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { AutoPayService } from '../data/auto-pay.service';
+import { invoiceName } from '../data/statements';
+import { AutoPayDisputeInvoicesComponent } from './auto-pay-dispute-invoices.page';
+
+/** Objects to a monthly payment before it is taken. The club answers in a chat. */
+@Component({
+  selector: 'app-auto-pay-dispute',
+  imports: [
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonTextarea,
+    IonToolbar,
+    MoneyPipe,
+    StatementHeadingPipe,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  template: `
+    <app-vimbly-header [swipeClose]="false" [otherTitle]="statement().linked | statementHeading" />
+    <ion-content>
+      <p>{{ 'autoPay.dispute.intro' | translate }}</p>
+      @if (selectedAnother()) {
+        <p class="card">{{ 'autoPay.dispute.another' | translate }}</p>
+      }
+      @if (shown().length) {
+        <ion-list>
+          @for (invoice of shown(); track invoice.stripeInvoiceId) {
+            <ion-item>
+              <ion-label>{{ nameOf(invoice) }}</ion-label>
+              <span slot="end">{{ invoice.amount | money: currentClub().currency }}</span>
+            </ion-item>
+          }
+        </ion-list>
+      }
+      <ion-button fill="outline" expand="block" (click)="selectInvoice()">{{
+        (isChosen() ? 'autoPay.dispute.change' : 'autoPay.dispute.choose') | translate
+      }}</ion-button>
+      <ion-textarea
+        labelPlacement="stacked"
+        autoGrow
+        [rows]="4"
+        [maxlength]="1000"
+        [label]="'autoPay.dispute.message' | translate"
+        [value]="statementMessage()"
+        (ionInput)="statementMessage.set($event.detail.value ?? '')"
+      />
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        <ion-button
+          expand="block"
+          [disabled]="!isChosen() || !statementMessage().trim() || send.running()"
+          (click)="send.run()"
+          >{{ (send.running() ? 'autoPay.saving' : 'autoPay.dispute.send') | translate }}</ion-button
+        >
+      </ion-toolbar>
+    </ion-footer>
+  `,
+})
+export class AutoPayDisputeComponent extends ModalScreen<AutoPayStatement | 'reload'> {
+  private readonly autoPay = inject(AutoPayService);
+  private readonly chats = inject(ChatService);
+  private readonly nav = inject(IonNav);
+
+  readonly statement = input.required<AutoPayStatement>();
+  readonly currentClub = input.required<ClubRecord>();
+
+  private readonly ids = toSignal(this.autoPay.autoPayDisputeIdsObs, { initialValue: [] });
+  protected readonly selectedAnother = computed(() => this.ids()[0] === 'another');
+  protected readonly shown = computed(() =>
+    this.statement().stripeInvoices.filter(({ stripeInvoiceId }) =>
+      this.ids().some((id) => id === stripeInvoiceId),
+    ),
+  );
+  protected readonly isChosen = computed(() => this.ids().length > 0);
+  protected readonly statementMessage = signal('');
+  protected readonly nameOf = invoiceName;
+
+  protected readonly send = new Task(async () => {
+    const ids = this.shown().map(({ stripeInvoiceId }) => stripeInvoiceId);
+    const { autoPayStatementId } = this.statement();
+    const answer = await this.autoPay.sendDispute(autoPayStatementId, this.statementMessage().trim(), ids);
+    if (!answer) return;
+    await this.close(answer.autoPayStatement);
+    await this.chats.openConversation(answer.conversationId);
+  });
+
+  constructor() {
+    super();
+    inject(DestroyRef).onDestroy(() => this.autoPay.updateDisputeIds([]));
+  }
+
+  protected async selectInvoice(): Promise<void> {
+    await this.nav.push(AutoPayDisputeInvoicesComponent, {
+      statement: this.statement(),
+      currentClub: this.currentClub(),
+      chosen: this.ids(),
+    });
+  }
+}

@@ -1,0 +1,173 @@
+import { Component, computed, effect, inject, input, output, signal, untracked } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
+import { isOnSale } from '@common/invoices';
+import { relativeIds } from '@common/members';
+import { ProductType } from '@common/product-type';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { Product, ProductGroup } from '@common/wire/payments/products';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { idCardOutline, layersOutline, ticketOutline } from 'ionicons/icons';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import { removeMatchingProducts } from '../../products/data/folded-products';
+import { ProductGroupService } from '../../products/data/product-group.service';
+import { MembershipsNeededService, type PersonNeedingMembership } from '../data/memberships-needed.service';
+import { PaymentUtilsService } from '../data/payment-utils.service';
+
+/** What a member and their children can still buy: the memberships that they need, and passes. */
+@Component({
+  selector: 'app-memberships',
+  imports: [DependantInEventComponent, IonIcon, IonItem, IonLabel, IonList, MoneyPipe, TranslatePipe],
+  templateUrl: './membership-options.component.html',
+  styles: `
+    :host,
+    section {
+      display: grid;
+      grid-template-columns: minmax(0, 1fr);
+      gap: var(--space-3);
+    }
+    :host {
+      gap: var(--space-5);
+    }
+    ion-label {
+      white-space: normal;
+    }
+  `,
+})
+export class MembershipOptionsComponent {
+  private readonly account = inject(UserAccountService);
+  private readonly book = inject(AddressBookService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly groups = inject(ProductGroupService);
+  private readonly memberships = inject(MembershipsNeededService);
+  private readonly nav = inject(NavController);
+  private readonly payments = inject(PaymentUtilsService);
+
+  readonly currentUser = input.required<CurrentUser>();
+  readonly currentClub = input.required<ClubRecord>();
+  readonly contactLabels = input.required<ContactLabel[]>();
+
+  /** How many people still need one. */
+  readonly hasMembershipsDue = output<number>();
+  readonly hasPaidMembershipInvoices = output<boolean>();
+
+  protected readonly peopleNeedingMembership = signal<PersonNeedingMembership[]>([]);
+  protected readonly passesToPromote = signal<Product[]>([]);
+  protected readonly productGroupPassesToPromote = signal<ProductGroup[]>([]);
+  private readonly passes = computed(() => [
+    ...this.passesToPromote(),
+    ...this.productGroupPassesToPromote().flatMap(({ linkedProducts }) =>
+      linkedProducts.flatMap(({ product }) => product ?? []),
+    ),
+  ]);
+  private readonly members = toSignal(this.book.viewAddressBook);
+  /** Only what changes who they are, or their teams, is worth another look. */
+  private readonly family = computed(
+    () => {
+      const { userAccountId, dependants } = this.currentUser();
+      this.members();
+      const ids = [userAccountId, ...relativeIds(dependants, this.currentClub().addressBookId)];
+      return ids.map((id) => this.book.getContactSync(id)).filter((contact) => !!contact);
+    },
+    {
+      equal: (one, other) =>
+        one.length === other.length && one.every((contact, at) => isSame(contact, other[at])),
+    },
+  );
+  private looks = 0;
+
+  constructor() {
+    addIcons({ idCardOutline, layersOutline, ticketOutline });
+    effect(() => {
+      const family = this.family();
+      const { club } = this.currentClub();
+      if (club && family.length) untracked(() => void this.refresh());
+    });
+  }
+
+  /** After a payment, too. */
+  async refresh(): Promise<void> {
+    const look = ++this.looks;
+    const { club } = this.currentClub();
+    const [needed] = await Promise.all([this.memberships.of(this.family()), this.findPasses(look)]);
+    if (look !== this.looks || club !== this.currentClub().club) return;
+    if (!needed) return;
+    this.peopleNeedingMembership.set(needed.people);
+    this.hasPaidMembershipInvoices.emit(needed.hasMembership);
+    this.hasMembershipsDue.emit(needed.people.length);
+  }
+
+  protected async showMembershipProductList(
+    userAccountId: number,
+    person?: PersonNeedingMembership,
+    group?: ProductGroup,
+  ): Promise<void> {
+    const [only, ...others] = person?.productsRequired ?? [];
+    const way = `${this.start()}payments/membership/${userAccountId}`;
+    if (only && !others.length) {
+      await this.nav.navigateForward(`${way}/${only.stripeProductId}`);
+      return;
+    }
+    this.cps.personNeedingProduct.next(this.needOf(person, group));
+    await this.nav.navigateForward(way);
+  }
+
+  protected async openPass({ stripeProductId }: Product): Promise<void> {
+    await this.nav.navigateForward(`${this.start()}payments/pass/${stripeProductId}`);
+  }
+
+  /** Only worth saying where it isn't plain. */
+  protected showsName({ id }: PersonNeedingMembership): boolean {
+    return this.peopleNeedingMembership().length > 1 || id !== this.currentUser().userAccountId;
+  }
+
+  private needOf(person?: PersonNeedingMembership, group?: ProductGroup) {
+    if (person) {
+      const { id, contact, productsRequired } = person;
+      return productsRequired ? { id, contact, productsRequired } : undefined;
+    }
+    const contact = group && this.family()[0];
+    if (!contact) return undefined;
+    const ids = new Set(group.linkedProducts.map(({ stripeProductId }) => stripeProductId));
+    const productsRequired = this.passes().filter(({ stripeProductId }) => ids.has(stripeProductId));
+    return { id: contact.userAccountId, contact, productsRequired };
+  }
+
+  private async findPasses(look: number): Promise<void> {
+    const [self] = this.family();
+    const season = self && (await this.cps.getCurrentClubSeason());
+    if (!season) return;
+    const [products, answer] = await Promise.all([
+      this.payments.getProductsToDisplay(self, 'membershipOptions'),
+      this.groups.getClubProductGroups(season.clubSeasonId),
+    ]);
+    if (look !== this.looks) return;
+    const passes = products.filter(
+      (product) => product.stripeProductTypeId === ProductType.Pass && isOnSale(product),
+    );
+    const folded = removeMatchingProducts((answer && answer.productGroups) || [], passes, {
+      trim: true,
+      onlyPasses: true,
+    });
+    this.passesToPromote.set(folded.newProductList);
+    this.productGroupPassesToPromote.set(folded.matchedGroups);
+  }
+
+  /** Who has just joined pays outside the tabs. */
+  private start(): string {
+    return this.account.justRegistered ? '/' : '/app/';
+  }
+}
+
+const isSame = (one: Contact, other?: Contact) =>
+  one.userAccountId === other?.userAccountId && one.lastEditedTimestamp === other.lastEditedTimestamp;

@@ -1,0 +1,319 @@
+import {
+  booleanAttribute,
+  Component,
+  computed,
+  effect,
+  inject,
+  input,
+  output,
+  signal,
+  untracked,
+} from '@angular/core';
+import { NgTemplateOutlet } from '@angular/common';
+import { ChatService } from '@app/chats/data/chat.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { MoneyService } from '@app/platform/data/money.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { StatementHeadingPipe } from '@app/platform/pipes/statement-heading.pipe';
+import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { ModalService, panel } from '@app/shared/modal.service';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { AutoPayStatement } from '@common/wire/payments/accounts';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { ClubSeason } from '@common/wire/payments/products';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  alertCircle,
+  businessOutline,
+  cardOutline,
+  checkmark,
+  chevronDown,
+  chevronUp,
+  hourglassOutline,
+  informationCircleOutline,
+} from 'ionicons/icons';
+import { autoPayDispute } from '../../accounts/accounts.screens';
+import { AutoPayService } from '../../accounts/data/auto-pay.service';
+import { hasFailed } from '../../accounts/data/statements';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import {
+  type MembersOutstanding,
+  type MembersStatement,
+  PaymentHistoryService,
+  type PutOff,
+} from '../data/payment-history.service';
+import { PaymentUtilsService } from '../data/payment-utils.service';
+import { ContactInvoiceComponent } from './contact-invoice.component';
+
+/** What a member has paid; or what their club will take by itself; or what they put off. */
+@Component({
+  selector: 'app-payment-history',
+  imports: [
+    ContactInvoiceComponent,
+    DateTimePipe,
+    DependantInEventComponent,
+    IonButton,
+    IonIcon,
+    IonLabel,
+    IonSegment,
+    IonSegmentButton,
+    IonSkeletonText,
+    IonSpinner,
+    MoneyPipe,
+    NgTemplateOutlet,
+    StatementHeadingPipe,
+    TranslatePipe,
+  ],
+  templateUrl: './payment-history.component.html',
+  styleUrl: './payment-history.component.css',
+})
+export class AutoPayStatementsComponent {
+  private readonly alerts = inject(AlertsService);
+  private readonly autoPay = inject(AutoPayService);
+  private readonly chats = inject(ChatService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly explanations = inject(MoreInfoService);
+  private readonly history = inject(PaymentHistoryService);
+  private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
+  private readonly money = inject(MoneyService);
+  private readonly payments = inject(PaymentUtilsService);
+
+  readonly targetUserAccountId = input<number>();
+  readonly currentUser = input.required<CurrentUser>();
+  readonly currentClub = input.required<ClubRecord>();
+  readonly contactLabels = input<ContactLabel[]>();
+  readonly isDeferredPayments = input(false, { transform: booleanAttribute });
+  readonly inAutoPaySection = input(false, { transform: booleanAttribute });
+  /** From where the monthly payment is taken is known. */
+  readonly hasAutoPayPayment = input(false, { transform: booleanAttribute });
+  readonly adminView = input(false, { transform: booleanAttribute });
+  readonly selectable = input(false, { transform: booleanAttribute });
+  readonly hideCreditNotes = input(false, { transform: booleanAttribute });
+
+  /** The id of the invoice that was chosen. */
+  readonly selectThis = output<number>();
+
+  protected readonly form = computed(() => {
+    if (this.isDeferredPayments()) return 'deferred';
+    return this.inAutoPaySection() ? 'autoPay' : 'history';
+  });
+  protected readonly currentSection = signal<'invoices' | 'autoPay'>('invoices');
+  protected readonly selectedInvoiceId = signal(-1);
+  /** Which statements, months and balances stand open. */
+  protected readonly expanded = signal<ReadonlySet<string>>(new Set());
+  protected readonly retrying = signal(0);
+
+  protected readonly loading = signal(true);
+  protected readonly hasFailedLoading = signal(false);
+  protected readonly clubSeasons = signal<ClubSeason[]>([]);
+  protected readonly pendingInvoices = signal<Invoice[]>([]);
+  private readonly allInvoices = signal<Invoice[]>([]);
+  /** Those of a statement stand within that. */
+  protected readonly invoices = computed(() =>
+    this.allInvoices().filter(
+      (invoice) => !invoice.autoPayStatementId && !(this.hideCreditNotes() && this.isCredit(invoice)),
+    ),
+  );
+  protected readonly autoPayHistory = signal<MembersStatement[]>([]);
+  protected readonly failedAutoPay = signal<MembersStatement[]>([]);
+  protected readonly autoPayPending = signal<MembersStatement[]>([]);
+  protected readonly autoPayOutstanding = signal<MembersOutstanding[]>([]);
+  private readonly allDeferred = signal<PutOff[]>([]);
+  protected readonly sortedDeferred = computed(() =>
+    this.allDeferred().filter(({ userAccountId }) => userAccountId === this.target()),
+  );
+
+  protected readonly isOwn = computed(() => this.target() === this.currentUser().userAccountId);
+  protected readonly hasDependentStatement = computed(() =>
+    [
+      ...[...this.autoPayHistory(), ...this.failedAutoPay(), ...this.autoPayPending()].map(
+        ({ statement }) => statement.userAccountId,
+      ),
+      ...this.autoPayOutstanding().map(({ user }) => user.userAccountId),
+    ].some((id) => id !== this.target()),
+  );
+  private readonly target = computed(() => this.targetUserAccountId() || this.currentUser().userAccountId);
+  private loads = 0;
+
+  constructor() {
+    addIcons({
+      alertCircle,
+      businessOutline,
+      cardOutline,
+      checkmark,
+      chevronDown,
+      chevronUp,
+      hourglassOutline,
+      informationCircleOutline,
+    });
+    effect(() => {
+      this.form();
+      this.target();
+      if (this.currentClub().club) untracked(() => void this.setUp());
+    });
+  }
+
+  async setUp(force = false): Promise<void> {
+    const load = ++this.loads;
+    const isLatest = () => load === this.loads;
+    const target = this.target();
+    this.loading.set(true);
+    this.hasFailedLoading.set(false);
+    const seasons = await this.cps.getAllClubSeasons({ remembered: true });
+    if (isLatest()) this.clubSeasons.set(seasons || []);
+    const isLoaded = await {
+      history: () => this.loadHistory(target, isLatest),
+      autoPay: () => this.loadAutoPay(target, isLatest, force),
+      deferred: () => this.loadDeferred(target, isLatest),
+    }[this.form()]();
+    if (!isLatest()) return;
+    this.loading.set(false);
+    this.hasFailedLoading.set(!isLoaded);
+  }
+
+  protected isCredit(invoice: Invoice): boolean {
+    return this.history.isCredit(invoice);
+  }
+
+  protected hasFailed(statement: AutoPayStatement): boolean {
+    return hasFailed(statement);
+  }
+
+  protected toggle(key: string): void {
+    const next = new Set(this.expanded());
+    if (!next.delete(key)) next.add(key);
+    this.expanded.set(next);
+  }
+
+  protected setSelected(id: number): void {
+    this.selectedInvoiceId.set(id);
+    this.selectThis.emit(id);
+  }
+
+  /** The state in words, for who doesn't see the colours. */
+  protected markOf({ disputed, resolved }: AutoPayStatement): 'open' | 'disputed' | 'resolved' {
+    if (disputed <= 0) return 'open';
+    return resolved > 0 ? 'resolved' : 'disputed';
+  }
+
+  /** The button stays busy until there is an answer, so nobody pays twice. */
+  protected async retryPayment(statement: AutoPayStatement): Promise<void> {
+    if (this.retrying()) return;
+    this.retrying.set(statement.autoPayStatementId);
+    try {
+      const amount = this.money.format(statement.invoiceTotal / 100, this.currentClub().currency);
+      const isSure = await this.alerts.confirm(
+        this.language.text('autoPay.retry.title', { amount }),
+        'autoPay.retry.question',
+        'autoPay.retry.yes',
+      );
+      if (!isSure) return;
+      const answer = await this.autoPay.reTryPayment(statement);
+      if (!answer) return await this.setUp(true);
+      if (answer.paid === statement.paid) {
+        const alert = await this.alerts.create({
+          header: 'autoPay.retry.failed',
+          message: 'autoPay.retry.later',
+          buttons: ['payments.goCardlessService.ok'],
+        });
+        await alert.present();
+        return;
+      }
+      this.replace(answer);
+      this.cps.invoicesChanged();
+    } finally {
+      this.retrying.set(0);
+    }
+  }
+
+  protected async dispute(statement: AutoPayStatement): Promise<void> {
+    const result = await this.modals.open(
+      autoPayDispute,
+      { statement, currentClub: this.currentClub() },
+      { ...panel, stack: true },
+    );
+    if (result === 'reload') await this.setUp(true);
+    else if (result) this.replace(result);
+  }
+
+  protected async recalculate(): Promise<void> {
+    if (this.autoPayOutstanding()[0]?.currentOutstanding.stripeInvoices.length) await this.setUp(true);
+  }
+
+  protected async showDeferredInfo(event: Event): Promise<void> {
+    await this.explanations.moreInfo(event, {
+      heading: this.language.text('deferredPayments.explain.title'),
+      message: this.language.text('deferredPayments.explain.text', {
+        days: this.currentClub().deferredPaymentDays ?? 0,
+      }),
+    });
+  }
+
+  /** Who looks after the club's monthly payments. */
+  protected async openChatWith(): Promise<void> {
+    const { autoPayManagerId = 0 } = this.currentClub();
+    if (autoPayManagerId > 0) await this.chats.findAndOpenStandardChat(autoPayManagerId);
+    else await this.openSupportChat();
+  }
+
+  protected async openSupportChat(): Promise<void> {
+    await this.chats.openSupportChat();
+  }
+
+  private replace(changed: AutoPayStatement): void {
+    const renewed = (list: MembersStatement[]) =>
+      list.map((one) =>
+        one.statement.autoPayStatementId === changed.autoPayStatementId
+          ? { ...one, statement: { ...one.statement, ...changed } }
+          : one,
+      );
+    for (const list of [this.failedAutoPay, this.autoPayPending, this.autoPayHistory]) list.update(renewed);
+  }
+
+  private async loadHistory(target: number, isLatest: () => boolean): Promise<boolean> {
+    const [answer, statements] = await Promise.all([
+      this.history.invoices(target),
+      this.history.pastStatements(target),
+    ]);
+    if (!isLatest() || !answer) return false;
+    this.allInvoices.set(answer.invoices);
+    this.pendingInvoices.set(answer.pendingInvoices);
+    this.autoPayHistory.set(statements);
+    return true;
+  }
+
+  private async loadAutoPay(target: number, isLatest: () => boolean, force: boolean): Promise<boolean> {
+    const [summary, open] = await Promise.all([
+      this.payments.getPaymentsDue(target, { force }),
+      this.history.openStatements(target),
+    ]);
+    if (!isLatest() || !summary) return false;
+    const pending = open.autoPayPending.map(({ statement }) => statement);
+    const outstanding = await this.history.outstanding(summary, pending);
+    if (!isLatest()) return false;
+    this.failedAutoPay.set(open.failedAutoPay);
+    this.autoPayPending.set(open.autoPayPending);
+    this.autoPayOutstanding.set(outstanding);
+    return true;
+  }
+
+  private async loadDeferred(target: number, isLatest: () => boolean): Promise<boolean> {
+    const putOff = await this.history.putOff(target);
+    if (!isLatest() || !putOff) return false;
+    this.allDeferred.set(putOff);
+    return true;
+  }
+}

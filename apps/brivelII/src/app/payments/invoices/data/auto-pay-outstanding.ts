@@ -1,0 +1,41 @@
+import { fromMinor, inMinor } from '@common/money';
+import { ProductType } from '@common/product-type';
+import type { Invoice } from '@common/wire/payments/invoices';
+
+export interface Part {
+  stripeInvoices: Invoice[];
+  total: number;
+}
+
+/** What the next monthly payment takes of a member, and what is left for the one after it. */
+export interface Outstanding {
+  currentOutstanding: Part;
+  overflowOutstanding: Part;
+  outstandingTotal: number;
+}
+
+const isCredit = ({ invoiceProducts: [line] }: Invoice) => line?.stripeProductTypeId === ProductType.Credit;
+
+/** What an invoice adds to a payment: a credit makes it less. */
+export const amountToTotal = (invoice: Invoice) => (isCredit(invoice) ? -invoice.amount : invoice.amount);
+
+/** Credits come first, since they make room for more; then the oldest. A smaller one can still fit after a larger. */
+export function outstandingOf(invoices: readonly Invoice[], limit: number): Outstanding {
+  const parts = { current: [] as Invoice[], overflow: [] as Invoice[] };
+  const totals = { current: 0, overflow: 0 };
+  const sorted = [...invoices].sort(
+    (one, other) =>
+      Number(isCredit(other)) - Number(isCredit(one)) || one.createdTimestamp - other.createdTimestamp,
+  );
+  for (const invoice of sorted) {
+    const amount = inMinor(amountToTotal(invoice));
+    const part = totals.current + amount <= inMinor(limit) ? 'current' : 'overflow';
+    parts[part].push(invoice);
+    totals[part] += amount;
+  }
+  return {
+    currentOutstanding: { stripeInvoices: parts.current, total: fromMinor(totals.current) },
+    overflowOutstanding: { stripeInvoices: parts.overflow, total: fromMinor(totals.overflow) },
+    outstandingTotal: fromMinor(totals.current + totals.overflow),
+  };
+}

@@ -1,0 +1,78 @@
+import { inject, Injectable } from '@angular/core';
+import { ageOf, isLive } from '@common/members';
+import { ProductType } from '@common/product-type';
+import type { Contact } from '@common/wire/contacts';
+import type { Product } from '@common/wire/payments/products';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import { liveLabelIds } from '../../products/data/offered-products';
+import { isOffered } from './membership-options';
+import { MembershipStatusService } from './membership-status.service';
+
+/** Somebody who has no membership of the season yet. */
+export interface PersonNeedingMembership {
+  id: number;
+  contact: Contact;
+  /** The day until when their teams require it has passed. */
+  overdue: boolean;
+  /** What their teams require; without it any membership does. */
+  productsRequired?: Product[];
+}
+
+export interface MembershipsNeeded {
+  people: PersonNeedingMembership[];
+  /** Some of them have one. */
+  hasMembership: boolean;
+}
+
+/** Who of a family has still to become a member of the club's season. */
+@Injectable({ providedIn: 'root' })
+export class MembershipsNeededService {
+  private readonly cps = inject(ClubProductsService);
+  private readonly status = inject(MembershipStatusService);
+
+  /** False when that can't be found out. */
+  async of(family: Contact[]): Promise<MembershipsNeeded | false> {
+    const none = { people: [], hasMembership: false };
+    const season = await this.cps.getLatestClubSeason();
+    if (!season) return none;
+    const { clubSeasonId } = season;
+    const ids = family.map(({ userAccountId }) => userAccountId);
+    const [checked, products, required, due] = await Promise.all([
+      this.status.checkTeamListMemberships(family),
+      this.cps.getProducts(clubSeasonId),
+      this.cps.getSeasonRequiredProducts(clubSeasonId),
+      this.cps.getPaymentsDue(ids),
+    ]);
+    if (!products || !required || !due) return false;
+    // Who has still to pay for one finds it among the payments.
+    const asked = new Set(
+      due
+        .filter(
+          (invoice) =>
+            invoice.clubSeasonId === clubSeasonId &&
+            invoice.invoiceProducts[0]?.stripeProductTypeId === ProductType.Membership,
+        )
+        .flatMap(({ userAccountId, stripeInvoiceItems }) => [
+          ...stripeInvoiceItems.map((item) => item.userAccountId),
+          ...(stripeInvoiceItems.length ? [] : [userAccountId]),
+        ]),
+    );
+    const memberships = products.filter(
+      ({ stripeProductTypeId }) => stripeProductTypeId === ProductType.Membership,
+    );
+    const people = checked.flatMap((contact): PersonNeedingMembership[] => {
+      const { userAccountId: id, addressLabels, dob, checkedMembership } = contact;
+      if (checkedMembership?.hasMembership || asked.has(id)) return [];
+      const labels = liveLabelIds(addressLabels);
+      const offered = memberships.filter((product) => isOffered(product, labels, ageOf(dob)));
+      const rows = required.stripeProductLabels.filter(({ contactLabelId }) => labels.has(contactLabelId));
+      const isPlayer = addressLabels?.some((label) => isLive(label) && label.clubRole.isPlayer);
+      if (!offered.length || !(rows.length || isPlayer)) return [];
+      const wanted = new Set(rows.map(({ stripeProductId }) => stripeProductId));
+      const productsRequired = offered.filter(({ stripeProductId }) => wanted.has(stripeProductId));
+      const overdue = rows.some(({ requiredDueDate }) => requiredDueDate > 0 && requiredDueDate < Date.now());
+      return [{ id, contact, overdue, ...(productsRequired.length && { productsRequired }) }];
+    });
+    return { people, hasMembership: checked.some((contact) => contact.checkedMembership?.hasMembership) };
+  }
+}

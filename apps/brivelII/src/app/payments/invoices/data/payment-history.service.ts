@@ -1,0 +1,173 @@
+import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { ClubService } from '@app/session/data/club.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import { isCollected } from '@common/invoices';
+import { sumOf } from '@common/money';
+import { ProductType } from '@common/product-type';
+import type { Contact } from '@common/wire/contacts';
+import type { AutoPayStatement } from '@common/wire/payments/accounts';
+import type { Invoice } from '@common/wire/payments/invoices';
+import { AutoPayService } from '../../accounts/data/auto-pay.service';
+import { hasFailed } from '../../accounts/data/statements';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import { type Outstanding, outstandingOf } from './auto-pay-outstanding';
+import { PaymentUtilsService } from './payment-utils.service';
+import type { PaymentsDueSummary } from './payments-due';
+import { SettlementService } from './settlement.service';
+
+const day = 86_400_000;
+
+/** A statement with whose it is. */
+export interface MembersStatement {
+  statement: AutoPayStatement;
+  targetUser?: Contact;
+}
+
+export interface MembersOutstanding extends Outstanding {
+  user: Contact;
+  thisMonth: number;
+  nextMonth: number;
+}
+
+/** What somebody put off, by the way in which it will be taken. */
+export interface PutOff {
+  userAccountId: number;
+  paymentType: 'STRIPE' | 'GOCARDLESS';
+  balance: number;
+  /** -1 while the club gives no day. */
+  dueDate: number;
+  invoices: Invoice[];
+}
+
+/** What became of a member's payments, and what the club will take by itself. */
+@Injectable({ providedIn: 'root' })
+export class PaymentHistoryService {
+  private readonly autoPay = inject(AutoPayService);
+  private readonly book = inject(AddressBookService);
+  private readonly clubs = inject(ClubService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly dates = inject(DateTimeService);
+  private readonly payments = inject(PaymentUtilsService);
+  private readonly settlement = inject(SettlementService);
+
+  /** Paid and on their way, the latest first; false after a failure, which the person was told of. */
+  async invoices(target: number): Promise<{ invoices: Invoice[]; pendingInvoices: Invoice[] } | false> {
+    const [history, due] = await Promise.all([
+      this.cps.getPaymentsHistory(target, []),
+      this.payments.getPaymentsDue(target),
+    ]);
+    if (!history) return false;
+    const sorted = [...history.stripeInvoices].sort((one, other) => other.paidTimestamp - one.paidTimestamp);
+    const invoices = this.payments.sortDependents(await this.payments.sortGuests(sorted), target);
+    const all = due ? [...due.onlyDueInvoices, ...due.upcomingInvoices] : [];
+    return { invoices, pendingInvoices: all.filter(isCollected) };
+  }
+
+  /** Months that were paid, or for which nothing could be taken. */
+  async pastStatements(target: number): Promise<MembersStatement[]> {
+    const [paid, failed] = await Promise.all([
+      this.statements(target, { onlyPaid: true }),
+      this.statements(target, { onlyFailed: true }),
+    ]);
+    const all = new Map([...paid, ...failed].map((one) => [one.autoPayStatementId, one]));
+    return this.withMembers([...all.values()].sort((one, other) => other.linked - one.linked));
+  }
+
+  /** What is to be taken next, and what couldn't be. */
+  async openStatements(target: number) {
+    const [pending, failed] = await Promise.all([
+      this.statements(target, { onlyPending: true }),
+      this.statements(target, { onlyFailed: true }),
+    ]);
+    const holds = ({ stripeInvoices }: AutoPayStatement) => stripeInvoices.length > 0;
+    return {
+      failedAutoPay: await this.withMembers(failed.filter((one) => hasFailed(one) && holds(one))),
+      autoPayPending: await this.withMembers(pending.filter((one) => !(one.failed >= 1) && holds(one))),
+    };
+  }
+
+  /** What the next statement of each member of a family will hold, when it is drawn up on the first of the month. */
+  async outstanding(
+    { upcomingInvoices, onlyDueInvoices }: PaymentsDueSummary,
+    pending: readonly AutoPayStatement[],
+  ): Promise<MembersOutstanding[]> {
+    const club = this.clubs.getCurrentClub();
+    if (!club.autoPayLimit) return [];
+    const thisMonth = Date.now();
+    const nextMonth = this.dates.getLocal().startOf('month').plus({ months: 1 }).toMillis();
+    const listed = new Set(
+      pending.flatMap(({ stripeInvoices }) => stripeInvoices.map(({ stripeInvoiceId }) => stripeInvoiceId)),
+    );
+    const taken = [
+      ...upcomingInvoices.filter(({ paymentDueTimestamp }) => paymentDueTimestamp < nextMonth),
+      ...onlyDueInvoices,
+    ].filter(
+      (invoice) =>
+        !listed.has(invoice.stripeInvoiceId) &&
+        !((invoice.autoPayStatementId ?? 0) >= 1) &&
+        this.autoPay.isInvoiceAutoPayAble(club, invoice),
+    );
+    const ids = [...new Set(taken.map(({ userAccountId }) => userAccountId))].sort(
+      (one, other) => one - other,
+    );
+    const members = (await Promise.all(ids.map((id) => this.book.getMissingContact(id)))).flat();
+    return members.flatMap((user) => {
+      const own = taken.filter(({ userAccountId }) => userAccountId === user.userAccountId);
+      const parts = outstandingOf(own, this.autoPay.checkUserAutoPayLimit(club, user));
+      return parts.currentOutstanding.stripeInvoices.length ? [{ user, thisMonth, nextMonth, ...parts }] : [];
+    });
+  }
+
+  /** What a member put off; false when that can't be found out. */
+  async putOff(target: number): Promise<PutOff[] | false> {
+    const club = this.clubs.getCurrentClub();
+    const due = await this.payments.getPaymentsDue(target);
+    if (!due) return false;
+    const invoices = [...due.onlyDueInvoices, ...due.upcomingInvoices].filter((invoice) =>
+      this.settlement.isDeferred(invoice, club),
+    );
+    const groups = new Map<string, PutOff>();
+    for (const invoice of invoices) {
+      const { deferredById = 0, userAccountId: owner, goCardlessMandateId = 0, deferred = 0 } = invoice;
+      const userAccountId = deferredById || owner;
+      const paymentType = goCardlessMandateId > 1 ? 'GOCARDLESS' : 'STRIPE';
+      const key = `${userAccountId} ${paymentType}`;
+      const known = groups.get(key) ?? { userAccountId, paymentType, balance: 0, dueDate: -1, invoices: [] };
+      const days = club.deferredPaymentDays ?? 0;
+      const dueDate = days > 0 && deferred > 0 ? deferred + days * day : -1;
+      const earlier = known.dueDate === -1 ? dueDate : Math.min(known.dueDate, dueDate);
+      groups.set(key, { ...known, dueDate: earlier, invoices: [...known.invoices, invoice] });
+    }
+    return [...groups.values()].map((group) => ({
+      ...group,
+      balance: sumOf(group.invoices.map(({ amount }) => amount)),
+    }));
+  }
+
+  isCredit({ invoiceProducts: [line] }: Invoice): boolean {
+    return line?.stripeProductTypeId === ProductType.Credit;
+  }
+
+  private async statements(
+    target: number,
+    { onlyPending = false, onlyPaid = false, onlyFailed = false },
+  ): Promise<AutoPayStatement[]> {
+    try {
+      return await this.autoPay.getAutoPay(target, true, false, onlyPending, onlyPaid, onlyFailed);
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      return [];
+    }
+  }
+
+  private withMembers(statements: AutoPayStatement[]): Promise<MembersStatement[]> {
+    return Promise.all(
+      statements.map(async (statement) => {
+        const [targetUser] = await this.book.getMissingContact(statement.userAccountId);
+        return { statement, ...(targetUser && { targetUser }) };
+      }),
+    );
+  }
+}

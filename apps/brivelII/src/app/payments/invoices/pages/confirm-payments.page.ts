@@ -1,0 +1,241 @@
+import { Component, computed, inject, input, signal } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { fromMinor, inMinor, sumOf } from '@common/money';
+import { ProductType } from '@common/product-type';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { Product } from '@common/wire/payments/products';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonCheckbox } from '@ionic/angular/ion-checkbox';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { add, heartOutline, shirtOutline } from 'ionicons/icons';
+import { GoCardlessService } from '../../accounts/data/go-cardless.service';
+import { StripeAccountService } from '../../accounts/data/stripe-account.service';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import { productPurchase } from '../../products/products.screens';
+import { ContactInvoiceComponent } from '../components/contact-invoice.component';
+import { type PaymentResult, PaymentUtilsService } from '../data/payment-utils.service';
+import { type BasketEntry, donationFine } from '../invoices.screens';
+
+/** What is bought beside the invoice. Its price is that of one piece. */
+interface BasketLine extends BasketEntry {
+  productId: number;
+  quantity: number;
+}
+
+/** Pays an invoice, together with a donation and things that the club offers beside it. */
+@Component({
+  selector: 'app-confirm-payments',
+  imports: [
+    ContactInvoiceComponent,
+    DependantInEventComponent,
+    IonButton,
+    IonCheckbox,
+    IonContent,
+    IonFooter,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonToolbar,
+    MoneyPipe,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './confirm-payments.page.html',
+  styles: `
+    .total {
+      display: flex;
+      align-items: center;
+      justify-content: space-between;
+      padding-block-end: var(--space-2);
+    }
+    .total strong {
+      font: var(--kit-page);
+    }
+  `,
+})
+export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly cards = inject(StripeAccountService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly debits = inject(GoCardlessService);
+  private readonly modals = inject(ModalService);
+  private readonly nav = inject(NavController);
+  private readonly payments = inject(PaymentUtilsService);
+
+  readonly invoiceToPay = input.required<Invoice>();
+  readonly checkoutProducts = input<Product[]>([]);
+  readonly contactLabels = input<ContactLabel[]>([]);
+  readonly currentClub = input.required<ClubRecord>();
+  readonly currentUser = input.required<CurrentUser>();
+  readonly willRequireReload = input(false);
+  /** It was opened from there, so the person goes on to their payments. */
+  readonly fromNewsfeed = input<boolean>();
+
+  protected readonly donationProducts = computed(() => this.offered(ProductType.Donation));
+  protected readonly fixedProducts = computed(() =>
+    productPurchase ? this.offered(ProductType.Merchandise) : [],
+  );
+  protected readonly shownDonations = computed(() =>
+    this.showMore() ? this.donationProducts() : this.donationProducts().slice(0, 2),
+  );
+  /** By the product. */
+  protected readonly lines = signal<ReadonlyMap<number, BasketLine>>(new Map());
+  protected readonly noThanks = signal(false);
+  protected readonly showMore = signal(false);
+  protected readonly paymentInProgress = computed(() => this.createInvoices.running());
+  protected readonly payer = computed(() => this.book.getContactSync(this.invoiceToPay().userAccountId));
+
+  private readonly counted = computed(() => {
+    const isLeftOut = ({ stripeProductId }: Product) => this.noThanks() && this.isDonation(stripeProductId);
+    return this.checkoutProducts()
+      .filter((product) => !isLeftOut(product))
+      .flatMap((product) => {
+        const line = this.lines().get(product.stripeProductId);
+        return line ? [{ product, line }] : [];
+      });
+  });
+  protected readonly basketTotal = computed(() =>
+    sumOf([
+      this.invoiceToPay().amount,
+      ...this.counted().map(({ line }) => fromMinor(inMinor(line.amount) * line.quantity)),
+    ]),
+  );
+  /** Who is asked for a donation says yes or no. */
+  protected readonly isUndecided = computed(
+    () => this.donationProducts().length > 0 && !this.noThanks() && !this.counted().length,
+  );
+
+  protected readonly createInvoices = new Task(async () => {
+    const way = await this.chooseWay();
+    if (!way) return;
+    const extras: Invoice[] = [];
+    for (const { product, line } of this.counted()) {
+      const made = await this.order(product, line);
+      // What couldn't be ordered is no reason to pay for the rest unasked.
+      if (!made) return this.end(extras.length ? 'reload' : false);
+      extras.push(...made);
+    }
+    await this.payInvoices([this.invoiceToPay(), ...extras], way, extras.length > 0);
+  });
+
+  constructor() {
+    super();
+    addIcons({ add, heartOutline, shirtOutline });
+  }
+
+  protected async addDonation(product: Product): Promise<void> {
+    const known = this.lines().get(product.stripeProductId);
+    const result = await this.modals.open(
+      donationFine,
+      {
+        ...{ forDonations: true, selectedProduct: product, createTempInvoice: true },
+        ...(known && { tempInvoice: known }),
+      },
+      { cssClass: 'setDeferLimitsModal' },
+    );
+    if (!result || 'stripeInvoices' in result) return;
+    const { currentStripeInvoiceProductId: productId } = product;
+    this.put(product, 'remove' in result ? undefined : { ...result, productId, quantity: 1 });
+  }
+
+  protected async updateMerchProduct(product: Product): Promise<void> {
+    if (this.lines().has(product.stripeProductId)) return this.put(product, undefined);
+    const result =
+      productPurchase && (await this.modals.open(productPurchase, { product, forCheckout: true }, panel));
+    if (result && 'productId' in result) this.put(product, { ...result, name: product.title, message: '' });
+  }
+
+  private put({ stripeProductId }: Product, line: BasketLine | undefined): void {
+    const lines = new Map(this.lines());
+    if (line) lines.set(stripeProductId, line);
+    else lines.delete(stripeProductId);
+    this.lines.set(lines);
+  }
+
+  private offered(kind: number): Product[] {
+    return this.checkoutProducts().filter(({ stripeProductTypeId }) => stripeProductTypeId === kind);
+  }
+
+  private isDonation(id: number): boolean {
+    return this.donationProducts().some(({ stripeProductId }) => stripeProductId === id);
+  }
+
+  private order({ title }: Product, { name, message, productId, quantity, amount }: BasketLine) {
+    const { userAccountId } = this.invoiceToPay();
+    const item = { stripeInvoiceProductId: productId, userAccountId, notes: message, amount };
+    return this.cps.createInvoices({
+      ...{ targetUserAccountId: userAccountId, eventFixtureId: -1, paymentDueDate: -1 },
+      description: name || title,
+      invoiceItems: Array.from({ length: quantity }, () => item),
+    });
+  }
+
+  /** Both the club and what is paid need an account of the kind. */
+  private async chooseWay(): Promise<'STRIPE' | 'GOCARDLESS' | undefined> {
+    const [club, invoice] = [this.currentClub(), this.invoiceToPay()];
+    const has = (account: 'stripeConnectedAccountId' | 'goCardlessAccountId') =>
+      (club[account] ?? 0) > 0 && (invoice[account] ?? club[account] ?? 0) > 0;
+    const [byCard, byDebit] = [has('stripeConnectedAccountId'), has('goCardlessAccountId')];
+    if (byCard !== byDebit) return byCard ? 'STRIPE' : 'GOCARDLESS';
+    const alert = await this.alerts.create(
+      byCard
+        ? {
+            header: 'payments.choosePaymentMethod',
+            message: 'payments.stripeOrGoCardless',
+            backdropDismiss: false,
+            buttons: [
+              { text: 'payments.goCardless', role: 'GOCARDLESS' },
+              { text: 'payments.stripe', role: 'STRIPE' },
+            ],
+          }
+        : { message: 'payments.notAcceptingCard', backdropDismiss: false, buttons: ['validate.okButton'] },
+    );
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    if (!byCard) await this.end(false, 'payments');
+    return role === 'STRIPE' || role === 'GOCARDLESS' ? role : undefined;
+  }
+
+  private async payInvoices(
+    invoices: Invoice[],
+    way: 'STRIPE' | 'GOCARDLESS',
+    hasExtras: boolean,
+  ): Promise<void> {
+    const { userAccountId } = this.currentUser();
+    const { userTeams } = this.invoiceToPay();
+    const needsReload = this.willRequireReload();
+    this.payments.setPaymentSuccess();
+    const outcome =
+      way === 'STRIPE'
+        ? await this.cards.checkCardsAndPay(invoices, userAccountId, userTeams, needsReload)
+        : await this.debits.checkMandateAndPay(invoices, userAccountId, userTeams, needsReload);
+    const result = outcome && (outcome.needsReload || needsReload ? 'reload' : true);
+    this.payments.setPaymentSuccess(result);
+    // What was ordered is owed now, even if it wasn't paid.
+    await this.end(result || (hasExtras && 'reload'));
+  }
+
+  private async end(result: PaymentResult, target = 'payments#history'): Promise<void> {
+    await this.close(result);
+    if (this.fromNewsfeed()) await this.nav.navigateForward(`/app/${target}`);
+  }
+}

@@ -1,0 +1,286 @@
+import {
+  Component,
+  computed,
+  effect,
+  inject,
+  linkedSignal,
+  signal,
+  untracked,
+  viewChild,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ActivatedRoute, Router } from '@angular/router';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ClubRegisterService } from '@app/registration/data/club-register.service';
+import { ClubService, noClub } from '@app/session/data/club.service';
+import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { ModalService, panel } from '@app/shared/modal.service';
+import { MobileConfirmationService } from '@app/sign-up/data/mobile-confirmation.service';
+import { relativeIds } from '@common/members';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { cardOutline, heartOutline, idCardOutline } from 'ionicons/icons';
+import { AutoPayPaymentService } from '../../accounts/data/auto-pay-payment.service';
+import { AutoPayService } from '../../accounts/data/auto-pay.service';
+import { confirmPayments, paymentMethods } from '../../checkout/checkout.screens';
+import { MembershipOptionsComponent } from '../components/membership-options.component';
+import { AutoPayStatementsComponent } from '../components/payment-history.component';
+import { PaymentsDueComponent } from '../components/payments-due.component';
+import { PaymentUtilsService } from '../data/payment-utils.service';
+import { donationFine, membershipCards } from '../invoices.screens';
+
+const sections = ['paymentsDue', 'deferred', 'autoPay', 'paymentsHistory'] as const;
+type Section = (typeof sections)[number];
+
+/** What a member owes and has paid. Who has just joined a club pays here before they go on. */
+@Component({
+  selector: 'app-my-payments',
+  imports: [
+    AutoPayStatementsComponent,
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSegment,
+    IonSegmentButton,
+    IonToolbar,
+    MembershipOptionsComponent,
+    PaymentsDueComponent,
+    StandardHeaderComponent,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './my-payments.page.html',
+  styles: `
+    .who {
+      display: flex;
+      align-items: center;
+      gap: var(--space-3);
+    }
+    .method {
+      display: grid;
+      gap: var(--space-3);
+    }
+  `,
+})
+export class MyPaymentsPage {
+  private readonly alerts = inject(AlertsService);
+  private readonly autoPay = inject(AutoPayService);
+  private readonly autoPayPayment = inject(AutoPayPaymentService);
+  private readonly account = inject(UserAccountService);
+  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly book = inject(AddressBookService);
+  private readonly clubs = inject(ClubService);
+  private readonly mobile = inject(MobileConfirmationService);
+  private readonly modals = inject(ModalService);
+  private readonly nav = inject(NavController);
+  private readonly payments = inject(PaymentUtilsService);
+  private readonly register = inject(ClubRegisterService);
+  private readonly resolution = inject(ResolutionService);
+  private readonly route = inject(ActivatedRoute);
+  private readonly isNative = inject(PlatformService).isNative;
+  protected readonly fromSearch = inject(Router).url.includes('s/payments');
+
+  private readonly due = viewChild(PaymentsDueComponent);
+  private readonly options = viewChild(MembershipOptionsComponent);
+
+  protected readonly onMobile = toSignal(this.resolution.isMobileResolutionObs, { initialValue: true });
+  protected readonly currentUser = toSignal(this.account.currentUser, { initialValue: noUser });
+  protected readonly currentClub = toSignal(this.clubs.currentClub, { initialValue: noClub });
+  protected readonly contactLabels = toSignal(inject(ContactLabelService).allContactLabels);
+  private readonly club = computed(() => this.currentClub().club);
+
+  protected readonly justRegistered = signal(this.register.getJustReg());
+  protected readonly justPayments = computed(() => this.justRegistered()?.from === 'loginAndPay');
+  private readonly asked = signal(0);
+  /** Whose payments they are: one's own, a child's, or for who looks after the club's money anybody's. */
+  protected readonly targetUserAccountId = computed(() => {
+    const asked = this.asked();
+    const { userAccountId, dependants } = this.currentUser();
+    if (!asked || asked === userAccountId) return undefined;
+    const isChild = relativeIds(dependants, this.currentClub().addressBookId).includes(asked);
+    return isChild || this.administrators.isVoucherAdmin(this.currentUser()) ? asked : undefined;
+  });
+
+  protected readonly currentSection = signal<Section>('paymentsDue');
+  // What the club and its lists say. Another club begins anew.
+  protected readonly hasMembershipsDue = linkedSignal<string, number | undefined>({
+    source: this.club,
+    computation: () => undefined,
+  });
+  protected readonly hasPaymentsDue = linkedSignal<string, number | undefined>({
+    source: this.club,
+    computation: () => undefined,
+  });
+  protected readonly hasDeferredPayments = linkedSignal({ source: this.club, computation: () => false });
+  protected readonly hasMembership = linkedSignal({ source: this.club, computation: () => false });
+  protected readonly hasAutoPay = linkedSignal({ source: this.club, computation: () => false });
+  protected readonly displayDonation = linkedSignal({ source: this.club, computation: () => false });
+  protected readonly showAutoPayPaymentCard = toSignal(this.autoPayPayment.showNewsfeedCardObs);
+  protected readonly hasAutoPayPayment = computed(
+    () => this.hasAutoPay() && !['isAutoPayer', 'notAutoPayer'].includes(this.showAutoPayPaymentCard() ?? ''),
+  );
+  protected readonly shownSections = computed(() =>
+    sections.filter(
+      (section) =>
+        (section !== 'deferred' || this.hasDeferredPayments()) &&
+        (section !== 'autoPay' || this.hasAutoPay()),
+    ),
+  );
+  protected readonly title = computed(() => {
+    if (!this.justRegistered()) return 'payments.heading';
+    if (this.currentSection() === 'paymentsHistory') return 'payments.history';
+    return this.justPayments() ? 'payments.payYourClub' : 'payments.payToJoin';
+  });
+  protected readonly hasCards = !!membershipCards;
+
+  private readonly result = toSignal(this.payments.getPaymentSuccess());
+  private readonly isShown = signal(false);
+
+  constructor() {
+    addIcons({ cardOutline, heartOutline, idCardOutline });
+    effect(() => {
+      if (this.result() && this.isShown()) untracked(() => void this.reloadPayments());
+    });
+    effect(() => {
+      const { userAccountId } = this.currentUser();
+      if (this.club() && userAccountId > 0) untracked(() => void this.checkClub());
+    });
+  }
+
+  ionViewWillEnter(): void {
+    this.justRegistered.set(this.register.getJustReg());
+    const { params, fragment, queryParams } = this.route.snapshot;
+    this.asked.set(Number({ ...queryParams, ...params }['targetUserAccountId']) || 0);
+    const tab: unknown = { ...queryParams, ...params }['tab'];
+    if (fragment === 'history' || tab === 'history') this.currentSection.set('paymentsHistory');
+    if (tab === 'autoPay') this.currentSection.set('autoPay');
+    this.isShown.set(true);
+  }
+
+  ionViewDidEnter(): void {
+    void this.changeClub();
+  }
+
+  ionViewWillLeave(): void {
+    this.isShown.set(false);
+  }
+
+  /** After a payment. Who has just joined goes on once nothing is left to buy. */
+  protected async reloadPayments(): Promise<void> {
+    // It is answered, so coming back here doesn't bring it again.
+    this.payments.setPaymentSuccess();
+    await Promise.all([this.due()?.getPayments(true), this.options()?.refresh()]);
+    if (this.justRegistered() && this.hasMembershipsDue() === 0 && !this.hasPaymentsDue())
+      await this.payLater();
+  }
+
+  protected segmentChanged(section: unknown): void {
+    const chosen = sections.find((known) => known === section);
+    if (chosen) this.currentSection.set(chosen);
+  }
+
+  protected async openPaymentDetails(): Promise<void> {
+    await this.modals.open(paymentMethods, { inModal: true }, panel);
+  }
+
+  protected async goToPasses(): Promise<void> {
+    if (!membershipCards) return;
+    await this.modals.open(
+      membershipCards,
+      { currentClub: this.currentClub(), currentUser: this.currentUser() },
+      panel,
+    );
+  }
+
+  protected async openDonation(): Promise<void> {
+    const products = await this.findDonations();
+    const given = await this.modals.open(donationFine, { forDonations: true, products }, panel);
+    const [invoiceToPay] = given && 'stripeInvoices' in given ? given.stripeInvoices : [];
+    if (!invoiceToPay) return;
+    const people = { currentClub: this.currentClub(), currentUser: this.currentUser() };
+    await this.modals.open(
+      confirmPayments,
+      {
+        ...{ invoiceToPay, checkoutProducts: [], ...people },
+        ...{ contactLabels: this.contactLabels() ?? [], willRequireReload: true },
+      },
+      panel,
+    );
+    await this.due()?.getPayments(true);
+  }
+
+  protected addPayment(): Promise<void> {
+    return this.autoPayPayment.alertActions();
+  }
+
+  protected stopAutoPay(): Promise<void> {
+    return this.autoPayPayment.stop();
+  }
+
+  /** Ends the registration, with `isChoice` before everything is paid. */
+  protected async payLater(isChoice = false): Promise<void> {
+    if (!isChoice) {
+      const alert = await this.alerts.create({
+        header: 'payments.memberships.justThankyou',
+        backdropDismiss: false,
+        buttons: ['validate.okButton'],
+      });
+      await alert.present();
+      await alert.onDidDismiss();
+    }
+    const { club } = this.currentClub();
+    const [mobile] = this.currentUser().mobiles ?? [];
+    if (!this.justPayments() && this.isNative && mobile && !mobile.mobileVerified) {
+      return this.mobile.confirmMobileAndContinue(mobile.number, club);
+    }
+    const next = this.justPayments() ? '/not-logged-in' : `/club/register/${club}/complete`;
+    await this.account.logout(true, false);
+    await this.nav.navigateRoot(next);
+  }
+
+  private findDonations() {
+    return this.payments.getDonationProducts({ addressLabels: this.currentUser().addressLabels ?? [] });
+  }
+
+  private async checkClub(): Promise<void> {
+    const club = this.currentClub();
+    const [hasAutoPay, donations] = await Promise.all([this.autoPay.gotAutoPay(club), this.findDonations()]);
+    if (this.club() !== club.club) return;
+    this.hasAutoPay.set(hasAutoPay);
+    this.displayDonation.set(donations.length > 0);
+    if (hasAutoPay) await this.autoPay.checkUserPayment();
+  }
+
+  /** A link may lead to what is owed in another club. */
+  private async changeClub(): Promise<void> {
+    const { params, queryParams } = this.route.snapshot;
+    const code: unknown = { ...queryParams, ...params }['clubCode'];
+    if (!code || code === this.club()) return;
+    const club = this.clubs.getClubs().find((known) => known.club === code);
+    if (club) this.clubs.changeClub(club.addressBookId);
+  }
+}

@@ -1,0 +1,123 @@
+import type { Locator, Page } from '@playwright/test';
+import type { Invoice } from '@common/wire/payments/invoices';
+import { providerOf } from '../../apps/server/src/payments/checkout/provider';
+import { walletOf } from '../../apps/server/src/payments/checkout/wallet';
+import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
+import { createInvoices } from '../../apps/server/src/payments/invoices/making';
+import { shopOf } from '../../apps/server/src/payments/products/shop';
+import { Session } from '../../apps/server/src/handlers';
+import type { World } from '../../apps/server/src/world';
+import { expect, test } from '../journey';
+
+test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
+
+/** Whoever owed something before doesn't any more. */
+function clear(world: World) {
+  for (const invoice of ledgerOf(world)('saltmarsh').standing) {
+    if (invoice.paidTimestamp !== -1) continue;
+    const paid = { paidTimestamp: 1, paymentType: 'CASH', paidById: invoice.userAccountId };
+    Object.assign(invoice, paid, { goCardlessStatus: null });
+  }
+}
+
+function ask(world: World, title: string, people: string[]): Invoice[] {
+  const session = new Session(
+    world,
+    world.personNamed('Gwenllian Prys-Abercrombie').userAccountId,
+    'saltmarsh',
+  );
+  const product = [...shopOf(world)('saltmarsh').products.values()].find((one) => one.title === title)!;
+  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = product;
+  return people.flatMap((name) => {
+    const { userAccountId } = world.personNamed(name);
+    const item = { stripeInvoiceProductId, userAccountId, notes: '' };
+    const wish = { eventFixtureId: -1, description: title, paymentDueDate: Date.now() - 1000 };
+    return createInvoices({ ...wish, targetUserAccountId: userAccountId, invoiceItems: [item] }, session);
+  });
+}
+
+/** The club takes direct debits, too. */
+async function payByCard(where: Locator | Page) {
+  await where.getByRole('button', { name: 'Pay now' }).click();
+  const page = 'page' in where ? where.page() : where;
+  await page.locator('ion-action-sheet').getByRole('button', { name: 'By card', exact: true }).click();
+}
+
+test('a parent pays what two people owe at once, and the club sees it', async ({ page, server, pageOf }) => {
+  clear(server.world);
+  ask(server.world, 'Match fee', ['Noor Haddad', 'Sami Haddad']);
+  await page.goto('/app/payments');
+  await expect(page.getByText('for Noor, Sami')).toBeVisible();
+  await page.getByRole('button', { name: 'Pay all' }).click();
+  await expect(page.getByText('Payment completed').first()).toBeVisible();
+  await expect(page.getByText('You have nothing to pay')).toBeVisible();
+  expect(server.received('makePayments')).toHaveLength(1);
+
+  const treasurer = await pageOf('Gwenllian Prys-Abercrombie', 'saltmarsh');
+  const { userAccountId } = server.world.personNamed('Sami Haddad');
+  await treasurer.goto(`/app/payments?targetUserAccountId=${userAccountId}&tab=history`);
+  await expect(
+    treasurer.locator('app-contact-invoice').filter({ hasText: 'Match fee' }).first(),
+  ).toContainText('Card');
+});
+
+test('a card that is refused leaves the payment due, and another card pays it', async ({ page, server }) => {
+  const { world } = server;
+  clear(world);
+  ask(world, 'Match fee', ['Noor Haddad']);
+  const empty = providerOf(world).save({
+    number: '4000000000009995',
+    expMonth: 3,
+    expYear: 2040,
+    cvc: '123',
+  });
+  walletOf(world)(world.personNamed('Noor Haddad').userAccountId, true).add(empty);
+
+  await page.goto('/app/payments');
+  await payByCard(page);
+  await expect(page.getByText('Your card has no funds.').first()).toBeVisible();
+
+  await page.locator('ion-toast').getByRole('button', { name: 'Ok' }).click();
+  await page.getByRole('button', { name: 'Payment methods' }).click();
+  await page.getByRole('button', { name: 'Add card' }).click();
+  await page.getByLabel('Card number').fill('4242424242424242');
+  await page.getByLabel('Expiry date').fill('0340');
+  await page.getByLabel('Security code').fill('123');
+  await page.getByRole('button', { name: 'Save card' }).click();
+  await expect(page.getByText('Last 4 digits: 4242').last()).toBeVisible();
+  await page.locator('app-details').getByRole('button', { name: 'Close' }).click();
+
+  await payByCard(page);
+  await expect(page.getByText('You have nothing to pay')).toBeVisible();
+});
+
+test('a payment whose answer gets lost is never made twice', async ({ page, server, announced }) => {
+  clear(server.world);
+  ask(server.world, 'Match fee', ['Noor Haddad']);
+  server.trouble('makePayments', { drop: true });
+  announced.push(/WebSocket/);
+
+  await page.goto('/app/payments');
+  await payByCard(page);
+  await expect.poll(() => server.received('makePayments').length).toBe(1);
+  server.cut();
+  await expect(page.getByText('You have nothing to pay')).toBeVisible();
+  expect(server.received('makePayments')).toHaveLength(1);
+});
+
+test('a plan in instalments asks for one at a time', async ({ page, server }) => {
+  clear(server.world);
+  ask(server.world, 'Adult membership in instalments', ['Noor Haddad']);
+  await page.goto('/app/payments');
+  const due = page.locator('app-contact-invoice').filter({ hasText: 'Instalment 1 of 3' });
+  await expect(page.locator('app-contact-invoice')).toHaveCount(3);
+  await due.getByRole('button', { name: 'Pay now' }).click();
+  const checkout = page.locator('app-confirm-payments');
+  await expect(checkout.getByRole('button', { name: 'Pay', exact: true })).toBeDisabled();
+  await checkout.getByRole('checkbox', { name: 'No Thanks' }).click();
+  await checkout.getByRole('button', { name: 'Pay', exact: true }).click();
+  await page.getByRole('button', { name: 'Card', exact: true }).click();
+  await expect(due).toHaveCount(0);
+  await expect(page.getByRole('heading', { name: 'Upcoming payments' })).toBeVisible();
+  await expect(page.locator('app-contact-invoice')).toHaveCount(2);
+});
