@@ -91,9 +91,7 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
   readonly fromNewsfeed = input<boolean>();
 
   protected readonly donationProducts = computed(() => this.offered(ProductType.Donation));
-  protected readonly fixedProducts = computed(() =>
-    productPurchase ? this.offered(ProductType.Merchandise) : [],
-  );
+  protected readonly fixedProducts = computed(() => this.offered(ProductType.Merchandise));
   protected readonly shownDonations = computed(() =>
     this.showMore() ? this.donationProducts() : this.donationProducts().slice(0, 2),
   );
@@ -159,8 +157,7 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
 
   protected async updateMerchProduct(product: Product): Promise<void> {
     if (this.lines().has(product.stripeProductId)) return this.put(product, undefined);
-    const result =
-      productPurchase && (await this.modals.open(productPurchase, { product, forCheckout: true }, panel));
+    const result = await this.modals.open(productPurchase, { product, forCheckout: true }, panel);
     if (result && 'productId' in result) this.put(product, { ...result, name: product.title, message: '' });
   }
 
