@@ -1,6 +1,7 @@
 import { ProductType } from './product-type';
 import type { Contact } from './wire/contacts';
 import type { Invoice } from './wire/payments/invoices';
+import type { Product } from './wire/payments/products';
 import type { ClubRecord } from './wire/session';
 
 /** Where the monthly payments of a club's members go. */
@@ -47,6 +48,16 @@ export function isAutoPayable(invoice: Invoice, account: AutoPayAccount | undefi
       const named = handler === 'STRIPE' ? line.stripeConnectedAccountId : line.goCardlessAccountId;
       return line.autoPay && (!named || named === accountId);
     });
+}
+
+/** Whether members may pay a product monthly: it fits into a month, and its money goes to no other account. */
+export function canBeTakenMonthly(
+  product: Pick<Product, 'cost' | 'stripeConnectedAccountId' | 'goCardlessAccountId'>,
+  { handler, accountId }: AutoPayAccount,
+  limit: number,
+): boolean {
+  const named = handler === 'STRIPE' ? product.stripeConnectedAccountId : product.goCardlessAccountId;
+  return product.cost <= limit && (!named || named === accountId);
 }
 
 const day = 86_400_000;

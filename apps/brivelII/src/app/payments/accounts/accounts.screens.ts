@@ -7,8 +7,10 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { Invoice } from '@common/wire/payments/invoices';
 
 /** Connects the club's account for card payments. */
-export const newStripeSetup = undefined as
-  Modal<{ onBoarding: boolean; inModal: boolean }, { accountCreated: boolean }> | undefined;
+export const newStripeSetup: Modal<
+  { onBoarding: boolean; inModal: boolean },
+  { accountCreated: boolean }
+> = () => import('./pages/new-stripe-setup.page').then((m) => m.NewStripeSetupComponent);
 
 /** What a member has to pay of a month, what they object to, and for treasurers how it ends. */
 export const autoPayStatementReview: Modal<
@@ -55,3 +57,11 @@ export const autoPayDispute: Modal<
   { statement: AutoPayStatement; currentClub: ClubRecord },
   AutoPayStatement | 'reload'
 > = () => import('./pages/auto-pay-dispute.page').then((m) => m.AutoPayDisputeComponent);
+
+/** Says in which country a club is, and in which money it is paid. Open it with `ClubCurrencyService`. */
+export const confirmCurrency: Modal<{ currentClub: ClubRecord }, ClubRecord> = () =>
+  import('./pages/confirm-currency.page').then((m) => m.ConfirmCurrencyComponent);
+
+/** Has a club take its members' payments monthly. Open it with the look `stack`; closes with true once it does. */
+export const autoPaySetUp: Modal<{ currentClub: ClubRecord }, boolean> = () =>
+  import('./pages/auto-pay-setup.page').then((m) => m.AutoPaySetupComponent);

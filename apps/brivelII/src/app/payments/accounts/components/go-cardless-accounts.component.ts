@@ -1,0 +1,104 @@
+import { Component, inject, input, output, resource } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import type { GoCardlessAccount } from '@common/wire/payments/accounts';
+import type { ClubRecord } from '@common/wire/session';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { businessOutline } from 'ionicons/icons';
+import { GoCardlessService } from '../data/go-cardless.service';
+import { chooseReplacement } from '../data/replacement';
+
+/** Where the club gets what is taken from bank accounts. */
+@Component({
+  selector: 'app-go-cardless-accounts',
+  imports: [DateTimePipe, IonButton, IonIcon, IonItem, IonLabel, IonList, IonSkeletonText, TranslatePipe],
+  templateUrl: './go-cardless-accounts.component.html',
+  styleUrl: './club-accounts.css',
+})
+export class GoCardlessAccountsComponent {
+  private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
+  private readonly goCardlessService = inject(GoCardlessService);
+  private readonly language = inject(LanguageService);
+  private readonly nav = inject(NavController);
+  private readonly sheets = inject(ActionSheetController);
+
+  readonly currentClub = input.required<ClubRecord>();
+  readonly changed = output();
+
+  /** False when they couldn't be loaded. */
+  protected readonly accounts = resource({
+    params: () => this.currentClub().club || undefined,
+    loader: async () => {
+      const accounts = await this.goCardlessService.getClubConnectedAccounts();
+      return accounts && accounts.filter(({ deleted }) => deleted < 1);
+    },
+  });
+
+  constructor() {
+    addIcons({ businessOutline });
+  }
+
+  /** The account may have been connected in another window meanwhile. */
+  reload(): void {
+    this.accounts.reload();
+  }
+
+  protected async connectNew(): Promise<void> {
+    await this.nav.navigateForward('/app/manage/accounts/goCardlessSetup');
+  }
+
+  protected isVerified({ verificationRecorded, verificationStatus }: GoCardlessAccount): boolean {
+    return verificationRecorded !== -1 && verificationStatus === 'SUCCESSFUL';
+  }
+
+  protected async gcaOptions(account: GoCardlessAccount): Promise<void> {
+    const text = (key: string) => this.language.text(`manageClub.accounts.manage.${key}`);
+    const isDefault = account.goCardlessAccountId === this.currentClub().goCardlessAccountId;
+    const sheet = await this.sheets.create({
+      header: account.email,
+      buttons: [
+        { text: text('checkVerification'), role: 'verify' },
+        ...(isDefault ? [] : [{ text: text('makeDefault'), role: 'default' }]),
+        { text: text('remove'), role: 'destructive' },
+        { text: this.language.text('Cancel'), role: 'cancel' },
+      ],
+    });
+    await sheet.present();
+    const { role } = await sheet.onDidDismiss();
+    const { goCardlessAccountId: id } = account;
+    if (role === 'verify' && (await this.goCardlessService.getVerificationStatus(id))) this.reload();
+    if (role === 'default' && (await this.goCardlessService.defaultGoCardlessAccount(id)))
+      this.changed.emit();
+    if (role === 'destructive') await this.remove(account);
+  }
+
+  private async remove({ goCardlessAccountId }: GoCardlessAccount): Promise<void> {
+    const others = (this.accounts.value() || []).filter(
+      (one) => one.goCardlessAccountId !== goCardlessAccountId,
+    );
+    const replacement = await chooseReplacement(
+      this.alerts,
+      others.map((one) => ({
+        id: one.goCardlessAccountId,
+        label: `${one.email} - ${one.goCardlessAccountId}`,
+      })),
+    );
+    if (replacement === undefined) return;
+    if (!(await this.goCardlessService.deleteGoCardlessAccount(goCardlessAccountId, replacement))) return;
+    this.reload();
+    await this.account.getLatestDravoVoucher(this.currentClub().club);
+    this.changed.emit();
+  }
+}

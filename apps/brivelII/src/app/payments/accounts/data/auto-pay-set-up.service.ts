@@ -1,0 +1,94 @@
+import { inject, Injectable } from '@angular/core';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import { ClubAttributesService } from '@app/shared/data/club-attributes.service';
+import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import { type AutoPayAccount, autoPayAccount } from '@common/auto-pay';
+import { firstKnown } from '@common/first-known';
+import type { Product } from '@common/wire/payments/products';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import { AutoPayService } from './auto-pay.service';
+
+const AUTO_PAY = 'AUTO_PAY';
+
+export interface AutoPaySettings {
+  /** Who answers members. */
+  autoPayManagerId: number;
+  autoPayLimit: number;
+  /** None stands for the whole club. */
+  autoPaySections: number[];
+}
+
+/** Lets a club take its members' payments monthly, and ends it. */
+@Injectable({ providedIn: 'root' })
+export class AutoPaySetUpService {
+  private readonly account = inject(UserAccountService);
+  private readonly attributes = inject(UserAttributesService);
+  private readonly autoPay = inject(AutoPayService);
+  private readonly clubAttributes = inject(ClubAttributesService);
+  private readonly clubs = inject(ClubService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly toasts = inject(ToastService);
+
+  /** Where the payments go; nothing while the club doesn't take them monthly. */
+  async current(): Promise<AutoPayAccount | undefined> {
+    return autoPayAccount((await this.row())?.value);
+  }
+
+  /** The mark comes last, so a failure before it leaves everything off. */
+  async save(
+    { autoPaySections, ...limits }: AutoPaySettings,
+    { handler, accountId }: AutoPayAccount,
+    products: { product: Product; autoPay: boolean }[],
+  ): Promise<boolean> {
+    for (const { product, autoPay } of products.filter((one) => !!one.product.autoPay !== one.autoPay)) {
+      const media = (product.clubMedias ?? []).map(({ clubMediaId }) => clubMediaId);
+      if (!(await this.cps.saveProduct({ ...product, autoPay }, [], media))) return false;
+    }
+    const { club, clientSettings } = this.clubs.getCurrentClub();
+    const changes = { ...limits, clientSettings: { ...clientSettings, autoPaySections } };
+    const saved = await this.account.updateClubWS(changes, club);
+    if (typeof saved === 'string') {
+      void this.toasts.presentToast(saved);
+      return false;
+    }
+    return this.mark(`${handler}:${accountId}`);
+  }
+
+  /** What is still to be taken has to be settled first. */
+  async switchOff(): Promise<boolean> {
+    try {
+      const pending = await this.autoPay.getAutoPay(-1, true, false, true, false);
+      if (pending.some(({ stripeInvoices }) => stripeInvoices.length)) {
+        void this.toasts.presentToastWithOptions('autoPay.setUp.outstanding');
+        return false;
+      }
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      void this.toasts.presentToast(error.message);
+      return false;
+    }
+    return this.mark('');
+  }
+
+  private async row() {
+    const { dravoVoucherId } = this.clubs.getCurrentClub();
+    const rows = await firstKnown(this.clubAttributes.hasAttribute(AUTO_PAY));
+    return rows.find((row) => row.dravoVoucherId === dravoVoucherId);
+  }
+
+  private async mark(value: string): Promise<boolean> {
+    const known = await this.row();
+    const club = this.clubs.getCurrentClub();
+    const saved = await this.attributes.record({
+      attributeId: known?.attributeId ?? -1,
+      ...{ userAccountId: 0, dravoVoucherId: club.dravoVoucherId, created: -1, edited: -1 },
+      ...{ name: AUTO_PAY, value },
+    });
+    if (saved) await this.autoPay.checkClubAutoPay(club);
+    else void this.toasts.presentToast('autoPay.setUp.notSaved');
+    return !!saved;
+  }
+}

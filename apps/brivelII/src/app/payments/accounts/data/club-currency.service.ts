@@ -1,0 +1,37 @@
+import { inject, Injectable } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ClubService } from '@app/session/data/club.service';
+import { ModalService } from '@app/shared/modal.service';
+import type { ClubRecord } from '@common/wire/session';
+import { confirmCurrency } from '../accounts.screens';
+
+/** Until a club has said in which money it is paid, its record holds one of these. */
+export const hasCurrency = ({ currency }: Pick<ClubRecord, 'currency'>) =>
+  !['', 'na'].includes((currency ?? '').trim());
+
+/** Sees to it that a club says in which money it is paid, before that matters. */
+@Injectable({ providedIn: 'root' })
+export class ClubCurrencyService {
+  private readonly alerts = inject(AlertsService);
+  private readonly clubs = inject(ClubService);
+  private readonly modals = inject(ModalService);
+
+  /** False when the club has none in the end. */
+  async ensure(): Promise<boolean> {
+    if (hasCurrency(this.clubs.getCurrentClub())) return true;
+    const alert = await this.alerts.create({
+      header: 'manageClub.accounts.setupStripe.missingCurrencyMessageTitle',
+      message: 'manageClub.accounts.setupStripe.missingCurrencyMessage',
+      backdropDismiss: false,
+      buttons: ['validate.okButton'],
+    });
+    await alert.present();
+    await alert.onDidDismiss();
+    return this.change();
+  }
+
+  async change(): Promise<boolean> {
+    const inputs = { currentClub: this.clubs.getCurrentClub() };
+    return !!(await this.modals.open(confirmCurrency, inputs, { cssClass: 'inset-modal' }));
+  }
+}

@@ -1,0 +1,150 @@
+import { Component, computed, inject, input, linkedSignal, resource } from '@angular/core';
+import type { AutoPayAccount } from '@common/auto-pay';
+import type { ClubRecord } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonNav } from '@ionic/angular/ion-nav';
+import { IonRadio } from '@ionic/angular/ion-radio';
+import { IonRadioGroup } from '@ionic/angular/ion-radio-group';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronBack } from 'ionicons/icons';
+import { type AutoPaySettings, AutoPaySetUpService } from '../data/auto-pay-set-up.service';
+import { GoCardlessService } from '../data/go-cardless.service';
+import { StripeAccountService } from '../data/stripe-account.service';
+import { AutoPayProductsComponent } from './auto-pay-products.page';
+
+/** The second step: to which account the monthly payments go. */
+@Component({
+  selector: 'app-auto-pay-account-choice',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonList,
+    IonRadio,
+    IonRadioGroup,
+    IonSkeletonText,
+    IonTitle,
+    IonToolbar,
+    TranslatePipe,
+  ],
+  template: `
+    <ion-header class="ion-no-border">
+      <ion-toolbar>
+        <ion-buttons slot="start">
+          <ion-button fill="clear" [attr.aria-label]="'Back' | translate" (click)="back()">
+            <ion-icon slot="icon-only" name="chevron-back" />
+          </ion-button>
+        </ion-buttons>
+        <ion-title>
+          <h1>{{ 'autoPay.setUp.title' | translate }}</h1>
+        </ion-title>
+      </ion-toolbar>
+    </ion-header>
+    <ion-content>
+      <p>{{ 'autoPay.setUp.account' | translate }}</p>
+      @if (accounts.value(); as list) {
+        @if (list.length) {
+          <ion-radio-group [value]="selected()" (ionChange)="selected.set($any($event.detail.value))">
+            <ion-list>
+              @for (account of list; track account.key) {
+                <ion-item>
+                  <ion-radio justify="space-between" [value]="account.key">
+                    {{ account.name }}
+                    <p class="soft">{{ 'payments.types.' + account.handler | translate }}</p>
+                  </ion-radio>
+                </ion-item>
+              }
+            </ion-list>
+          </ion-radio-group>
+        } @else {
+          <p class="card">{{ 'autoPay.setUp.noAccount' | translate }}</p>
+        }
+      } @else {
+        <ion-list aria-busy="true"
+          ><ion-item><ion-skeleton-text /></ion-item
+        ></ion-list>
+      }
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        <ion-button expand="block" [disabled]="!chosen()" (click)="next()">{{
+          'payments.goCardlessService.continue' | translate
+        }}</ion-button>
+      </ion-toolbar>
+    </ion-footer>
+  `,
+})
+export class AutoPayAccountChoiceComponent {
+  private readonly cards = inject(StripeAccountService);
+  private readonly debits = inject(GoCardlessService);
+  private readonly nav = inject(IonNav);
+  private readonly setUp = inject(AutoPaySetUpService);
+
+  readonly currentClub = input.required<ClubRecord>();
+  readonly settings = input.required<AutoPaySettings>();
+
+  protected readonly accounts = resource({
+    loader: async () => {
+      const [cards, debits] = await Promise.all([
+        this.cards.getClubConnectedAccounts(),
+        this.debits.getClubConnectedAccounts(),
+      ]);
+      return [
+        ...(cards || []).map(
+          ({ stripeConnectedAccountId: id, stripeDisplayName: name, stripeEmail: email }) =>
+            option('STRIPE', id, `${name}: ${email}`),
+        ),
+        ...(debits || [])
+          .filter(({ deleted }) => deleted < 1)
+          .map(({ goCardlessAccountId: id, email }) => option('GOCARDLESS', id, `${email} - ${id}`)),
+      ];
+    },
+  });
+  private readonly before = resource({ loader: () => this.setUp.current() });
+  /** The present one, or the first. */
+  protected readonly selected = linkedSignal(() => {
+    const before = this.before.value();
+    const keys = (this.accounts.value() ?? []).map(({ key }) => key);
+    const key = before && `${before.handler}:${before.accountId}`;
+    return key && keys.includes(key) ? key : (keys[0] ?? '');
+  });
+  protected readonly chosen = computed(() =>
+    this.accounts.value()?.find(({ key }) => key === this.selected()),
+  );
+
+  constructor() {
+    addIcons({ chevronBack });
+  }
+
+  protected async next(): Promise<void> {
+    const chosen = this.chosen();
+    if (!chosen) return;
+    const selectedPaymentAccount: AutoPayAccount = { handler: chosen.handler, accountId: chosen.accountId };
+    await this.nav.push(AutoPayProductsComponent, {
+      ...{ currentClub: this.currentClub(), settings: this.settings(), selectedPaymentAccount },
+    });
+  }
+
+  protected async back(): Promise<void> {
+    await this.nav.pop();
+  }
+}
+
+const option = (handler: 'STRIPE' | 'GOCARDLESS', accountId: number, name: string) => ({
+  ...{ handler, accountId, name, key: `${handler}:${accountId}` },
+});

@@ -1,0 +1,186 @@
+import { Component, computed, inject, input, linkedSignal, resource } from '@angular/core';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { type AutoPayAccount, canBeTakenMonthly } from '@common/auto-pay';
+import type { Product } from '@common/wire/payments/products';
+import type { ClubRecord } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonCheckbox } from '@ionic/angular/ion-checkbox';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonNav } from '@ionic/angular/ion-nav';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronBack, close } from 'ionicons/icons';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import { type AutoPaySettings, AutoPaySetUpService } from '../data/auto-pay-set-up.service';
+
+/** The last step: which of the season's products are taken monthly. */
+@Component({
+  selector: 'app-autopay-products',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonCheckbox,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSkeletonText,
+    IonTitle,
+    IonToolbar,
+    MoneyPipe,
+    TranslatePipe,
+  ],
+  template: `
+    <ion-header class="ion-no-border">
+      <ion-toolbar>
+        <ion-buttons slot="start">
+          <ion-button fill="clear" [attr.aria-label]="'Back' | translate" (click)="back()">
+            <ion-icon slot="icon-only" name="chevron-back" />
+          </ion-button>
+        </ion-buttons>
+        <ion-title>
+          <h1>{{ 'autoPay.setUp.title' | translate }}</h1>
+        </ion-title>
+        <ion-buttons slot="end">
+          <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="close()">
+            <ion-icon slot="icon-only" name="close" />
+          </ion-button>
+        </ion-buttons>
+      </ion-toolbar>
+    </ion-header>
+    <ion-content>
+      <p>{{ 'autoPay.setUp.productsText' | translate }}</p>
+      @if (products.isLoading()) {
+        <ion-list aria-busy="true"
+          ><ion-item><ion-skeleton-text /></ion-item
+        ></ion-list>
+      } @else {
+        <h2 class="head">{{ 'autoPay.setUp.products' | translate }}</h2>
+        @if (availableProducts().length) {
+          <ion-list>
+            @for (product of availableProducts(); track product.stripeProductId) {
+              <ion-item>
+                <ion-checkbox
+                  justify="space-between"
+                  [checked]="selected().has(product.stripeProductId)"
+                  (ionChange)="choose(product.stripeProductId, $event.detail.checked)"
+                >
+                  <ion-label>
+                    {{ product.title }}
+                    <p>
+                      {{ product.productType?.title }} ·
+                      {{ product.cost | money: currentClub().currency : true }}
+                    </p>
+                  </ion-label>
+                </ion-checkbox>
+              </ion-item>
+            }
+          </ion-list>
+        } @else {
+          <p class="card">{{ 'autoPay.setUp.noProducts' | translate }}</p>
+        }
+        @if (unavailableProducts().length) {
+          <section>
+            <h2 class="head">{{ 'autoPay.setUp.unavailable' | translate }}</h2>
+            <p>{{ 'autoPay.setUp.unavailableText' | translate }}</p>
+            <ion-list>
+              @for (product of unavailableProducts(); track product.stripeProductId) {
+                <ion-item disabled>
+                  <ion-label>
+                    {{ product.title }}
+                    <p>
+                      {{ product.productType?.title }} ·
+                      {{ product.cost | money: currentClub().currency : true }}
+                    </p>
+                  </ion-label>
+                </ion-item>
+              }
+            </ion-list>
+          </section>
+        }
+      }
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        <ion-button
+          expand="block"
+          [disabled]="!atLeastOneSelected() || productsNeedSaving.running()"
+          (click)="productsNeedSaving.run()"
+          >{{
+            (productsNeedSaving.running() ? 'autoPay.saving' : 'autoPay.setUp.save') | translate
+          }}</ion-button
+        >
+      </ion-toolbar>
+    </ion-footer>
+  `,
+})
+export class AutoPayProductsComponent extends ModalScreen<boolean> {
+  private readonly cps = inject(ClubProductsService);
+  private readonly nav = inject(IonNav);
+  private readonly setUp = inject(AutoPaySetUpService);
+
+  readonly currentClub = input.required<ClubRecord>();
+  readonly settings = input.required<AutoPaySettings>();
+  readonly selectedPaymentAccount = input.required<AutoPayAccount>();
+
+  protected readonly products = resource({ loader: () => this.cps.getCurrentClubSeasonProducts() });
+  protected readonly availableProducts = computed(() => this.sorted(true));
+  protected readonly unavailableProducts = computed(() => this.sorted(false));
+  protected readonly selected = linkedSignal<ReadonlySet<number>>(
+    () =>
+      new Set(
+        this.availableProducts()
+          .filter(({ autoPay }) => autoPay)
+          .map(({ stripeProductId }) => stripeProductId),
+      ),
+  );
+  protected readonly atLeastOneSelected = computed(() => this.selected().size > 0);
+
+  protected readonly productsNeedSaving = new Task(async () => {
+    const products = this.availableProducts().map((product) => ({
+      ...{ product, autoPay: this.selected().has(product.stripeProductId) },
+    }));
+    if (await this.setUp.save(this.settings(), this.selectedPaymentAccount(), products))
+      await this.close(true);
+  });
+
+  constructor() {
+    super();
+    addIcons({ chevronBack, close });
+  }
+
+  protected choose(id: number, isChosen: boolean): void {
+    const next = new Set(this.selected());
+    if (isChosen) next.add(id);
+    else next.delete(id);
+    this.selected.set(next);
+  }
+
+  protected async back(): Promise<void> {
+    await this.nav.pop();
+  }
+
+  private sorted(isAvailable: boolean): Product[] {
+    const { autoPayLimit } = this.settings();
+    return (this.products.value() ?? []).filter(
+      (product) =>
+        product.deletedTimestamp === -1 &&
+        canBeTakenMonthly(product, this.selectedPaymentAccount(), autoPayLimit) === isAvailable,
+    );
+  }
+}

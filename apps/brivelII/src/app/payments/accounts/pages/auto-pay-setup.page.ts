@@ -1,0 +1,183 @@
+import { Component, computed, inject, input, linkedSignal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { selectContact } from '@app/shared/shared.screens';
+import { Task } from '@app/shared/task';
+import { isCurrent, isDeletedMember, isLive } from '@common/members';
+import type { ClubRecord } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonCheckbox } from '@ionic/angular/ion-checkbox';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonNav } from '@ionic/angular/ion-nav';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import type { AutoPaySettings } from '../data/auto-pay-set-up.service';
+import { AutoPayAccountChoiceComponent } from './auto-pay-account-choice.page';
+
+/** Less isn't worth the fees. */
+const least = 30;
+
+/** The first step of a club's monthly payments: who answers members, how much is taken, and of whom. */
+@Component({
+  selector: 'app-auto-pay-setup',
+  imports: [
+    IonButton,
+    IonCheckbox,
+    IonContent,
+    IonFooter,
+    IonInput,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonToggle,
+    IonToolbar,
+    MoneyPipe,
+    TranslatePipe,
+    UserImageComponent,
+    VimblyHeaderComponent,
+  ],
+  template: `
+    <app-vimbly-header [swipeClose]="false" [otherTitle]="'autoPay.setUp.title' | translate" />
+    <ion-content>
+      <p>{{ 'autoPay.setUp.handlerText' | translate }}</p>
+      <ion-list>
+        <ion-item button (click)="showOptions()">
+          @if (selectedHandler(); as handler) {
+            <app-user-image slot="start" [contact]="handler" />
+            <ion-label>
+              {{ handler.firstName }} {{ handler.lastName }}
+              <p>{{ 'autoPay.setUp.handler' | translate }}</p>
+            </ion-label>
+          } @else {
+            <ion-label>{{ 'autoPay.setUp.selectHandler' | translate }}</ion-label>
+          }
+        </ion-item>
+      </ion-list>
+      <section>
+        <h2 class="head">{{ 'autoPay.setUp.limit' | translate }}</h2>
+        <p>{{ 'autoPay.setUp.limitText' | translate }}</p>
+        <ion-input
+          type="number"
+          inputmode="decimal"
+          labelPlacement="stacked"
+          [min]="least"
+          [label]="'autoPay.edit.limit' | translate: { currency: currentClub().currency.toUpperCase() }"
+          [value]="monthlyLimit()"
+          (ionInput)="monthlyLimit.set(number($event.detail.value))"
+        />
+        @if (monthlyLimit() < least) {
+          <p class="soft">
+            {{ 'autoPay.edit.tooLow' | translate: { least: (least | money: currentClub().currency : true) } }}
+          </p>
+        }
+      </section>
+      @if (displayClubSections().length > 1) {
+        <section>
+          <h2 class="head">{{ 'autoPay.setUp.sections' | translate }}</h2>
+          <p>{{ 'autoPay.setUp.sectionsText' | translate }}</p>
+          <ion-list>
+            <ion-item>
+              <ion-toggle [checked]="wholeClub()" (ionChange)="wholeClub.set($event.detail.checked)">{{
+                'autoPay.setUp.wholeClub' | translate
+              }}</ion-toggle>
+            </ion-item>
+            @if (!wholeClub()) {
+              @for (section of displayClubSections(); track section.contactLabelId) {
+                <ion-item>
+                  <ion-checkbox
+                    justify="space-between"
+                    [checked]="sections().has(section.contactLabelId)"
+                    (ionChange)="choose(section.contactLabelId, $event.detail.checked)"
+                    >{{ section.name }}</ion-checkbox
+                  >
+                </ion-item>
+              }
+            }
+          </ion-list>
+        </section>
+      }
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        <ion-button expand="block" [disabled]="!canContinue()" (click)="continue.run()">{{
+          'payments.goCardlessService.continue' | translate
+        }}</ion-button>
+      </ion-toolbar>
+    </ion-footer>
+  `,
+})
+export class AutoPaySetupComponent extends ModalScreen<boolean> {
+  private readonly book = inject(AddressBookService);
+  private readonly modals = inject(ModalService);
+  private readonly nav = inject(IonNav);
+
+  readonly currentClub = input.required<ClubRecord>();
+
+  private readonly members = toSignal(this.book.viewAddressBook);
+  private readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
+  protected readonly least = least;
+  private readonly handlerId = linkedSignal(() => this.currentClub().autoPayManagerId ?? 0);
+  protected readonly selectedHandler = computed(() =>
+    this.members()?.find(({ userAccountId }) => userAccountId === this.handlerId()),
+  );
+  protected readonly monthlyLimit = linkedSignal(() => this.currentClub().autoPayLimit ?? 0);
+  protected readonly displayClubSections = computed(() =>
+    (this.labels() ?? []).filter(
+      (label) => isLive(label) && isCurrent(label) && label.displaySubSection && !label.parentContactLabelId,
+    ),
+  );
+  protected readonly sections = linkedSignal<ReadonlySet<number>>(
+    () => new Set(this.currentClub().clientSettings?.autoPaySections),
+  );
+  protected readonly wholeClub = linkedSignal(() => !this.sections().size);
+  protected readonly canContinue = computed(
+    () =>
+      !!this.selectedHandler() &&
+      this.monthlyLimit() >= least &&
+      (this.wholeClub() || this.sections().size > 0 || this.displayClubSections().length < 2),
+  );
+
+  protected readonly continue = new Task(async () => {
+    const settings: AutoPaySettings = {
+      autoPayManagerId: this.handlerId(),
+      autoPayLimit: this.monthlyLimit(),
+      autoPaySections: this.wholeClub() ? [] : [...this.sections()],
+    };
+    await this.nav.push(AutoPayAccountChoiceComponent, { currentClub: this.currentClub(), settings });
+  });
+
+  protected number(value: unknown): number {
+    return Number(value) || 0;
+  }
+
+  /** Members write to them, so they have to know the club's money. */
+  protected async showOptions(): Promise<void> {
+    const members = (this.members() ?? []).filter(
+      (member) =>
+        !isDeletedMember(member) &&
+        (!!member.voucherAdministrator || !!member.address.clubAccesses?.access?.isTreasurer),
+    );
+    const chosen = await this.modals.open(selectContact, { members });
+    if (chosen && chosen !== 'none') this.handlerId.set(chosen.userAccountId);
+  }
+
+  protected choose(id: number, isChosen: boolean): void {
+    const next = new Set(this.sections());
+    if (isChosen) next.add(id);
+    else next.delete(id);
+    const isWhole = this.wholeClub();
+    this.sections.set(next);
+    this.wholeClub.set(isWhole);
+  }
+}

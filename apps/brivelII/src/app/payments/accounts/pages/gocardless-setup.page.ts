@@ -1,0 +1,70 @@
+import { Component, computed, inject, resource } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ClubService, noClub } from '@app/session/data/club.service';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { Task } from '@app/shared/task';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { ClubCurrencyService, hasCurrency } from '../data/club-currency.service';
+import { GoCardlessService } from '../data/go-cardless.service';
+import { StripeAccountService } from '../data/stripe-account.service';
+
+/** Connects the club's account for direct debits, on the provider's own page. */
+@Component({
+  selector: 'app-gocardless-setup',
+  imports: [IonButton, IonContent, IonHeader, StandardHeaderComponent, TranslatePipe],
+  template: `
+    <ion-header class="ion-no-border">
+      <app-standard-header
+        [title]="'manageClub.accounts.setupGoCardless.heading' | translate"
+        [backButton]="true"
+        defaultHref="/app/manage/accounts/manage"
+      />
+    </ion-header>
+    <ion-content>
+      <p>{{ 'manageClub.accounts.setupGoCardless.confirmDetails' | translate }}</p>
+      @if (hasMoney()) {
+        <p>
+          {{ 'manageClub.confirmCurrency.currency' | translate }}:
+          <b>{{ currentClub().currency.toUpperCase() }}</b>
+        </p>
+      }
+      @if (available.value()?.goCardlessAvailable === false) {
+        <p>{{ 'manageClub.accounts.setupGoCardless.goCardlessNotAvailable' | translate }}</p>
+      }
+      <ion-button
+        expand="block"
+        [disabled]="!available.value()?.goCardlessAvailable || doGoCardless.running()"
+        (click)="doGoCardless.run()"
+        >{{ 'manageClub.accounts.setupGoCardless.connectToGoCardless' | translate }}</ion-button
+      >
+    </ion-content>
+  `,
+})
+export class GocardlessSetupPage {
+  private readonly currencies = inject(ClubCurrencyService);
+  private readonly debits = inject(GoCardlessService);
+  private readonly generalUtils = inject(GeneralUtilsService);
+  private readonly nav = inject(NavController);
+  private readonly stripe = inject(StripeAccountService);
+
+  protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
+  protected readonly hasMoney = computed(() => hasCurrency(this.currentClub()));
+  protected readonly available = resource({
+    params: () => this.currentClub().countryCode || undefined,
+    loader: ({ params }) => this.stripe.getStripeGoCardlessAvailable(params),
+  });
+
+  protected readonly doGoCardless = new Task(async () => {
+    if (!(await this.currencies.ensure())) return;
+    const address = await this.debits.getOAuthUrl();
+    if (!address) return;
+    this.generalUtils.openTab(address);
+    // The new account shows there once the person comes back.
+    await this.nav.navigateBack('/app/manage/accounts/manage');
+  });
+}

@@ -1,0 +1,103 @@
+import { Component, computed, effect, inject, resource, untracked, viewChild } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { ClubService, noClub } from '@app/session/data/club.service';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ModalService, panel } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { TranslatePipe } from '@ngx-translate/core';
+import { autoPaySetUp } from '../accounts.screens';
+import { GoCardlessAccountsComponent } from '../components/go-cardless-accounts.component';
+import { StripeAccountsComponent } from '../components/stripe-accounts.component';
+import { AutoPaySetUpService } from '../data/auto-pay-set-up.service';
+import { ClubCurrencyService } from '../data/club-currency.service';
+import { StripeAccountService } from '../data/stripe-account.service';
+
+/** Where a club's money goes, and whether it is taken monthly. */
+@Component({
+  selector: 'app-manage-accounts',
+  imports: [
+    GoCardlessAccountsComponent,
+    IonButton,
+    IonContent,
+    IonHeader,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSkeletonText,
+    MoneyPipe,
+    StandardHeaderComponent,
+    StripeAccountsComponent,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './manage-accounts.page.html',
+})
+export class ManageAccountsPage {
+  private readonly alerts = inject(AlertsService);
+  private readonly currencies = inject(ClubCurrencyService);
+  private readonly modals = inject(ModalService);
+  private readonly setUp = inject(AutoPaySetUpService);
+  private readonly stripe = inject(StripeAccountService);
+  private readonly debits = viewChild(GoCardlessAccountsComponent);
+
+  protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
+  private readonly members = toSignal(inject(AddressBookService).viewAddressBook);
+  protected readonly viewData = resource({
+    params: () => ({ club: this.currentClub().club, country: this.currentClub().countryCode }),
+    loader: ({ params }) => this.stripe.getStripeGoCardlessAvailable(params.country),
+  });
+  protected readonly hasMoney = computed(() => {
+    const { stripeConnectedAccountId = 0, goCardlessAccountId = 0 } = this.currentClub();
+    return stripeConnectedAccountId > 0 || goCardlessAccountId > 0;
+  });
+  private readonly account = resource({
+    params: () => this.currentClub().club || undefined,
+    loader: () => this.setUp.current(),
+  });
+  protected readonly loadingAutoPay = this.account.isLoading;
+  protected readonly hasAutoPay = computed(() => !!this.account.value());
+  protected readonly autoPayHandler = computed(() =>
+    this.members()?.find(({ userAccountId }) => userAccountId === this.currentClub().autoPayManagerId),
+  );
+  protected readonly monthlyLimit = computed(() => this.currentClub().autoPayLimit ?? 0);
+
+  protected readonly switchOff = new Task(async () => {
+    const isSure = await this.alerts.confirm(
+      'autoPay.setUp.switchOff',
+      'autoPay.setUp.switchOffText',
+      'autoPay.setUp.switchOff',
+    );
+    if (isSure && (await this.setUp.switchOff())) this.account.reload();
+  });
+
+  constructor() {
+    effect(() => {
+      // Another account may have been connected on the provider's page.
+      if (this.currentClub().goCardlessAccountId) untracked(() => this.debits()?.reload());
+    });
+  }
+
+  ionViewDidEnter(): void {
+    this.debits()?.reload();
+  }
+
+  protected async launchAutoPay(): Promise<void> {
+    const inputs = { currentClub: this.currentClub() };
+    if (await this.modals.open(autoPaySetUp, inputs, { ...panel, stack: true })) this.account.reload();
+  }
+
+  protected async setCountry(): Promise<void> {
+    await this.currencies.change();
+  }
+}

@@ -1,0 +1,191 @@
+import {
+  Component,
+  computed,
+  effect,
+  inject,
+  input,
+  linkedSignal,
+  resource,
+  signal,
+  untracked,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ClubService, noClub } from '@app/session/data/club.service';
+import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { InvalidDirective } from '@app/shared/directives/invalid.directive';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close } from 'ionicons/icons';
+import { ClubCurrencyService, hasCurrency } from '../data/club-currency.service';
+import { StripeAccountService } from '../data/stripe-account.service';
+
+/** Connects an account to which the club's card payments go. The provider asks for the rest on a page of its own. */
+@Component({
+  selector: 'app-new-stripe-setup',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonInput,
+    IonTitle,
+    IonToolbar,
+    InvalidDirective,
+    TranslatePipe,
+  ],
+  template: `
+    <ion-header class="ion-no-border">
+      <ion-toolbar>
+        <ion-title>
+          <h1>{{ 'manageClub.accounts.setupStripe.heading' | translate }}</h1>
+        </ion-title>
+        <ion-buttons slot="end">
+          <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="onCancel()">
+            <ion-icon slot="icon-only" name="close" />
+          </ion-button>
+        </ion-buttons>
+      </ion-toolbar>
+    </ion-header>
+    <ion-content>
+      <p>{{ 'manageClub.accounts.setupStripe.intro' | translate }}</p>
+      <ion-input
+        type="email"
+        inputmode="email"
+        labelPlacement="stacked"
+        [label]="'manageClub.accounts.setupStripe.email' | translate"
+        [errorText]="'manageClub.accounts.setupStripe.emailWrong' | translate"
+        [appInvalid]="isLeft() && !isSound()"
+        [value]="emailAddress()"
+        (ionInput)="emailAddress.set($event.detail.value ?? '')"
+        (ionBlur)="isLeft.set(true)"
+      />
+      @if (currentUser().countryName; as country) {
+        <ion-input
+          readonly
+          labelPlacement="stacked"
+          [label]="'manageClub.accounts.setupStripe.country' | translate"
+          [value]="country"
+        />
+      }
+      @if (hasMoney()) {
+        <p>
+          <b>{{
+            'manageClub.accounts.setupStripe.allIn'
+              | translate: { currency: currentClub().currency.toUpperCase() }
+          }}</b>
+        </p>
+      }
+      @if (available.value()?.stripeAvailable === false) {
+        <p class="refusal">{{ 'manageClub.accounts.setupStripe.stripeNotAvailable' | translate }}</p>
+      }
+      @if (goneToStripe()) {
+        <p class="card">{{ 'manageClub.accounts.setupStripe.waiting' | translate }}</p>
+      }
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        <p class="soft">{{ 'manageClub.accounts.setupStripe.savedWhen' | translate }}</p>
+        @if (goneToStripe()) {
+          <ion-button expand="block" (click)="look()">{{
+            'manageClub.accounts.setupStripe.done' | translate
+          }}</ion-button>
+        } @else {
+          <ion-button
+            expand="block"
+            [disabled]="!isSound() || !available.value()?.stripeAvailable || doStripe.running()"
+            (click)="doStripe.run()"
+            >{{ 'manageClub.accounts.setupStripe.connect' | translate }}</ion-button
+          >
+        }
+      </ion-toolbar>
+    </ion-footer>
+  `,
+  styles: `
+    .refusal {
+      color: var(--no);
+    }
+    ion-footer p {
+      padding-block-end: var(--space-2);
+    }
+  `,
+})
+export class NewStripeSetupComponent extends ModalScreen<{ accountCreated: boolean }> {
+  private readonly currencies = inject(ClubCurrencyService);
+  private readonly generalUtils = inject(GeneralUtilsService);
+  private readonly nav = inject(NavController);
+  private readonly stripe = inject(StripeAccountService);
+
+  /** While a club is being made. */
+  readonly onBoarding = input(false);
+  readonly inModal = input(false);
+
+  protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
+  protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
+  protected readonly hasMoney = computed(() => hasCurrency(this.currentClub()));
+  protected readonly emailAddress = linkedSignal(() => this.currentUser().email);
+  protected readonly isLeft = signal(false);
+  protected readonly isSound = computed(() => this.stripe.validateEmail(this.emailAddress().trim()));
+  protected readonly goneToStripe = signal(false);
+  protected readonly available = resource({
+    params: () => this.currentClub().countryCode || undefined,
+    loader: ({ params }) => this.stripe.getStripeGoCardlessAvailable(params),
+  });
+  private readonly isAdded = toSignal(this.stripe.getStripeAddedSuccess());
+  private known = new Set<number>();
+
+  protected readonly doStripe = new Task(async () => {
+    if (!(await this.currencies.ensure())) return;
+    const before = await this.stripe.getClubConnectedAccounts();
+    if (!before) return;
+    this.known = new Set(before.map(({ stripeConnectedAccountId }) => stripeConnectedAccountId));
+    const { club, currency } = this.currentClub();
+    const answer = await this.stripe.sendConnectEmail(
+      { stripeEmail: this.emailAddress().trim(), currency },
+      club,
+    );
+    if (!answer) return;
+    this.goneToStripe.set(true);
+    if (answer.url) this.generalUtils.openTab(answer.url);
+  });
+
+  constructor() {
+    super();
+    addIcons({ close });
+    effect(() => {
+      if (this.isAdded()) untracked(() => void this.end(true));
+    });
+  }
+
+  /** The person comes back from the provider's page, which tells nobody here how that went. */
+  protected async look(): Promise<void> {
+    const accounts = await this.stripe.getClubConnectedAccounts();
+    if (!accounts) return;
+    const isNew = accounts.some(({ stripeConnectedAccountId: id }) => !this.known.has(id));
+    if (isNew) return this.end(true);
+    this.goneToStripe.set(false);
+  }
+
+  protected async onCancel(): Promise<void> {
+    await this.end(false);
+  }
+
+  private async end(accountCreated: boolean): Promise<void> {
+    if (this.inModal() || this.onBoarding()) await this.close({ accountCreated });
+    else await this.nav.navigateBack('/app/manage/accounts/manage');
+  }
+}
