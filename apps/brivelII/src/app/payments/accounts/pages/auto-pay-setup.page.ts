@@ -5,8 +5,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
-import { ModalScreen, ModalService } from '@app/shared/modal.service';
-import { selectContact } from '@app/shared/shared.screens';
+import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isCurrent, isDeletedMember, isLive } from '@common/members';
 import type { ClubRecord } from '@common/wire/session';
@@ -19,6 +18,8 @@ import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
 import { IonList } from '@ionic/angular/ion-list';
 import { IonNav } from '@ionic/angular/ion-nav';
+import { IonSelect } from '@ionic/angular/ion-select';
+import { IonSelectOption } from '@ionic/angular/ion-select-option';
 import { IonToggle } from '@ionic/angular/ion-toggle';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -40,6 +41,8 @@ const least = 30;
     IonItem,
     IonLabel,
     IonList,
+    IonSelect,
+    IonSelectOption,
     IonToggle,
     IonToolbar,
     MoneyPipe,
@@ -52,16 +55,23 @@ const least = 30;
     <ion-content>
       <p>{{ 'autoPay.setUp.handlerText' | translate }}</p>
       <ion-list>
-        <ion-item button (click)="showOptions()">
+        <ion-item>
           @if (selectedHandler(); as handler) {
             <app-user-image slot="start" [contact]="handler" />
-            <ion-label>
-              {{ handler.firstName }} {{ handler.lastName }}
-              <p>{{ 'autoPay.setUp.handler' | translate }}</p>
-            </ion-label>
-          } @else {
-            <ion-label>{{ 'autoPay.setUp.selectHandler' | translate }}</ion-label>
           }
+          <ion-select
+            interface="popover"
+            [label]="'autoPay.setUp.handler' | translate"
+            [placeholder]="'autoPay.setUp.selectHandler' | translate"
+            [value]="handlerId() || undefined"
+            (ionChange)="handlerId.set(number($event.detail.value))"
+          >
+            @for (member of candidates(); track member.userAccountId) {
+              <ion-select-option [value]="member.userAccountId"
+                >{{ member.firstName }} {{ member.lastName }}</ion-select-option
+              >
+            }
+          </ion-select>
         </ion-item>
       </ion-list>
       <section>
@@ -73,7 +83,7 @@ const least = 30;
           labelPlacement="stacked"
           [min]="least"
           [label]="'autoPay.edit.limit' | translate: { currency: currentClub().currency.toUpperCase() }"
-          [value]="monthlyLimit()"
+          [value]="monthlyLimit() || undefined"
           (ionInput)="monthlyLimit.set(number($event.detail.value))"
         />
         @if (monthlyLimit() < least) {
@@ -119,7 +129,6 @@ const least = 30;
 })
 export class AutoPaySetupComponent extends ModalScreen<boolean> {
   private readonly book = inject(AddressBookService);
-  private readonly modals = inject(ModalService);
   private readonly nav = inject(IonNav);
 
   readonly currentClub = input.required<ClubRecord>();
@@ -127,7 +136,15 @@ export class AutoPaySetupComponent extends ModalScreen<boolean> {
   private readonly members = toSignal(this.book.viewAddressBook);
   private readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
   protected readonly least = least;
-  private readonly handlerId = linkedSignal(() => this.currentClub().autoPayManagerId ?? 0);
+  /** Members write to them, so they have to know the club's money. */
+  protected readonly candidates = computed(() =>
+    (this.members() ?? []).filter(
+      (member) =>
+        !isDeletedMember(member) &&
+        (!!member.voucherAdministrator || !!member.address.clubAccesses?.access?.isTreasurer),
+    ),
+  );
+  protected readonly handlerId = linkedSignal(() => this.currentClub().autoPayManagerId ?? 0);
   protected readonly selectedHandler = computed(() =>
     this.members()?.find(({ userAccountId }) => userAccountId === this.handlerId()),
   );
@@ -159,17 +176,6 @@ export class AutoPaySetupComponent extends ModalScreen<boolean> {
 
   protected number(value: unknown): number {
     return Number(value) || 0;
-  }
-
-  /** Members write to them, so they have to know the club's money. */
-  protected async showOptions(): Promise<void> {
-    const members = (this.members() ?? []).filter(
-      (member) =>
-        !isDeletedMember(member) &&
-        (!!member.voucherAdministrator || !!member.address.clubAccesses?.access?.isTreasurer),
-    );
-    const chosen = await this.modals.open(selectContact, { members });
-    if (chosen && chosen !== 'none') this.handlerId.set(chosen.userAccountId);
   }
 
   protected choose(id: number, isChosen: boolean): void {

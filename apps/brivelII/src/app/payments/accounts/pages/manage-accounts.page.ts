@@ -42,6 +42,12 @@ import { StripeAccountService } from '../data/stripe-account.service';
     UserImageComponent,
   ],
   templateUrl: './manage-accounts.page.html',
+  styles: `
+    .why {
+      display: grid;
+      gap: var(--space-3);
+    }
+  `,
 })
 export class ManageAccountsPage {
   private readonly alerts = inject(AlertsService);
