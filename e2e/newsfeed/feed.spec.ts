@@ -59,3 +59,26 @@ test('more posts come with scrolling, and a post with many pictures opens for al
   await detail.getByRole('button', { name: 'Close' }).click();
   await expect(detail).toHaveCount(0);
 });
+
+test('a member answers a comment under a post, and complains about another', async ({ page, server }) => {
+  await page.goto('/app/dashboard');
+  const post = page.locator('app-newsfeed-card-new', { hasText: 'The floodlights are back' });
+  await post.getByRole('button', { name: '3 comments' }).click({ timeout: 60_000 });
+  const detail = page.locator('app-feed-post-detail');
+  const comment = (text: string) => detail.locator('.comment', { hasText: text });
+  await comment('I promised to think').getByRole('button', { name: 'Reply' }).click();
+  await expect(detail.getByText('replying to Bo Li')).toBeVisible();
+  await detail.getByPlaceholder('Write a comment').fill('Too <b>late</b>');
+  await detail.getByRole('button', { name: 'Send' }).click();
+  await expect(comment('Too <b>late</b>')).toBeVisible();
+
+  server.trouble('flagCommentInappropriate', { refuse: 'Not today' });
+  for (const isLeft of [true, false]) {
+    await comment('We heard flapjacks').getByRole('button', { name: 'What to do about' }).click();
+    await page.getByText('It’s inappropriate').click();
+    if (isLeft) await page.getByRole('button', { name: 'Ok', exact: true }).click();
+    await expect(comment('We heard flapjacks')).toHaveCount(isLeft ? 1 : 0);
+  }
+  await detail.getByRole('button', { name: 'Close' }).click();
+  await expect(post.getByRole('button', { name: '3 comments' })).toBeVisible();
+});

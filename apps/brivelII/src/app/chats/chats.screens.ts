@@ -13,11 +13,11 @@ import type { SharingItem } from './data/sharing-item';
 // What other areas may open here.
 
 /** Asks which kind of chat to start. */
-export const newChat: Modal<{ showBroadcast: boolean }, ChatType> = () =>
+export const newChat: Modal<object, ChatType> = () =>
   import('./pages/new-chat.page').then((m) => m.NewChatComponent);
 
 /** The same for who wants to know more. `priority` may be "Match Day Chat". */
-export const chatOptionsExplainer: Modal<{ showBroadcast: boolean; priority: string }, ChatType> = () =>
+export const chatOptionsExplainer: Modal<{ priority: string }, ChatType> = () =>
   import('./pages/chat-options-explainer.page').then((m) => m.ChatOptionsExplainerComponent);
 
 export interface BroadcastInputs {

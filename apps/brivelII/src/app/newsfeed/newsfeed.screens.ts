@@ -19,11 +19,15 @@ export const postDetail: Modal<
   {
     cardData: NewsfeedPost;
     userFromMap: Author | undefined;
-    currentUserId: number;
     currentClub: ClubRecord;
+    commentsFocused?: boolean;
   },
   void
 > = () => import('./pages/feed-post-detail.component').then((m) => m.FeedPostDetailComponent);
+
+/** Tells the club's officers what is wrong with a post. */
+export const reportPost: Modal<{ card: NewsfeedPost }, void> = () =>
+  import('./pages/report-post.page').then((m) => m.ReportPostComponent);
 
 /** Writes a post, about an event if one is named. */
 export const newPost = undefined as Modal<{ postEventFixtureId: number }, unknown> | undefined;

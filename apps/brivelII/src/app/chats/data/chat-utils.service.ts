@@ -18,6 +18,7 @@ import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
 import { wasThere } from '@common/conversations';
+import { isLive } from '@common/members';
 import { ChatType, type Conversation, type ConversationMessage, type LinkPreview } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -71,15 +72,13 @@ export class ChatUtilsService {
 
   /** Asks what kind of chat to start, and with whom. Nothing when the person turned back, or goes on elsewhere. */
   async showNewChatOptions(user: CurrentUser): Promise<ChatTarget | undefined> {
-    const showBroadcast = await this.mayBroadcast(user);
-    const kind = await this.modals.open(newChat, { showBroadcast }, sheet);
+    const kind = await this.modals.open(newChat, {}, sheet);
     return kind && this.startNew(kind, user);
   }
 
   /** The same, with an explanation of each kind. */
   async explainChatOptions(user: CurrentUser): Promise<ChatTarget | undefined> {
-    const showBroadcast = this.administrators.isVoucherAdmin(user);
-    const kind = await this.modals.open(chatOptionsExplainer, { showBroadcast, priority: '' });
+    const kind = await this.modals.open(chatOptionsExplainer, { priority: '' });
     return kind && this.startNew(kind, user);
   }
 
@@ -151,7 +150,9 @@ export class ChatUtilsService {
   private async mayBroadcast(user: CurrentUser): Promise<boolean> {
     if (this.administrators.isVoucherAdmin(user)) return true;
     if (user.userAccountId === this.clubs.SUPPORT_USER.userAccountId) return true;
-    if (!user.addressLabels) return false;
+    // In a club without teams nobody would ever answer.
+    const leads = user.addressLabels?.some((place) => isLive(place) && place.clubRole.isManager);
+    if (!leads) return false;
     return (await firstKnown(this.labels.getTeamsIManage(user.addressLabels, true))).length > 0;
   }
 

@@ -1,5 +1,7 @@
-import { Component, computed, input } from '@angular/core';
+import { Component, computed, inject, input } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { ModalScreen } from '@app/shared/modal.service';
 import { ChatType } from '@common/wire/chats';
 import { IonButton } from '@ionic/angular/ion-button';
@@ -56,7 +58,8 @@ import { calendar, headset, megaphone, people, person, shield } from 'ionicons/i
   `,
 })
 export class ChatOptionsExplainerComponent extends ModalScreen<ChatType> {
-  readonly showBroadcast = input(false);
+  /** Only to administrators. */
+  protected readonly showBroadcast = toSignal(inject(IsVoucherAdminService).currentUserIsAdmin);
   /** "Match Day Chat" puts the chats of events first. */
   readonly priority = input('');
 

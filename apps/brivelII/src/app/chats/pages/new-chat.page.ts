@@ -1,6 +1,6 @@
-import { Component, computed, inject, input } from '@angular/core';
+import { Component, computed, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { MemberRightsService } from '@app/home/data/member-rights.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ModalScreen } from '@app/shared/modal.service';
 import { ChatType } from '@common/wire/chats';
@@ -35,15 +35,15 @@ import { headset, megaphone, people, person, shield } from 'ionicons/icons';
   `,
 })
 export class NewChatComponent extends ModalScreen<ChatType> {
-  readonly showBroadcast = input(false);
-
-  /** On a fresh device this becomes known only while the sheet is open. */
-  private readonly isAdmin = toSignal(inject(IsVoucherAdminService).currentUserIsAdmin);
+  /** On a fresh device it becomes known only while the sheet is open. */
+  private readonly rights = toSignal(inject(MemberRightsService).rights);
+  /** To administrators, the support, and whoever manages a team or group. */
+  protected readonly showBroadcast = computed(() => !!this.rights()?.isManager);
   protected readonly kinds = computed((): { type: ChatType; icon: string; title?: string }[] => [
     { type: ChatType.INDIVIDUAL, icon: 'person', title: 'newChat.individual' },
     { type: ChatType.GROUP, icon: 'people' },
     { type: ChatType.TEAM, icon: 'shield' },
-    ...(this.showBroadcast() || this.isAdmin() ? [{ type: ChatType.BROADCAST, icon: 'megaphone' }] : []),
+    ...(this.showBroadcast() ? [{ type: ChatType.BROADCAST, icon: 'megaphone' }] : []),
     { type: ChatType.SUPPORT, icon: 'headset' },
   ]);
 

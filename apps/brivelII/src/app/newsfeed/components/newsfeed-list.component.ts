@@ -122,12 +122,12 @@ export class NewsfeedListComponent {
     setTimeout(() => void target.complete(), 500);
   }
 
-  protected async openCard(cardData: NewsfeedPost): Promise<void> {
+  protected async openCard(cardData: NewsfeedPost, commentsFocused = false): Promise<void> {
     const inputs = {
       cardData,
       userFromMap: this.userMap().get(cardData.userAccountId),
-      currentUserId: this.currentUser().userAccountId,
       currentClub: this.currentClub(),
+      commentsFocused,
     };
     await this.modals.open(postDetail, inputs, this.isMobile ? panel : {});
   }

@@ -1,16 +1,15 @@
 import { Component, computed, inject, input, output } from '@angular/core';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { PlayPauseService } from '@app/shared/data/media/play-pause.service';
-import { ModalService } from '@app/shared/modal.service';
-import { imagePreview } from '@app/shared/shared.screens';
 import { Environment } from '@common/environment';
-import type { NewsfeedComment, NewsfeedPost, PostItem } from '@common/wire/newsfeed';
+import type { NewsfeedPost, PostItem } from '@common/wire/newsfeed';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { IonButton } from '@ionic/angular/ion-button';
 import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { ellipsisHorizontal, happyOutline } from 'ionicons/icons';
+import { chatbubbleOutline, ellipsisHorizontal, happyOutline } from 'ionicons/icons';
+import { countComments } from '../data/comments';
 import { exists } from '../data/newsfeed-posts';
 import { type Author, NewsfeedService } from '../data/newsfeed.service';
 import { countReactions, type ReactionType } from '../data/reactions';
@@ -39,11 +38,10 @@ import { ReactionDirective } from './reaction.directive';
   ],
   templateUrl: './post-view.component.html',
   styleUrls: ['./newsfeed-card.component.css', './post-view.component.css'],
-  host: { class: 'card' },
+  host: { class: 'card', '(click)': 'tapped($event)' },
 })
 export class PostViewComponent {
   private readonly media = inject(ClubMediaService);
-  private readonly modals = inject(ModalService);
   private readonly newsfeedService = inject(NewsfeedService);
   private readonly playing = inject(PlayPauseService);
 
@@ -54,13 +52,17 @@ export class PostViewComponent {
   readonly currentClub = input.required<ClubRecord>();
   readonly recordReaction = output<{ newsfeedPostId: number; reactionTypeId: number }>();
   readonly openCard = output<void>();
+  /** To write one. */
+  readonly openComments = output<void>();
   readonly clickedEditCoverImage = output<void>();
 
   protected readonly hasFixture = computed(
     () => exists(this.post().eventFixtureId) && !!this.currentClub().club,
   );
   protected readonly reactions = computed(() => countReactions(this.post().userReactions));
-  protected readonly comments = computed(() => this.countComments(this.post().comments));
+  protected readonly comments = computed(() =>
+    countComments(this.post().comments, !!this.currentUser().voucherAdministrator),
+  );
   protected readonly sketches = computed(() => this.postItems().filter(({ sketchData }) => sketchData));
   /** Pictures and videos of the club's library. */
   protected readonly tiles = computed(() => {
@@ -73,7 +75,6 @@ export class PostViewComponent {
       const isVideo = clubMedia.mimeType.startsWith('video/');
       return {
         picture: `${folder}/${items.length > 1 ? 'b' : 'c'}.png`,
-        whole: `${folder}/original.png`,
         caption: caption || clubMedia.caption,
         video: isVideo ? mediaStub + this.media.isSafariSwapper(true, clubMedia) : '',
       };
@@ -81,7 +82,13 @@ export class PostViewComponent {
   });
 
   constructor() {
-    addIcons({ ellipsisHorizontal, happyOutline });
+    addIcons({ chatbubbleOutline, ellipsisHorizontal, happyOutline });
+  }
+
+  /** Anywhere but on what has a purpose of its own. */
+  protected tapped({ target }: Event): void {
+    if (!(target as Element).closest('button, a, video, ion-button, app-post-event-fixture'))
+      this.openCard.emit();
   }
 
   protected async options(): Promise<void> {
@@ -94,19 +101,7 @@ export class PostViewComponent {
     if (reaction) this.recordReaction.emit({ newsfeedPostId, reactionTypeId: reaction.reactionTypeId });
   }
 
-  protected async zoom({ whole, caption }: { whole: string; caption: string }): Promise<void> {
-    await this.modals.open(imagePreview, { imageSource: whole, description: caption });
-  }
-
   protected started(event: Event): void {
     this.playing.setLastPlaying(event.target as HTMLVideoElement);
-  }
-
-  /** Flagged ones are only for administrators. */
-  private countComments(comments: readonly NewsfeedComment[] = []): number {
-    const sees = ({ deletorDate, flaggedAdvertisement, flaggedInappropriate }: NewsfeedComment) =>
-      !deletorDate &&
-      (this.currentUser().voucherAdministrator || (!flaggedAdvertisement && !flaggedInappropriate));
-    return comments.filter(sees).reduce((sum, { replies = [] }) => sum + 1 + replies.filter(sees).length, 0);
   }
 }

@@ -4,12 +4,31 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RequestError } from '@app/session/data/websocket.service';
-import type { NewsfeedPost, UserReaction } from '@common/wire/newsfeed';
+import type { NewsfeedComment, NewsfeedPost, UserReaction } from '@common/wire/newsfeed';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { ModalController } from '@ionic/angular/modal-controller';
+import { ModalService, panel } from '@app/shared/modal.service';
+import { postDetail, reportPost } from '../newsfeed.screens';
+import { type Change, changeComment, withComment } from './comments';
 import { NewsfeedSync } from './newsfeed-sync';
 
 export type { Author, FeedView } from './newsfeed-sync';
+
+/** What members do about a comment. */
+export type CommentAction =
+  | 'flagCommentAdvertisement'
+  | 'flagCommentInappropriate'
+  | 'unFlagCommentAdvertisement'
+  | 'unFlagCommentInappropriate'
+  | 'deleteComment';
+
+const moderations: Record<CommentAction, (now: string) => Change> = {
+  flagCommentAdvertisement: (now) => ({ flaggedAdvertisement: now }),
+  flagCommentInappropriate: (now) => ({ flaggedInappropriate: now }),
+  unFlagCommentAdvertisement: () => ({ flaggedAdvertisement: '' }),
+  unFlagCommentInappropriate: () => ({ flaggedInappropriate: '' }),
+  deleteComment: (now) => ({ deletorDate: now }),
+};
 
 /** The newsfeed of the current club, and what members do in it. */
 @Injectable({ providedIn: 'root' })
@@ -18,6 +37,7 @@ export class NewsfeedService extends NewsfeedSync {
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalController);
+  private readonly screens = inject(ModalService);
   private readonly sheets = inject(ActionSheetController);
   private readonly toasts = inject(ToastService);
 
@@ -42,6 +62,49 @@ export class NewsfeedService extends NewsfeedSync {
     }
   }
 
+  /**
+   * Says something about a post, or about one of its items. With a `commentId` it answers that comment. False when the
+   * server refused, which the person was told.
+   */
+  async postComment(
+    comment: { postItemId: number; commentId: number; comment: string },
+    newsfeedPostId: number,
+  ): Promise<NewsfeedComment | false> {
+    try {
+      const answer = await this.wss.request('postComment', { ...comment, newsfeedPostId });
+      const post = this.posts.find((known) => known.newsfeedPostId === newsfeedPostId);
+      if (post) await this.mergeNew([withComment(post, answer.comment, comment)], { older: true });
+      return answer.comment;
+    } catch (error) {
+      return this.refused(error);
+    }
+  }
+
+  /** Shows at once, and is taken back when the server refuses. */
+  async moderate(action: CommentAction, commentId: number, newsfeedPostId: number): Promise<boolean> {
+    const change = async (fields: Change) => {
+      const post = this.posts.find((known) => known.newsfeedPostId === newsfeedPostId);
+      if (!post) return {};
+      const { changed, before } = changeComment(post, commentId, fields);
+      await this.mergeNew([changed], { older: true, event: 'commentUpdate' });
+      return before;
+    };
+    const before = await change(moderations[action](String(Date.now())));
+    try {
+      await this.wss.request(action, { commentId, newsfeedPostId });
+      return true;
+    } catch (error) {
+      await change(before);
+      return this.refused(error);
+    }
+  }
+
+  private refused(error: unknown): false {
+    if (!(error instanceof RequestError)) throw error;
+    void this.toasts.presentToastWithOptions(error.message);
+    return false;
+  }
+
   /** False when the server refused, which the person was told. */
   async deletePost(newsfeedPostId: number): Promise<'success' | false> {
     try {
@@ -49,9 +112,7 @@ export class NewsfeedService extends NewsfeedSync {
       await this.mergeNew([newsfeedPost], { older: true });
       return 'success';
     } catch (error) {
-      if (!(error instanceof RequestError)) throw error;
-      void this.toasts.presentToastWithOptions(error.message);
-      return false;
+      return this.refused(error);
     }
   }
 
@@ -76,6 +137,7 @@ export class NewsfeedService extends NewsfeedSync {
     const sheet = await this.sheets.create({
       header: text('postOptions'),
       buttons: [
+        { text: text('reportPost'), role: 'destructive', data: 'report' },
         ...(isOwn ? [] : [{ text: text('blockUser'), role: 'destructive', data: 'block' }]),
         ...(isOwn || isAdmin ? [{ text: text('deletePost'), role: 'destructive', data: 'delete' }] : []),
         { text: this.language.text('Cancel'), role: 'cancel' },
@@ -83,8 +145,23 @@ export class NewsfeedService extends NewsfeedSync {
     });
     await sheet.present();
     const { data } = await sheet.onDidDismiss<string>();
+    if (data === 'report') await this.reportPost(post);
     if (data === 'block') await this.blockUser(post);
     if (data === 'delete') await this.deletePostMessage(post);
+  }
+
+  /** As a link of a report names it. */
+  async openPost(newsfeedPostId: number): Promise<void> {
+    const cardData = this.posts.find((post) => post.newsfeedPostId === newsfeedPostId && post.deleted < 0);
+    if (!cardData) return this.toasts.presentToast('home.newsfeed.gone');
+    const userFromMap = this.book.getContactSync(cardData.userAccountId);
+    const currentClub = this.clubs.getCurrentClub();
+    await this.screens.open(postDetail, { cardData, userFromMap, currentClub }, panel);
+  }
+
+  /** Tells the club's officers what is wrong with a post. */
+  async reportPost(card: NewsfeedPost): Promise<void> {
+    await this.screens.open(reportPost, { card }, panel);
   }
 
   /** The author's posts are hidden from then on. */

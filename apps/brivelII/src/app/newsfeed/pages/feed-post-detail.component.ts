@@ -1,13 +1,17 @@
-import { Component, computed, inject, input } from '@angular/core';
+import { NgTemplateOutlet } from '@angular/common';
+import { afterNextRender, Component, computed, inject, input, signal, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ModalScreen } from '@app/shared/modal.service';
-import type { NewsfeedPost } from '@common/wire/newsfeed';
+import { Task } from '@app/shared/task';
+import type { NewsfeedComment, NewsfeedPost } from '@common/wire/newsfeed';
 import type { ClubRecord } from '@common/wire/session';
 import { IonButton } from '@ionic/angular/ion-button';
 import { IonButtons } from '@ionic/angular/ion-buttons';
 import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonIcon } from '@ionic/angular/ion-icon';
 import { IonItem } from '@ionic/angular/ion-item';
@@ -17,20 +21,37 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { close } from 'ionicons/icons';
+import { chatbubbleOutline, chevronDown, chevronUp, close, happyOutline } from 'ionicons/icons';
+import { CommentInputBoxComponent } from '../components/comment-input-box.component';
+import { CommentListComponent } from '../components/comment-list.component';
 import { NewsfeedPostItemComponent } from '../components/newsfeed-post-item.component';
 import { PostCaptionComponent } from '../components/post-caption.component';
+import { PostEventFixtureComponent } from '../components/post-event-fixture.component';
 import { PostHeadComponent } from '../components/post-head.component';
-import type { Author } from '../data/newsfeed.service';
-import { reactionOf } from '../data/reactions';
+import { ReactionDirective } from '../components/reaction.directive';
+import { countComments, withComment } from '../data/comments';
+import { exists, isMembersPost } from '../data/newsfeed-posts';
+import { type Author, NewsfeedService } from '../data/newsfeed.service';
+import { countReactions, reactionOf, type ReactionType } from '../data/reactions';
 
-/** One post from close by: all of its text and pictures, and who reacted to it. */
+/** What the next comment is about, unless it is the whole post. */
+interface Target {
+  postItemId: number;
+  /** Of the picture or video among the others. */
+  place?: number;
+  answered?: NewsfeedComment;
+}
+
+/** One post from close by: all of its text and pictures, who reacted, and what members say about it. */
 @Component({
   selector: 'app-feed-post-detail',
   imports: [
+    CommentInputBoxComponent,
+    CommentListComponent,
     IonButton,
     IonButtons,
     IonContent,
+    IonFooter,
     IonHeader,
     IonIcon,
     IonItem,
@@ -39,84 +60,99 @@ import { reactionOf } from '../data/reactions';
     IonTitle,
     IonToolbar,
     NewsfeedPostItemComponent,
+    NgTemplateOutlet,
     PostCaptionComponent,
+    PostEventFixtureComponent,
     PostHeadComponent,
+    ReactionDirective,
     TranslatePipe,
     UserImageComponent,
   ],
-  template: `
-    <ion-header>
-      <ion-toolbar>
-        <ion-title>
-          <h1>{{ 'home.newsfeed.post' | translate }}</h1>
-        </ion-title>
-        <ion-buttons slot="end">
-          <ion-button [attr.aria-label]="'Close' | translate" (click)="close()">
-            <ion-icon slot="icon-only" name="close" />
-          </ion-button>
-        </ion-buttons>
-      </ion-toolbar>
-    </ion-header>
-    <ion-content>
-      <article class="card">
-        <app-post-head [cardData]="cardData()" [userFromMap]="userFromMap()" />
-        @if (cardData().mainMessage || cardData().postItems[0]?.caption; as text) {
-          <app-post-caption [text]="text" [showFull]="true" />
-        }
-        @for (item of cardData().postItems; track $index) {
-          <app-newsfeed-post-item [postItem]="item" [cardData]="cardData()" />
-        }
-      </article>
-      @if (reactions().length) {
-        <ion-list>
-          @for (reaction of reactions(); track $index) {
-            <ion-item>
-              @if (reaction.member; as member) {
-                <app-user-image slot="start" [contact]="member" />
-                <ion-label>{{ member.firstName }} {{ member.lastName }}</ion-label>
-              }
-              @if (reaction.type; as type) {
-                <img
-                  slot="end"
-                  [src]="type.source"
-                  [alt]="'home.newsfeed.reaction.' + type.name | translate"
-                />
-              }
-            </ion-item>
-          }
-        </ion-list>
-      }
-    </ion-content>
-  `,
-  styles: `
-    .card {
-      display: grid;
-      grid-template-columns: minmax(0, 1fr);
-      gap: var(--space-3);
-    }
-    ion-item img {
-      inline-size: 28px;
-    }
-  `,
+  templateUrl: './feed-post-detail.component.html',
+  styleUrl: './feed-post-detail.component.css',
 })
 export class FeedPostDetailComponent extends ModalScreen<void> {
+  private readonly book = inject(AddressBookService);
+  private readonly newsfeed = inject(NewsfeedService);
+
   readonly cardData = input.required<NewsfeedPost>();
   readonly userFromMap = input<Author>();
-  readonly currentUserId = input.required<number>();
   readonly currentClub = input.required<ClubRecord>();
+  /** Opened to write a comment. */
+  readonly commentsFocused = input<boolean>();
 
-  private readonly book = inject(AddressBookService);
+  private readonly box = viewChild(CommentInputBoxComponent);
+  protected readonly countReactions = countReactions;
+  protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   private readonly members = toSignal(this.book.viewAddressBook);
+  private readonly feed = toSignal(this.newsfeed.watchNewsFeed(), { requireSync: true });
+  /** Of a post that the feed doesn't hold. */
+  private readonly said = signal<NewsfeedPost | undefined>(undefined);
+  /** As it is now: others write, too. */
+  protected readonly post = computed(() => {
+    const { newsfeedPostId } = this.cardData();
+    const known = this.feed().feedPosts.find((post) => post.newsfeedPostId === newsfeedPostId);
+    return known ?? this.said() ?? this.cardData();
+  });
+
+  protected readonly isMembers = computed(() => isMembersPost(this.post()));
+  protected readonly isCollection = computed(() => this.isMembers() && this.post().postItems.length > 1);
+  protected readonly hasFixture = computed(
+    () => exists(this.post().eventFixtureId) && !!this.currentClub().club,
+  );
+  protected readonly title = computed(() => {
+    const [item, another] = this.post().postItems;
+    if (another) return 'collection';
+    const hasMedia = item?.sketchData || exists(item?.clubMediaId) || item?.remoteImage;
+    return hasMedia ? 'media' : 'post';
+  });
+  protected readonly count = computed(() =>
+    countComments(this.post().comments, !!this.currentUser().voucherAdministrator),
+  );
+  protected readonly showsReactions = signal(false);
   protected readonly reactions = computed(() => {
     this.members();
-    return (this.cardData().userReactions ?? []).map((reaction) => ({
+    return (this.post().userReactions ?? []).map((reaction) => ({
       type: reactionOf(reaction),
       member: this.book.getContactSync(reaction.userAccountId),
     }));
   });
 
+  protected readonly target = signal<Target | undefined>(undefined);
+  protected readonly answeredAuthor = computed(() => {
+    const { answered } = this.target() ?? {};
+    return answered && this.book.getContactSync(answered.userAccountId);
+  });
+  protected readonly sending = new Task(async (comment: string) => {
+    const { postItemId = -1, answered } = this.target() ?? {};
+    const post = this.post();
+    const about = { postItemId, commentId: answered?.commentId ?? -1 };
+    const added = await this.newsfeed.postComment({ ...about, comment }, post.newsfeedPostId);
+    if (!added) return;
+    this.said.set(withComment(post, added, about));
+    this.box()?.commentText.set('');
+    this.target.set(undefined);
+  });
+
   constructor() {
     super();
-    addIcons({ close });
+    addIcons({ chatbubbleOutline, chevronDown, chevronUp, close, happyOutline });
+    afterNextRender(() => {
+      if (this.commentsFocused()) this.box()?.focus();
+    });
+  }
+
+  protected comment(target: Target): void {
+    this.target.set(target);
+    this.box()?.focus();
+  }
+
+  protected stopReplying(): void {
+    this.target.set(undefined);
+  }
+
+  protected async react(reaction: ReactionType | '', postItemId: number): Promise<void> {
+    if (!reaction) return;
+    await this.newsfeed.recordReaction(this.post().newsfeedPostId, reaction.reactionTypeId, postItemId);
   }
 }

@@ -1,0 +1,75 @@
+import { Component, computed, inject, input } from '@angular/core';
+import type { NewsfeedComment } from '@common/wire/newsfeed';
+import type { CurrentUser } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonPopover } from '@ionic/angular/ion-popover';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { ellipsisHorizontal, flag } from 'ionicons/icons';
+import { type CommentAction, NewsfeedService } from '../data/newsfeed.service';
+
+/** What a member may do about a comment. */
+@Component({
+  selector: 'app-comment-actions',
+  imports: [IonButton, IonIcon, IonItem, IonLabel, IonList, IonPopover, TranslatePipe],
+  template: `
+    @if (actions().length) {
+      <ion-button
+        fill="clear"
+        size="small"
+        [id]="'comment-action-button-' + comment().commentId"
+        [color]="isFlagged() ? 'warning' : undefined"
+        [attr.aria-label]="'home.newsfeed.comment.options' | translate"
+      >
+        <ion-icon slot="icon-only" [name]="isFlagged() ? 'flag' : 'ellipsis-horizontal'" />
+      </ion-button>
+      <ion-popover [trigger]="'comment-action-button-' + comment().commentId" [dismissOnSelect]="true">
+        <ng-template>
+          <ion-list lines="none">
+            @for (action of actions(); track action) {
+              <ion-item button [detail]="false" (click)="act(action)">
+                <ion-label>{{ 'home.newsfeed.comment.' + action | translate }}</ion-label>
+              </ion-item>
+            }
+          </ion-list>
+        </ng-template>
+      </ion-popover>
+    }
+  `,
+})
+export class CommentActionsComponent {
+  private readonly newsfeed = inject(NewsfeedService);
+
+  readonly newsFeedPostId = input.required<number>();
+  readonly comment = input.required<NewsfeedComment>();
+  readonly currentUser = input.required<CurrentUser>();
+
+  protected readonly isFlagged = computed(
+    () => !!this.comment().flaggedAdvertisement || !!this.comment().flaggedInappropriate,
+  );
+  /** Whoever complains hides the comment; only administrators show it again. */
+  protected readonly actions = computed(() => {
+    const { flaggedAdvertisement, flaggedInappropriate, creatorId } = this.comment();
+    const { voucherAdministrator: isAdministrator, userAccountId } = this.currentUser();
+    const offered: Record<CommentAction, boolean> = {
+      unFlagCommentAdvertisement: !!flaggedAdvertisement && !!isAdministrator,
+      flagCommentAdvertisement: !flaggedAdvertisement,
+      unFlagCommentInappropriate: !!flaggedInappropriate && !!isAdministrator,
+      flagCommentInappropriate: !flaggedInappropriate,
+      deleteComment: !!isAdministrator || userAccountId === creatorId,
+    };
+    return (Object.keys(offered) as CommentAction[]).filter((action) => offered[action]);
+  });
+
+  constructor() {
+    addIcons({ ellipsisHorizontal, flag });
+  }
+
+  protected async act(action: CommentAction): Promise<void> {
+    await this.newsfeed.moderate(action, this.comment().commentId, this.newsFeedPostId());
+  }
+}

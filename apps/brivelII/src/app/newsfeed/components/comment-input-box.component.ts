@@ -1,0 +1,98 @@
+import { Component, ElementRef, input, output, signal, viewChild } from '@angular/core';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { arrowUp } from 'ionicons/icons';
+
+/** Where a comment is written. */
+@Component({
+  selector: 'comment-input-box',
+  imports: [IonIcon, TranslatePipe],
+  template: `
+    <form (submit)="$event.preventDefault(); post()">
+      <label>
+        <span class="hidden">{{ 'home.newsfeed.comment.write' | translate }}</span>
+        <textarea
+          #field
+          rows="1"
+          maxlength="2000"
+          [placeholder]="'home.newsfeed.comment.write' | translate"
+          [value]="commentText()"
+          (input)="commentText.set(field.value)"
+        ></textarea>
+      </label>
+      <button
+        type="submit"
+        [disabled]="!commentText().trim() || sending()"
+        [attr.aria-label]="'Send' | translate"
+      >
+        <ion-icon name="arrow-up" />
+      </button>
+    </form>
+  `,
+  styles: `
+    form {
+      display: flex;
+      align-items: end;
+      gap: var(--space-2);
+      padding: var(--space-2) var(--space-4);
+    }
+    label {
+      flex: 1;
+    }
+    textarea {
+      field-sizing: content;
+      inline-size: 100%;
+      min-block-size: var(--touch);
+      max-block-size: 8em;
+      padding: 9px var(--space-4);
+      border: 0;
+      border-radius: 22px;
+      outline: 0;
+      background: var(--page);
+      box-shadow: inset 0 0 0 1px var(--line-strong);
+      color: inherit;
+      font: var(--text-body);
+      resize: none;
+    }
+    textarea:focus {
+      box-shadow: inset 0 0 0 2.5px var(--first-text);
+    }
+    button {
+      display: grid;
+      place-items: center;
+      inline-size: var(--touch);
+      block-size: var(--touch);
+      border-radius: 50%;
+      background: var(--club-first);
+      box-shadow: inset 0 0 0 1.5px var(--first-edge);
+      color: var(--on-first);
+      font-size: 24px;
+    }
+    button:disabled {
+      background: var(--sunk);
+      box-shadow: none;
+      color: var(--ink-soft);
+    }
+  `,
+})
+export class CommentInputBoxComponent {
+  private readonly field = viewChild.required<ElementRef<HTMLTextAreaElement>>('field');
+
+  readonly sending = input(false);
+  readonly postComment = output<string>();
+  readonly commentText = signal('');
+
+  constructor() {
+    addIcons({ arrowUp });
+  }
+
+  focus(): void {
+    this.field().nativeElement.focus();
+  }
+
+  protected post(): void {
+    const text = this.commentText().trim();
+    if (text && !this.sending()) this.postComment.emit(text);
+  }
+}

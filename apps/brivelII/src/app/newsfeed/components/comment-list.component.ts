@@ -1,0 +1,136 @@
+import { NgTemplateOutlet } from '@angular/common';
+import { Component, computed, inject, input, output } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import type { NewsfeedComment } from '@common/wire/newsfeed';
+import type { CurrentUser } from '@common/wire/session';
+import { TranslatePipe } from '@ngx-translate/core';
+import { seenComments } from '../data/comments';
+import { CommentActionsComponent } from './comment-actions.component';
+
+const TWO_DAYS = 172_800_000;
+
+/** What members said about a post, or about one of its pictures, with the answers below each. */
+@Component({
+  selector: 'comment-list',
+  imports: [CommentActionsComponent, DateTimePipe, NgTemplateOutlet, TranslatePipe, UserImageComponent],
+  template: `
+    <ng-template #row let-comment let-isReply="isReply">
+      @let author = authorOf(comment);
+      <div class="comment" [class.reply]="isReply">
+        <app-user-image size="small" [contact]="author" aria-hidden="true" />
+        <div class="said">
+          @if (author) {
+            <b>{{ author.firstName }} {{ author.lastName }}</b>
+          }
+          <p [class.flagged]="comment.flaggedAdvertisement || comment.flaggedInappropriate">
+            {{ comment.comment }}
+          </p>
+          <span class="soft">
+            @if (isRecent(comment)) {
+              {{ comment.timestamp | dateTime: 'toRelative' }}
+            } @else {
+              {{ comment.timestamp | dateTime: 'toFormat' : 'd MMM yyyy' }}
+            }
+            @if (!isReply) {
+              <button type="button" (click)="replyToComment.emit(comment)">
+                {{ 'home.newsfeed.comment.reply' | translate }}
+              </button>
+            }
+          </span>
+        </div>
+        <app-comment-actions
+          [newsFeedPostId]="newsFeedPostId()"
+          [comment]="comment"
+          [currentUser]="currentUser()"
+        />
+      </div>
+    </ng-template>
+
+    @for (comment of shown(); track comment.commentId) {
+      <ng-container [ngTemplateOutlet]="row" [ngTemplateOutletContext]="{ $implicit: comment }" />
+      @for (reply of comment.answers; track reply.commentId) {
+        <ng-container
+          [ngTemplateOutlet]="row"
+          [ngTemplateOutletContext]="{ $implicit: reply, isReply: true }"
+        />
+      }
+    }
+  `,
+  styles: `
+    :host {
+      display: grid;
+      grid-template-columns: minmax(0, 1fr);
+      gap: var(--space-3);
+    }
+    .comment {
+      display: grid;
+      grid-template-columns: auto minmax(0, 1fr) auto;
+      gap: var(--space-3);
+    }
+    .reply {
+      margin-inline-start: var(--space-6);
+    }
+    p {
+      white-space: pre-line;
+      overflow-wrap: anywhere;
+    }
+    .flagged {
+      color: var(--no);
+    }
+    .soft {
+      display: flex;
+      align-items: center;
+      gap: var(--space-3);
+      font: var(--text-note);
+    }
+    button {
+      min-block-size: var(--touch);
+      margin-block: -8px;
+      color: var(--first-text);
+      font-weight: 650;
+    }
+  `,
+})
+export class CommentListComponent {
+  private readonly book = inject(AddressBookService);
+  private readonly members = toSignal(this.book.viewAddressBook);
+
+  readonly newsFeedPostId = input.required<number>();
+  readonly comments = input.required<readonly NewsfeedComment[] | undefined>();
+  readonly currentUser = input.required<CurrentUser>();
+  readonly replyToComment = output<NewsfeedComment>();
+
+  protected readonly shown = computed(() => {
+    const isAdministrator = !!this.currentUser().voucherAdministrator;
+    return seenComments(this.comments(), isAdministrator).map((comment) => ({
+      ...comment,
+      answers: seenComments(comment.replies, isAdministrator),
+    }));
+  });
+  private readonly authors = computed(() => {
+    // Who isn't known yet is fetched, and comes with the list.
+    this.members();
+    const me = this.currentUser();
+    const ids = this.shown().flatMap(({ userAccountId, answers }) => [
+      userAccountId,
+      ...answers.map((reply) => reply.userAccountId),
+    ]);
+    return new Map(
+      [...new Set(ids)].map((id) => [
+        id,
+        this.book.getContactSync(id) ?? (id === me.userAccountId ? me : undefined),
+      ]),
+    );
+  });
+
+  protected authorOf({ userAccountId }: NewsfeedComment) {
+    return this.authors().get(userAccountId);
+  }
+
+  protected isRecent({ timestamp }: NewsfeedComment): boolean {
+    return Date.now() - timestamp <= TWO_DAYS;
+  }
+}

@@ -1,0 +1,38 @@
+import type { NewsfeedComment, NewsfeedPost } from '@common/wire/newsfeed';
+import { expect, it } from 'vitest';
+import { changeComment, countComments, withComment } from './comments';
+
+const comment = (commentId: number, more: Partial<NewsfeedComment> = {}) =>
+  ({
+    commentId,
+    flaggedAdvertisement: '',
+    flaggedInappropriate: '',
+    replies: [],
+    ...more,
+  }) as NewsfeedComment;
+const post = {
+  comments: [comment(1, { replies: [comment(2)] })],
+  postItems: [{ postItemId: 7, comments: [comment(3)] }, { postItemId: 8 }],
+} as unknown as NewsfeedPost;
+const ids = (list?: NewsfeedComment[]): unknown =>
+  list?.map(({ commentId, replies = [] }) => (replies.length ? [commentId, ids(replies)] : commentId));
+
+it.each([
+  [{ postItemId: -1, commentId: -1 }, [[1, [2]], 9], [3], undefined],
+  [{ postItemId: -1, commentId: 1 }, [[1, [2, 9]]], [3], undefined],
+  [{ postItemId: 7, commentId: 3 }, [[1, [2]]], [[3, [9]]], undefined],
+  [{ postItemId: 8, commentId: -1 }, [[1, [2]]], [3], [9]],
+])('puts what was said to %o in its place', (to, own, first, second) => {
+  const { comments, postItems } = withComment(post, comment(9), to);
+  expect([ids(comments), ids(postItems[0]?.comments), ids(postItems[1]?.comments)]).toEqual([
+    own,
+    first,
+    second,
+  ]);
+});
+
+it('hides a flagged answer from all but administrators, until that is taken back', () => {
+  const { changed, before } = changeComment(post, 2, { flaggedInappropriate: '5' });
+  expect([countComments(changed.comments, false), countComments(changed.comments, true)]).toEqual([1, 2]);
+  expect(countComments(changeComment(changed, 2, before).changed.comments, false)).toBe(2);
+});

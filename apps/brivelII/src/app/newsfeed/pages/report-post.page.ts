@@ -1,0 +1,180 @@
+import { Component, computed, inject, input, type OnInit, signal } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { ChatService } from '@app/chats/data/chat.service';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { GotoPageService } from '@app/home/data/goto-page.service';
+import { switchMap } from 'rxjs';
+import { IonButton } from '@ionic/angular/ion-button';
+import { MembersService } from '@app/contacts/data/members.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { escapeMarkup } from '@app/platform/data/markup';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ContactRowComponent } from '@app/shared/components/contact-row.component';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { ConversationMessage } from '@common/wire/chats';
+import type { Contact } from '@common/wire/contacts';
+import type { NewsfeedPost } from '@common/wire/newsfeed';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { TranslatePipe } from '@ngx-translate/core';
+import { CommentInputBoxComponent } from '../components/comment-input-box.component';
+import { PostViewComponent } from '../components/post-view.component';
+import { officersFor } from '../data/officers';
+
+/** Tells the club's officers what is wrong with a post. */
+@Component({
+  selector: 'app-report-post',
+  imports: [
+    CommentInputBoxComponent,
+    ContactRowComponent,
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonList,
+    IonSkeletonText,
+    PostViewComponent,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  template: `
+    <app-vimbly-header [otherTitle]="'home.newsfeed.report.title' | translate" />
+    <ion-content>
+      <app-newsfeed-card-new
+        inert
+        [currentClub]="currentClub()"
+        [currentUser]="currentUser()"
+        [post]="card()"
+        [postItems]="card().postItems"
+        [userFromMap]="author()"
+      />
+      <div>
+        <h2>{{ 'home.newsfeed.report.feedback' | translate }}</h2>
+        <p class="soft">{{ 'home.newsfeed.report.explain' | translate }}</p>
+        @if (clubOfficers().length > 1) {
+          <p class="soft">{{ 'home.newsfeed.report.several' | translate }}</p>
+        }
+      </div>
+      @if (loadingWelfareUser()) {
+        <ion-skeleton-text animated />
+      } @else if (clubOfficers().length) {
+        <ion-list>
+          @for (officer of clubOfficers(); track officer.userAccountId) {
+            <app-contact
+              [contact]="officer"
+              [noTeams]="true"
+              [showCheckBox]="true"
+              [disabled]="clubOfficers().length === 1"
+              [selected]="chosen().has(officer.userAccountId)"
+              (selectedChange)="choose(officer, $event)"
+            />
+          }
+        </ion-list>
+      }
+    </ion-content>
+    <ion-footer>
+      @if (chosen().size) {
+        <comment-input-box [sending]="sending.running()" (postComment)="sending.run($event)" />
+      } @else if (!loadingWelfareUser() && !clubOfficers().length) {
+        <p>
+          {{ 'home.newsfeed.report.nobody' | translate }}
+          <ion-button fill="outline" (click)="askSupport()">{{
+            'home.newsfeed.report.support' | translate
+          }}</ion-button>
+        </p>
+      } @else if (!loadingWelfareUser()) {
+        <p class="soft">{{ 'home.newsfeed.report.choose' | translate }}</p>
+      }
+      @if (sending.error(); as error) {
+        <p role="alert">{{ error }}</p>
+      }
+    </ion-footer>
+  `,
+  styles: `
+    ion-footer {
+      padding-block-end: var(--ion-safe-area-bottom, 0);
+      background: var(--card);
+      box-shadow: 0 -1px var(--line);
+    }
+    h2 {
+      font: var(--kit-title);
+    }
+    ion-footer p {
+      display: grid;
+      gap: var(--space-3);
+      padding: var(--space-4);
+      text-align: center;
+    }
+  `,
+})
+export class ReportPostComponent extends ModalScreen<void> implements OnInit {
+  private readonly alerts = inject(AlertsService);
+  private readonly chats = inject(ChatService);
+  private readonly account = inject(UserAccountService);
+  private readonly book = inject(AddressBookService);
+  private readonly goto = inject(GotoPageService);
+  private readonly members = inject(MembersService);
+
+  readonly card = input.required<NewsfeedPost>();
+
+  protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
+  protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
+  protected readonly author = toSignal(
+    toObservable(this.card).pipe(switchMap(({ userAccountId }) => this.book.getContact(userAccountId))),
+  );
+  protected readonly loadingWelfareUser = signal(true);
+  private readonly everybody = signal<Contact[]>([]);
+  protected readonly clubOfficers = computed(() => officersFor(this.card(), this.everybody()));
+  private readonly ticked = signal<ReadonlySet<number>>(new Set());
+  /** The only officer gets it in any case. */
+  protected readonly chosen = computed(() => {
+    const [only, another] = this.clubOfficers();
+    return only && !another ? new Set([only.userAccountId]) : this.ticked();
+  });
+
+  protected readonly sending = new Task(async (text: string) => {
+    const { userAccountId } = this.currentUser();
+    if (this.chosen().has(userAccountId)) {
+      const alert = await this.alerts.create({
+        header: 'events.detail.messageError',
+        message: 'events.detail.sorryCantMessageYourself',
+        buttons: [{ text: 'events.detail.ok', role: 'cancel' }],
+      });
+      return alert.present();
+    }
+    const now = Date.now();
+    const link = `<a class="internalLink" data-link="reportedPost:${this.card().newsfeedPostId}"><em>reported post</em></a>`;
+    const message: ConversationMessage = {
+      message: `<strong>POST REPORTED</strong><br/> ${link} ${escapeMarkup(text)}`,
+      ...{ sentLocal: now, localId: now, sentTimestamp: now },
+      ...{ pinMessage: false, statusMessage: false, attachments: [] },
+      ...{
+        conversationId: -1,
+        conversationMessageId: 0,
+        previousMessageId: 0,
+        userAccountId,
+        conversationUserId: -1,
+      },
+    };
+    await this.chats.sendMessageMkII(message, undefined, true, true, [...this.chosen()]);
+    await this.close();
+  });
+
+  async ngOnInit(): Promise<void> {
+    this.everybody.set((await this.members.getMembers()) || []);
+    this.loadingWelfareUser.set(false);
+  }
+
+  protected async askSupport(): Promise<void> {
+    await this.close();
+    await this.goto.open({ funcName: 'support' });
+  }
+
+  protected choose({ userAccountId }: Contact, isChosen: boolean): void {
+    const others = [...this.ticked()].filter((id) => id !== userAccountId);
+    this.ticked.set(new Set(isChosen ? [...others, userAccountId] : others));
+  }
+}
