@@ -17,7 +17,7 @@ import type {
 } from '@common/wire/contacts';
 import type { Session } from '../handlers';
 import type { Member, Team, TeamRole, World } from '../world';
-import { type Directory, demoAddress, directoryOf, plainLabel } from './state';
+import { type Directory, demoAddress, directoryOf, leagueTeam, plainLabel } from './state';
 
 /** All labels of a club, of every season, the deleted ones too. */
 export function labelsOf(world: World, club: string): ContactLabel[] {
@@ -39,6 +39,7 @@ function labelOf(world: World, { teamId, club, name, kind, parentId, orderIndex 
     displayAddressBook: kind === 'section',
     displayManagement: kind === 'group' && /committee/i.test(name),
     sportCodeId: sportOf(name) ?? sportCodeId,
+    ...(club === 'saltmarsh' && name === leagueTeam && { fitnessLeague: Date.now() - 30 * 86_400_000 }),
   };
 }
 

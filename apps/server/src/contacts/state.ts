@@ -55,6 +55,7 @@ export const directoryOf = areaState((world: World): Directory => {
   monthlyPayers(world, directory);
   newcomers(world);
   voice(world, directory);
+  strivers(world, directory);
   return directory;
 });
 
@@ -139,6 +140,21 @@ function voice(world: World, { addresses }: Directory) {
     access: { socialMedia: true },
   } as const;
   addresses.set(member.addressId, { ...demoAddress(member), clubAccesses });
+}
+
+/** Counts its steps. */
+export const leagueTeam = 'Women’s 2nds';
+
+function strivers(world: World, { addresses }: Directory): void {
+  const team = world.teamsOf('saltmarsh').find(({ name }) => name === leagueTeam);
+  const members = world
+    .members('saltmarsh')
+    .filter(({ roles }) => roles.some(({ teamId }) => teamId === team?.teamId));
+  for (const [index, member] of members.entries()) {
+    if (index % 5 === 4) continue;
+    const address = addresses.get(member.addressId) ?? demoAddress(member);
+    addresses.set(member.addressId, { ...address, fitnessLeagueOptIn: at(-30), fitnessLeagueOptOut: -1 });
+  }
 }
 
 const positions = ['Goalkeeper', 'Defender', 'Midfielder', 'Forward'];

@@ -110,7 +110,7 @@ it('lets a member mark who trains once a manager asked them to', async () => {
       ...{ mobileFirst: true, makePdfThumbs: true },
       userAccountIds: [userAccountId],
       message: `<a class="internalLink" data-href="/app/events/register/${eventFixtureId}">Register</a>`,
-    });
+    } as Partial<Request<'sendMessageMkII'>> as Request<'sendMessageMkII'>);
   const pick = { eventFixtureId, targetUserAccountId: id(player), notifyUser: false, position: '' };
   await send(player, id(manager));
   await expect(ask(player, 'selectForEvent', pick)).rejects.toThrow('managers');

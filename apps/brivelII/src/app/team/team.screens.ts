@@ -5,8 +5,16 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 // What other areas may open here.
 
 /** The fitness league: a team's, or without one the member's own activity. */
-export const strivo = undefined as
-  Modal<{ contact: CurrentUser; currentUser: CurrentUser; contactLabel?: ContactLabel }, void> | undefined;
+export const strivo: Modal<
+  { contact: CurrentUser; currentUser: CurrentUser; contactLabel?: ContactLabel },
+  void
+> = () => import('./pages/strivo-base.page').then((m) => m.StrivoBaseModalComponent);
+
+/** Explains the league. Closes with the wish to take part, or to start one for a team. */
+export const strivoIntro: Modal<
+  { display: 'Player' | 'Manager'; contactLabel: ContactLabel | undefined; asks: boolean },
+  'connect' | 'start'
+> = () => import('./pages/strivo-intro.page').then((m) => m.StrivoIntroComponent);
 
 /** The members of a team, with what each is there. Closes with the wish to add some. */
 export const teamMembers: Modal<

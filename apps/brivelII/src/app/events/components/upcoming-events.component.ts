@@ -35,6 +35,7 @@ import {
   closeCircleOutline,
   helpCircleOutline,
 } from 'ionicons/icons';
+import { AddEditEventService } from '../data/add-edit-event.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventRightsService } from '../data/event-rights.service';
@@ -68,6 +69,7 @@ export class UpcomingEventsComponent {
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly rights = inject(EventRightsService);
   private readonly dates = inject(DateTimeService);
+  private readonly adding = inject(AddEditEventService);
   private readonly modals = inject(ModalService);
   private readonly router = inject(Router);
   private readonly handOver = inject(ChangeClubService);
@@ -114,9 +116,10 @@ export class UpcomingEventsComponent {
     return upcoming(shown, this.today(), answersFor, this.daysAhead());
   });
   protected readonly isLoading = computed(() => !this.clubEvents() && !this.upcoming());
-  /** On the first days of a club its administrator sees the shape of what will be there. */
-  protected readonly showEventSkeleton = computed(
+  /** On its first days a club's administrator is asked for the first event. */
+  protected readonly isNewClub = computed(
     () =>
+      !this.isLoading() &&
       !!this.rights.currentUser().voucherAdministrator &&
       Date.now() - this.currentClub().createdDateTimestamp < WEEK &&
       !this.upcoming()?.near.length,
@@ -174,6 +177,10 @@ export class UpcomingEventsComponent {
   protected get path(): string {
     const tab = /^\/app\/(?!events|club\/)\w+/.exec(this.router.url)?.[0];
     return tab && this.resolution.isMobileResolution && !this.query() ? `${tab}/s/events/open` : openEvent;
+  }
+
+  protected addEvent(): Promise<void> {
+    return this.adding.addEvent();
   }
 
   /** A slide at the side comes to the middle first. */

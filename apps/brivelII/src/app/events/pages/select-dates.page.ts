@@ -20,7 +20,7 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { Info } from 'luxon';
 import type { ChosenDates } from '../events.screens';
-import { dateTable } from '../data/date-table';
+import { type DateMonth, dateTable } from '../data/date-table';
 
 /** A season ahead. */
 const AHEAD = 12;
@@ -60,9 +60,11 @@ export class SelectDatesComponent extends ModalScreen<ChosenDates> {
     const { today, first, months } = this.span();
     return dateTable(first.minus({ months: this.earlier() }), months + this.earlier(), today);
   });
-  protected readonly daysOfWeek = computed(() =>
-    Info.weekdays('short', { locale: this.clock.conventions().locale }),
-  );
+  protected readonly daysOfWeek = computed(() => {
+    const { locale } = this.clock.conventions();
+    const names = Info.weekdays('long', { locale });
+    return Info.weekdays('short', { locale }).map((short, day) => ({ short, long: names[day] }));
+  });
 
   constructor() {
     super();
@@ -80,6 +82,26 @@ export class SelectDatesComponent extends ModalScreen<ChosenDates> {
     const others = this.theDates().filter((day) => day !== millis);
     const isNew = others.length === this.theDates().length;
     this.theDates.set(isNew ? [...others, millis].sort((a, b) => a - b) : others);
+  }
+
+  /** All of a month's Tuesdays, as far as they are ahead. When all are chosen, none of them. */
+  protected chooseEvery(month: DateMonth, weekday: number): void {
+    const days = this.aheadOn(month, weekday);
+    const others = this.theDates().filter((day) => !days.includes(day));
+    this.changes.set(true);
+    this.theDates.set(this.isEvery(month, weekday) ? others : [...others, ...days].sort((a, b) => a - b));
+  }
+
+  protected isEvery(month: DateMonth, weekday: number): boolean {
+    const days = this.aheadOn(month, weekday);
+    return days.length > 0 && days.every((day) => this.theDates().includes(day));
+  }
+
+  private aheadOn({ weeks }: DateMonth, weekday: number): number[] {
+    return weeks.flatMap(({ days }) => {
+      const day = days[weekday];
+      return day && !day.previous ? day.millis : [];
+    });
   }
 
   protected addEarlier(): void {

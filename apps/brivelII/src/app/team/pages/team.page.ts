@@ -59,6 +59,7 @@ import {
   personAddOutline,
 } from 'ionicons/icons';
 import { from } from 'rxjs';
+import { StrivoBoxComponent } from '../components/strivo-box.component';
 import { TeamCompetitionsComponent } from '../components/team-competitions.component';
 import { TeamMessagingComponent } from '../components/team-messaging.component';
 import { TeamStatsBoxComponent } from '../components/team-stats-box.component';
@@ -91,6 +92,7 @@ const PULLED = 3000;
     IonSkeletonText,
     NgComponentOutlet,
     StandardHeaderComponent,
+    StrivoBoxComponent,
     TeamCompetitionsComponent,
     TeamMessagingComponent,
     TeamReportsComponent,

@@ -1,0 +1,215 @@
+import { ApplicationRef, Component, computed, inject, input, resource } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { told } from '@app/contacts/data/told';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ModalService, panel } from '@app/shared/modal.service';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { ellipsisHorizontal } from 'ionicons/icons';
+import {
+  type ChartType,
+  daysFrom,
+  isRunning,
+  leagueMembers,
+  ranking,
+  startOfWeek,
+  summaryOf,
+  takesPart,
+} from '../data/fitness-league';
+import { HealthService } from '../data/health.service';
+import { ShareLeagueService } from '../data/share-league.service';
+import { strivo, strivoIntro } from '../team.screens';
+
+/** The fitness league of a team, or without one the week of the person themselves. */
+@Component({
+  selector: 'app-strivo-box',
+  imports: [IonButton, IonIcon, IonSkeletonText, TranslatePipe, UserImageComponent],
+  templateUrl: './strivo-box.component.html',
+  styleUrl: './strivo-box.component.css',
+})
+export class StrivoBoxComponent {
+  private readonly alerts = inject(AlertsService);
+  private readonly application = inject(ApplicationRef);
+  private readonly book = inject(AddressBookService);
+  private readonly health = inject(HealthService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
+  private readonly modals = inject(ModalService);
+  private readonly sharing = inject(ShareLeagueService);
+  private readonly sheets = inject(ActionSheetController);
+  private readonly toasts = inject(ToastService);
+  private readonly wss = inject(WebsocketService);
+  private readonly contacts = toSignal(this.book.watchViewAddressBook());
+  protected readonly me = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
+
+  readonly contactLabel = input<ContactLabel>();
+  readonly isManager = input(false);
+  /** On a member's page, where it says nothing about others. */
+  readonly contact = input<Contact>();
+
+  protected readonly isShown = computed(() => {
+    const [label, contact] = [this.contactLabel(), this.contact()];
+    if (label) return this.isManager() || isRunning(label);
+    return !contact || contact.userAccountId === this.me().userAccountId;
+  });
+  protected readonly isRunning = computed(() => {
+    const label = this.contactLabel();
+    return !!label && isRunning(label);
+  });
+  protected readonly optedIn = computed(() => takesPart(this.me().address));
+
+  /** On a Monday there is nothing to say yet, so the last week stays. */
+  private readonly monday = startOfWeek(Date.now(), new Date().getDay() === 1 ? -1 : 0);
+  protected readonly teamWeekLabel = new Date().getDay() === 1 ? 'strivo.lastWeek' : 'strivo.thisWeek';
+  /** By turns, so that both count. */
+  private readonly wanted: ChartType = Date.now() % 2 ? 'steps' : 'minutes';
+
+  private readonly found = resource({
+    params: () => {
+      const [label, contacts] = [this.contactLabel(), this.contacts()];
+      if (!label) return this.optedIn() && this.isShown() ? { ids: [this.me().userAccountId] } : undefined;
+      if (!contacts || !this.isRunning()) return undefined;
+      return { ids: leagueMembers(contacts, label, '').map(({ userAccountId }) => userAccountId) };
+    },
+    loader: async ({ params: { ids } }) =>
+      (await this.health.findFitnessActivity(ids, daysFrom(this.monday))) || [],
+  });
+  protected readonly isLoading = this.found.isLoading;
+  protected readonly personalResults = computed(() => {
+    const days = (this.found.hasValue() && this.found.value()[0]?.fitnessActivity) || [];
+    return (['steps', 'minutes'] as const).map((type) => ({ type, ...summaryOf(days, type) }));
+  });
+  protected readonly results = computed(() => {
+    const [label, contacts] = [this.contactLabel(), this.contacts() ?? []];
+    const activity = this.found.hasValue() ? this.found.value() : undefined;
+    if (!label || !activity) return undefined;
+    const rank = (type: ChartType) => {
+      const rows = ranking(leagueMembers(contacts, label, ''), activity, type);
+      return { type, rows: rows.filter((row) => row[type] > 0).slice(0, 3) };
+    };
+    const first = rank(this.wanted);
+    return first.rows.length ? first : rank('steps');
+  });
+
+  constructor() {
+    addIcons({ ellipsisHorizontal });
+  }
+
+  protected number(value: number): string {
+    return Math.round(value).toLocaleString(this.language.current());
+  }
+
+  protected async seeMoreStrivo(): Promise<void> {
+    const user = this.me();
+    const inputs = { contact: user, currentUser: user, contactLabel: this.contactLabel() };
+    await this.modals.open(strivo, inputs, panel);
+  }
+
+  protected async strivoOptions(): Promise<void> {
+    const label = this.contactLabel();
+    const text = (key: string) => this.language.text(`strivo.options.${key}`);
+    const managed = this.isManager() && this.isRunning();
+    const choices = [
+      ...(!label && this.optedIn() ? ['optOut'] : []),
+      ...(managed ? ['stopLeague'] : []),
+      ...(managed && this.results()?.rows.length ? ['share'] : []),
+      'learn',
+    ];
+    const sheet = await this.sheets.create({
+      header: text('title'),
+      buttons: [
+        ...choices.map((choice) => ({ text: text(choice), data: choice })),
+        { text: this.language.text('Cancel'), role: 'cancel' },
+      ],
+    });
+    await sheet.present();
+    const { data } = await sheet.onDidDismiss<string>();
+    if (data === 'optOut') await this.optOut();
+    if (data === 'stopLeague' && label) await this.stop(label);
+    if (data === 'share' && label) await this.share(label);
+    if (data === 'learn') await this.discover(false);
+  }
+
+  /** Explains the league, and goes on when the person wants to. */
+  protected async discover(asks = true): Promise<void> {
+    const label = this.contactLabel();
+    const starts = !!label && !this.isRunning();
+    const display = starts ? 'Manager' : 'Player';
+    const choice = await this.modals.open(strivoIntro, { display, contactLabel: label, asks });
+    if (choice === 'connect') await this.connect();
+    if (choice === 'start' && label) await this.start(label);
+  }
+
+  /** Takes part once the phone has given access. */
+  private async connect(): Promise<void> {
+    const days = await this.loader.withLoader(() => this.health.getHealth(this.monday));
+    if (days && (await this.saveAddress({ fitnessLeagueOptIn: Date.now(), fitnessLeagueOptOut: -1 }))) {
+      this.found.reload();
+    }
+  }
+
+  private async optOut(): Promise<void> {
+    if (await this.alerts.confirm('strivo.sure', 'strivo.stopSharing', 'strivo.yes')) {
+      await this.saveAddress({ fitnessLeagueOptOut: Date.now() });
+    }
+  }
+
+  private async saveAddress(address: { fitnessLeagueOptIn?: number; fitnessLeagueOptOut: number }) {
+    const { userAccountId, address: own } = this.me();
+    if (!own) return false;
+    return this.book.updateProfileFields({
+      ...{ addressBookId: own.addressBookId, addressId: own.addressId },
+      targetUserAccountId: userAccountId,
+      updateFields: { address },
+    });
+  }
+
+  private async start(label: ContactLabel): Promise<void> {
+    const me = this.me();
+    const members = leagueMembers(this.contacts() ?? [], label, '').filter(
+      ({ userAccountId }) => userAccountId !== me.userAccountId,
+    );
+    const { contactLabelId, name } = label;
+    const saved = await this.labels.updateContactLabel({ contactLabelId, fitnessLeague: Date.now() });
+    if (!saved || !members.length) return;
+    const message = this.language.text('strivo.invitation', {
+      coachName: `${me.firstName} ${me.lastName}`,
+      teamName: name,
+    });
+    const sent = await told(
+      this.toasts,
+      this.wss.request('sendNotification', {
+        userAccountIds: members.map(({ userAccountId }) => userAccountId),
+        ...{ message, targetUrl: `club/team/${contactLabelId}`, showNotification: true },
+      }),
+    );
+    if (sent) void this.toasts.presentToast(this.language.text('strivo.notified', { name }));
+  }
+
+  private async stop({ contactLabelId, name }: ContactLabel): Promise<void> {
+    const question = this.language.text('strivo.stop', { name });
+    if (await this.alerts.confirm('strivo.sure', question, 'strivo.yes')) {
+      await this.labels.updateContactLabel({ contactLabelId, fitnessLeague: -1 });
+    }
+  }
+
+  private async share(label: ContactLabel): Promise<void> {
+    const results = this.results();
+    if (!results) return;
+    await this.sharing.share(label, results.rows, results.type, this.monday, this.application, this.me());
+  }
+}

@@ -1,0 +1,53 @@
+import { Component, ElementRef, inject, input, signal } from '@angular/core';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonNav } from '@ionic/angular/ion-nav';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronBack, close } from 'ionicons/icons';
+
+/** The top of a page of the fitness league: the way back within it, and out of it. */
+@Component({
+  selector: 'app-strivo-header',
+  imports: [IonButton, IonButtons, IonIcon, IonTitle, IonToolbar, TranslatePipe],
+  template: `
+    <ion-toolbar>
+      @if (showBack()) {
+        <ion-buttons slot="start">
+          <ion-button fill="clear" [attr.aria-label]="'Back' | translate" (click)="stack?.pop()">
+            <ion-icon slot="icon-only" name="chevron-back" />
+          </ion-button>
+        </ion-buttons>
+      }
+      <ion-title>
+        <h1 class="clip">{{ heading() }}</h1>
+      </ion-title>
+      <ion-buttons slot="end">
+        <ng-content />
+        <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="leave()">
+          <ion-icon slot="icon-only" name="close" />
+        </ion-button>
+      </ion-buttons>
+    </ion-toolbar>
+  `,
+})
+export class StrivoHeaderComponent {
+  protected readonly stack = inject(IonNav, { optional: true });
+  private readonly host = inject<ElementRef<HTMLElement>>(ElementRef);
+
+  readonly heading = input('');
+
+  protected readonly showBack = signal(false);
+
+  constructor() {
+    addIcons({ chevronBack, close });
+    void this.stack?.getLength().then((length) => this.showBack.set((length ?? 0) > 1));
+  }
+
+  protected async leave(): Promise<void> {
+    await this.host.nativeElement.closest('ion-modal')?.dismiss();
+  }
+}

@@ -1,0 +1,65 @@
+import { Component, input, model } from '@angular/core';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronBack, chevronForward } from 'ionicons/icons';
+import type { ChartType } from '../data/fitness-league';
+import type { FitnessWeek } from '../data/fitness-week';
+
+/** Turns to another week or day, and between steps and minutes. */
+@Component({
+  selector: 'app-strivo-week-bar',
+  imports: [IonButton, IonIcon, IonSegment, IonSegmentButton, TranslatePipe],
+  template: `
+    <div class="way">
+      <ion-button fill="clear" [attr.aria-label]="'strivo.earlier' | translate" (click)="week().move(-1)">
+        <ion-icon slot="icon-only" name="chevron-back" />
+      </ion-button>
+      <strong role="status">
+        @if (week().label(); as label) {
+          {{ label | translate }}
+        } @else {
+          {{
+            (week().section() === 'weeks' ? 'strivo.weekOf' : 'strivo.day')
+              | translate: { day: week().text() }
+          }}
+        }
+      </strong>
+      <ion-button
+        fill="clear"
+        [disabled]="week().isLatest()"
+        [attr.aria-label]="'strivo.later' | translate"
+        (click)="week().move(1)"
+      >
+        <ion-icon slot="icon-only" name="chevron-forward" />
+      </ion-button>
+    </div>
+    <ion-segment [value]="chartType()" (ionChange)="choose($event.detail.value)">
+      <ion-segment-button value="steps">{{ 'strivo.steps' | translate }}</ion-segment-button>
+      <ion-segment-button value="minutes">{{ 'strivo.minutes' | translate }}</ion-segment-button>
+    </ion-segment>
+  `,
+  styles: `
+    .way {
+      display: flex;
+      align-items: center;
+      justify-content: space-between;
+      margin-block-end: var(--space-2);
+    }
+  `,
+})
+export class StrivoWeekBarComponent {
+  readonly week = input.required<FitnessWeek>();
+  readonly chartType = model.required<ChartType>();
+
+  constructor() {
+    addIcons({ chevronBack, chevronForward });
+  }
+
+  protected choose(type: unknown): void {
+    this.chartType.set(type as ChartType);
+  }
+}

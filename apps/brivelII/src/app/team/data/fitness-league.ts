@@ -1,0 +1,95 @@
+import { isLive } from '@common/members';
+import type { Contact, ContactAddress, ContactLabel } from '@common/wire/contacts';
+import type { FitnessActivity, MemberActivity } from '@common/wire/team';
+import { placesOn } from './team-people';
+
+export type ChartType = 'steps' | 'minutes';
+/** Of a team's members: all with an empty text. */
+export type LeagueFilter = '' | 'playersOnly' | 'nonPlayers';
+
+/** What a day should bring. */
+export const goals: Record<ChartType, number> = { steps: 10_000, minutes: 30 };
+
+// Phones count by the days where they are, whatever the club's time zone.
+
+export function startOfDay(time: number, days = 0): number {
+  const day = new Date(time);
+  return new Date(day.getFullYear(), day.getMonth(), day.getDate() + days).getTime();
+}
+
+/** The Monday of a time's week, or of one some weeks away. */
+export function startOfWeek(time: number, weeks = 0): number {
+  return startOfDay(time, 7 * weeks - ((new Date(time).getDay() + 6) % 7));
+}
+
+export const daysFrom = (start: number, count = 7) =>
+  Array.from({ length: count }, (_, day) => startOfDay(start, day));
+
+export const isRunning = ({ fitnessLeague = 0 }: Pick<ContactLabel, 'fitnessLeague'>) => fitnessLeague > 0;
+
+export function takesPart(address: Partial<ContactAddress> | null | undefined): boolean {
+  const { fitnessLeagueOptIn = 0, fitnessLeagueOptOut = 0 } = address ?? {};
+  return fitnessLeagueOptIn > 0 && !(fitnessLeagueOptOut > 1);
+}
+
+/** Whom a league ranks. */
+export function leagueMembers(
+  contacts: readonly Contact[],
+  label: ContactLabel,
+  filter: LeagueFilter,
+): Contact[] {
+  return contacts.filter((contact) => {
+    const places = placesOn(contact, label).filter(isLive);
+    const plays = places.some(({ clubRole }) => clubRole.isPlayer);
+    return places.length > 0 && (!filter || plays === (filter === 'playersOnly'));
+  });
+}
+
+/** Whether some of them, but not all, neither play nor manage. */
+export function hasMixOfPlayers(contacts: readonly Contact[], label: ContactLabel): boolean {
+  const members = leagueMembers(contacts, label, '');
+  const others = members.filter((contact) =>
+    placesOn(contact, label).some(({ clubRole }) => !clubRole.isPlayer && !clubRole.isManager),
+  );
+  return others.length > 0 && others.length < members.length;
+}
+
+export interface LeagueRow extends Record<ChartType, number> {
+  contact: Contact;
+  /** Of the best, by what the league is ranked. */
+  share: number;
+  position: number;
+}
+
+const sumOf = (days: readonly FitnessActivity[], type: ChartType) =>
+  days.reduce((sum, day) => sum + (day[type] || 0), 0);
+
+/** The best first; equals keep their order. Whoever doesn't take part isn't there. */
+export function ranking(
+  members: readonly Contact[],
+  activity: readonly MemberActivity[],
+  type: ChartType,
+): LeagueRow[] {
+  const byId = new Map(members.map((contact) => [contact.userAccountId, contact]));
+  const rows = activity.flatMap(({ userAccountId, fitnessActivity }) => {
+    const contact = byId.get(userAccountId);
+    if (!contact || !takesPart(contact.address)) return [];
+    return { contact, steps: sumOf(fitnessActivity, 'steps'), minutes: sumOf(fitnessActivity, 'minutes') };
+  });
+  const best = Math.max(...rows.map((row) => row[type]), 0) || goals[type];
+  return rows
+    .sort((one, other) => other[type] - one[type])
+    .map((row, at) => ({ ...row, share: Math.round((row[type] / best) * 100), position: at + 1 }));
+}
+
+export interface Summary {
+  total: number;
+  /** Of what these days should bring; more than 100 for who did more. */
+  percentage: number;
+}
+
+export function summaryOf(days: readonly FitnessActivity[], type: ChartType): Summary {
+  const sum = sumOf(days, type);
+  const total = type === 'steps' ? Math.round(sum) : Math.ceil(sum);
+  return { total, percentage: days.length ? Math.round((sum / (goals[type] * days.length)) * 100) : 0 };
+}

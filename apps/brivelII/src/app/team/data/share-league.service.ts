@@ -1,0 +1,48 @@
+import { type ApplicationRef, inject, Injectable } from '@angular/core';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ShareToService } from '@app/shared/data/share-to.service';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { CurrentUser } from '@common/wire/session';
+import { type ChartType, type LeagueRow, startOfDay } from './fitness-league';
+
+/** The pictures of the card have to be there. */
+const DRAWN = 2000;
+
+/** The best three of a week. */
+export function podium(rows: readonly LeagueRow[], type: ChartType) {
+  const [gold, silver, bronze] = rows.slice(0, 3).map((row) => (row[type] > 0 ? row : undefined));
+  return {
+    ...(gold && { gold: gold.contact, goldScore: gold[type] }),
+    ...(silver && { silver: silver.contact, silverScore: silver[type] }),
+    ...(bronze && { bronze: bronze.contact, bronzeScore: bronze[type] }),
+  };
+}
+
+/** Shares the best three of a team as a picture. */
+@Injectable({ providedIn: 'root' })
+export class ShareLeagueService {
+  private readonly dates = inject(DateTimeService);
+  private readonly loader = inject(LoaderService);
+  private readonly sharing = inject(ShareToService);
+
+  async share(
+    contactLabel: ContactLabel,
+    rows: readonly LeagueRow[],
+    type: ChartType,
+    start: number,
+    application: ApplicationRef,
+    user: CurrentUser,
+  ): Promise<void> {
+    const format = (time: number, as: string) => this.dates.toFormat(time, as);
+    const dates = `${format(start, 'd LLL')} - ${format(startOfDay(start, 6), 'd LLL yy')}`;
+    const results = { contactLabel, dates, ...podium(rows, type) };
+    const card = await this.loader.withLoader(async () => {
+      const drawn = await this.sharing.strivoLeaderBoard(results, type, application);
+      await new Promise((later) => setTimeout(later, DRAWN));
+      return drawn;
+    });
+    const loader = { dismiss: () => Promise.resolve() };
+    await this.sharing.shareNow(card, `strivo_${contactLabel.name}`, loader, user);
+  }
+}

@@ -1,0 +1,25 @@
+import { Component, computed, input } from '@angular/core';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { CurrentUser } from '@common/wire/session';
+import { IonNav } from '@ionic/angular/ion-nav';
+import { StrivoPersonalPage } from './strivo-personal.page';
+import { StrivoTeamLeaguePage } from './strivo-team-league.page';
+
+/** The fitness league, with pages of its own: it begins with a team, or with one member. */
+@Component({
+  selector: 'app-strivo-base-modal',
+  imports: [IonNav],
+  template: '<ion-nav class="strivoBase" [root]="root()" [rootParams]="params()" />',
+})
+export class StrivoBaseModalComponent extends ModalScreen<void> {
+  readonly contact = input.required<CurrentUser>();
+  readonly currentUser = input.required<CurrentUser>();
+  readonly contactLabel = input<ContactLabel>();
+
+  protected readonly root = computed(() => (this.contactLabel() ? StrivoTeamLeaguePage : StrivoPersonalPage));
+  protected readonly params = computed(() => {
+    const contactLabel = this.contactLabel();
+    return contactLabel ? { contactLabel } : { userAccountId: this.contact().userAccountId };
+  });
+}

@@ -1,0 +1,113 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { markup } from '@app/platform/data/markup';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { ContactLabel } from '@common/wire/contacts';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close, footstepsOutline, podiumOutline, shareSocialOutline, walkOutline } from 'ionicons/icons';
+
+/** Explains the fitness league to a member, or to who may start one. */
+@Component({
+  selector: 'app-strivo-intro',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonTitle,
+    IonToolbar,
+    TranslatePipe,
+  ],
+  template: `
+    <ion-header>
+      <ion-toolbar>
+        <ion-title><h1>Strivo</h1></ion-title>
+        <ion-buttons slot="end">
+          <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="close()">
+            <ion-icon slot="icon-only" name="close" />
+          </ion-button>
+        </ion-buttons>
+      </ion-toolbar>
+    </ion-header>
+    <ion-content>
+      <ul class="card list">
+        @for (slide of slides(); track slide.text) {
+          <li><ion-icon [name]="slide.icon" aria-hidden="true" />{{ slide.text | translate }}</li>
+        }
+      </ul>
+    </ion-content>
+    @if (asks()) {
+      <ion-footer>
+        <ion-toolbar>
+          @if (display() === 'Manager') {
+            <ion-button expand="block" (click)="start()">{{ 'strivo.start' | translate }}</ion-button>
+          } @else {
+            <ion-button expand="block" (click)="connect()">{{ 'strivo.connect' | translate }}</ion-button>
+          }
+        </ion-toolbar>
+      </ion-footer>
+    }
+  `,
+  styles: `
+    li {
+      display: flex;
+      align-items: center;
+      gap: var(--space-4);
+      padding: var(--space-4);
+    }
+    li ion-icon {
+      flex: none;
+      font-size: 32px;
+      color: var(--first-text);
+    }
+  `,
+})
+export class StrivoIntroComponent extends ModalScreen<'connect' | 'start'> {
+  private readonly alerts = inject(AlertsService);
+  private readonly isNative = inject(PlatformService).isNative;
+  private readonly language = inject(LanguageService);
+  private readonly toasts = inject(ToastService);
+
+  readonly display = input.required<'Player' | 'Manager'>();
+  readonly contactLabel = input.required<ContactLabel | undefined>();
+  /** Else it only explains. */
+  readonly asks = input.required<boolean>();
+
+  protected readonly slides = computed(() =>
+    ['footsteps-outline', 'walk-outline', 'podium-outline', 'share-social-outline'].map((icon, at) => ({
+      icon,
+      text: `strivo.intro.${this.display().toLowerCase()}${at + 1}`,
+    })),
+  );
+
+  constructor() {
+    super();
+    addIcons({ close, footstepsOutline, podiumOutline, shareSocialOutline, walkOutline });
+  }
+
+  protected async connect(): Promise<void> {
+    if (this.isNative) await this.close('connect');
+    else await this.toasts.presentToast('strivo.onlyApp');
+  }
+
+  protected async start(): Promise<void> {
+    const name = this.contactLabel()?.name ?? '';
+    const [before = '', after = ''] = this.language.text('strivo.startText').split('{name}');
+    const message = markup`${before}<strong>${name}</strong>${after}`;
+    if (await this.alerts.confirm('strivo.startTitle', message, 'strivo.start')) await this.close('start');
+  }
+}

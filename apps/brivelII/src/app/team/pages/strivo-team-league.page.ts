@@ -1,0 +1,202 @@
+import {
+  ApplicationRef,
+  Component,
+  computed,
+  inject,
+  input,
+  linkedSignal,
+  resource,
+  signal,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonNav } from '@ionic/angular/ion-nav';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { funnelOutline, shareOutline } from 'ionicons/icons';
+import { StrivoHeaderComponent } from '../components/strivo-header.component';
+import { StrivoWeekBarComponent } from '../components/strivo-week-bar.component';
+import {
+  type ChartType,
+  daysFrom,
+  hasMixOfPlayers,
+  type LeagueFilter,
+  leagueMembers,
+  ranking,
+} from '../data/fitness-league';
+import { FitnessWeek, type Section } from '../data/fitness-week';
+import { HealthService } from '../data/health.service';
+import { ShareLeagueService } from '../data/share-league.service';
+
+/** Who of a team did most in a week or on a day. */
+@Component({
+  selector: 'app-strivo-team-league',
+  imports: [
+    IonButton,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonSegment,
+    IonSegmentButton,
+    IonSkeletonText,
+    StrivoHeaderComponent,
+    StrivoWeekBarComponent,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  template: `
+    <ion-header>
+      <app-strivo-header [heading]="contactLabel().name">
+        @if (hasMix()) {
+          <ion-button
+            fill="clear"
+            [attr.aria-label]="'strivo.filter.title' | translate"
+            (click)="filterTeam()"
+          >
+            <ion-icon slot="icon-only" name="funnel-outline" />
+          </ion-button>
+        }
+        @if (showShare && week.section() === 'weeks') {
+          <ion-button
+            fill="clear"
+            [disabled]="!viewTeam()?.length"
+            [attr.aria-label]="'strivo.share' | translate"
+            (click)="share()"
+          >
+            <ion-icon slot="icon-only" name="share-outline" />
+          </ion-button>
+        }
+      </app-strivo-header>
+    </ion-header>
+    <ion-content>
+      <ion-segment [value]="week.section()" (ionChange)="changeSection($event.detail.value)">
+        <ion-segment-button value="weeks">{{ 'strivo.weeks' | translate }}</ion-segment-button>
+        <ion-segment-button value="days">{{ 'strivo.days' | translate }}</ion-segment-button>
+      </ion-segment>
+      <app-strivo-week-bar [week]="week" [(chartType)]="chartType" />
+      <div class="card list" [attr.aria-busy]="!viewTeam()">
+        @for (row of viewTeam(); track row.contact.userAccountId) {
+          <button
+            type="button"
+            [class.top]="row[chartType()] && row.position < 4"
+            (click)="open(row.contact)"
+          >
+            <span class="place">{{ row.position }}</span>
+            <app-user-image [contact]="row.contact" aria-hidden="true" />
+            <span class="what">
+              <strong class="clip">{{ row.contact.firstName }} {{ row.contact.lastName }}</strong>
+              @if (row.steps || row.minutes) {
+                <span>{{ number(row[chartType()]) }} {{ 'strivo.' + chartType() | translate }}</span>
+                <span class="bar"><span [style.inline-size.%]="row.share"></span></span>
+              } @else {
+                <span class="soft">{{ 'strivo.noData' | translate }}</span>
+              }
+            </span>
+          </button>
+        } @empty {
+          @if (viewTeam()) {
+            <p class="empty">{{ 'strivo.nobody' | translate }}</p>
+          } @else {
+            <div class="wait"><ion-skeleton-text /><ion-skeleton-text /><ion-skeleton-text /></div>
+          }
+        }
+      </div>
+    </ion-content>
+  `,
+  styleUrl: './strivo.css',
+})
+export class StrivoTeamLeaguePage {
+  private readonly health = inject(HealthService);
+  private readonly language = inject(LanguageService);
+  private readonly sharing = inject(ShareLeagueService);
+  private readonly sheets = inject(ActionSheetController);
+  private readonly stack = inject(IonNav, { optional: true });
+  private readonly application = inject(ApplicationRef);
+  private readonly user = inject(UserAccountService);
+  private readonly contacts = toSignal(inject(AddressBookService).watchViewAddressBook());
+  protected readonly showShare = !inject(PlatformService).isNative;
+
+  readonly contactLabel = input.required<ContactLabel>();
+  /** The week that the page before showed. */
+  readonly startOfWeek = input<number>();
+
+  protected readonly week = new FitnessWeek();
+  protected readonly chartType = signal<ChartType>('steps');
+  private readonly filter = signal<LeagueFilter>('');
+  protected readonly hasMix = computed(() => hasMixOfPlayers(this.contacts() ?? [], this.contactLabel()));
+  private readonly members = computed(() => {
+    const contacts = this.contacts();
+    return contacts && leagueMembers(contacts, this.contactLabel(), this.filter());
+  });
+  private readonly given = linkedSignal(() => this.startOfWeek());
+
+  /** Only the last of quick steps through the weeks counts. */
+  private readonly found = resource({
+    params: () => {
+      const given = this.given();
+      const members = this.members();
+      const [start, section] = [given ?? this.week.start(), this.week.section()];
+      return members ? { members, days: section === 'weeks' ? daysFrom(start) : [start] } : undefined;
+    },
+    loader: async ({ params: { members, days } }) => {
+      const ids = members.map(({ userAccountId }) => userAccountId);
+      return { members, activity: (await this.health.findFitnessActivity(ids, days)) || [] };
+    },
+  });
+  protected readonly viewTeam = computed(() => {
+    if (this.found.isLoading() || !this.found.hasValue()) return undefined;
+    const { members, activity } = this.found.value();
+    return ranking(members, activity, this.chartType());
+  });
+
+  constructor() {
+    addIcons({ funnelOutline, shareOutline });
+  }
+
+  protected number(value: number): string {
+    return Math.round(value).toLocaleString(this.language.current());
+  }
+
+  protected changeSection(section: unknown): void {
+    this.week.setSection(section as Section);
+  }
+
+  protected async open({ userAccountId }: Contact): Promise<void> {
+    const { StrivoPersonalPage } = await import('./strivo-personal.page');
+    await this.stack?.push(StrivoPersonalPage, { userAccountId });
+  }
+
+  protected async filterTeam(): Promise<void> {
+    const text = (key: string) => this.language.text(`strivo.filter.${key}`);
+    const sheet = await this.sheets.create({
+      header: text('title'),
+      buttons: (['', 'playersOnly', 'nonPlayers'] as const).map((filter) => ({
+        text: text(filter || 'all'),
+        role: filter === this.filter() ? 'selected' : undefined,
+        data: { filter },
+      })),
+    });
+    await sheet.present();
+    const { data } = await sheet.onDidDismiss<{ filter: LeagueFilter }>();
+    if (data) this.filter.set(data.filter);
+  }
+
+  protected async share(): Promise<void> {
+    const [rows, start] = [this.viewTeam() ?? [], this.week.start()];
+    const user = this.user.getCurrentUser();
+    await this.sharing.share(this.contactLabel(), rows, this.chartType(), start, this.application, user);
+  }
+}
