@@ -1,4 +1,3 @@
-import { ToastService } from '@app/platform/data/toast.service';
 import { computed, inject, Injectable, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';

@@ -115,11 +115,9 @@ export class SideMenuComponent {
         .addressLabels?.filter(isLive)
         .map(({ contactLabelId }) => contactLabelId),
     );
-    return strivo
-      ? (this.labels() ?? []).filter(
-          (label) => (label.fitnessLeague ?? 0) > 1 && own.has(label.contactLabelId),
-        )
-      : [];
+    return (this.labels() ?? []).filter(
+      (label) => (label.fitnessLeague ?? 0) > 0 && own.has(label.contactLabelId),
+    );
   });
   protected readonly inStrivo = computed(() => {
     const { fitnessLeagueOptIn = 0, fitnessLeagueOptOut = 0 } = this.user().address ?? {};
@@ -220,8 +218,7 @@ export class SideMenuComponent {
   protected async seeMoreStrivo(contactLabel?: ContactLabel): Promise<void> {
     const user = this.user();
     await this.menu.close();
-    if (strivo)
-      await this.modals.open(strivo, { contact: user, currentUser: user, contactLabel }, this.card());
+    await this.modals.open(strivo, { contact: user, currentUser: user, contactLabel }, this.card());
   }
 
   protected async membershipCards(): Promise<void> {

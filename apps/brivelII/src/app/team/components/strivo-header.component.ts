@@ -44,7 +44,8 @@ export class StrivoHeaderComponent {
 
   constructor() {
     addIcons({ chevronBack, close });
-    void this.stack?.getLength().then((length) => this.showBack.set((length ?? 0) > 1));
+    // The stack counts this page once it has come in.
+    setTimeout(() => void this.stack?.canGoBack().then((canGo) => this.showBack.set(canGo)), 300);
   }
 
   protected async leave(): Promise<void> {

@@ -25,12 +25,21 @@ export function startOfWeek(time: number, weeks = 0): number {
 export const daysFrom = (start: number, count = 7) =>
   Array.from({ length: count }, (_, day) => startOfDay(start, day));
 
+/** A day where the phone is, in the person's language. */
+export function dayText(time: number, language: string, format: Intl.DateTimeFormatOptions): string {
+  return new Date(time).toLocaleDateString(language === 'en' ? 'en-GB' : language, format);
+}
+
 export const isRunning = ({ fitnessLeague = 0 }: Pick<ContactLabel, 'fitnessLeague'>) => fitnessLeague > 0;
 
 export function takesPart(address: Partial<ContactAddress> | null | undefined): boolean {
   const { fitnessLeagueOptIn = 0, fitnessLeagueOptOut = 0 } = address ?? {};
   return fitnessLeagueOptIn > 0 && !(fitnessLeagueOptOut > 1);
 }
+
+/** The server tells only of those who take part, and members don't see why. */
+const hasLeft = (address: Partial<ContactAddress> | null | undefined) =>
+  (address?.fitnessLeagueOptOut ?? 0) > 1;
 
 /** Whom a league ranks. */
 export function leagueMembers(
@@ -73,7 +82,7 @@ export function ranking(
   const byId = new Map(members.map((contact) => [contact.userAccountId, contact]));
   const rows = activity.flatMap(({ userAccountId, fitnessActivity }) => {
     const contact = byId.get(userAccountId);
-    if (!contact || !takesPart(contact.address)) return [];
+    if (!contact || hasLeft(contact.address)) return [];
     return { contact, steps: sumOf(fitnessActivity, 'steps'), minutes: sumOf(fitnessActivity, 'minutes') };
   });
   const best = Math.max(...rows.map((row) => row[type]), 0) || goals[type];

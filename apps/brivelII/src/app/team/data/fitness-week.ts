@@ -1,12 +1,12 @@
 import { computed, inject, signal } from '@angular/core';
-import { DateTimeService } from '@app/platform/data/date-time.service';
-import { startOfDay, startOfWeek } from './fitness-league';
+import { LanguageService } from '@app/platform/data/language.service';
+import { dayText, startOfDay, startOfWeek } from './fitness-league';
 
 export type Section = 'weeks' | 'days';
 
 /** Which week or day of the league is shown. Make it while its component is made. */
 export class FitnessWeek {
-  private readonly dates = inject(DateTimeService);
+  private readonly language = inject(LanguageService);
   readonly section = signal<Section>('weeks');
   readonly start = signal(startOfWeek(Date.now()));
 
@@ -21,17 +21,14 @@ export class FitnessWeek {
     else if (start === startOfDay(now, -1)) return 'strivo.yesterday';
     return '';
   });
-  readonly text = computed(() => new Date(this.start()).toLocaleDateString(this.locale, this.format));
+  readonly text = computed(() =>
+    dayText(this.start(), this.language.current(), { day: 'numeric', month: 'long' }),
+  );
   readonly isLatest = computed(() =>
     this.section() === 'weeks'
       ? this.start() >= startOfWeek(Date.now())
       : this.start() >= startOfDay(Date.now()),
   );
-
-  private readonly format = { day: 'numeric', month: 'long' } as const;
-  private get locale(): string {
-    return this.dates.getLocal().locale ?? 'en';
-  }
 
   move(steps: number): void {
     if (steps > 0 && this.isLatest()) return;

@@ -22,6 +22,7 @@ import { StrivoHeaderComponent } from '../components/strivo-header.component';
 import { StrivoWeekBarComponent } from '../components/strivo-week-bar.component';
 import {
   type ChartType,
+  dayText,
   daysFrom,
   goals,
   isRunning,
@@ -97,7 +98,7 @@ export class StrivoPersonalPage {
         const done = records.find(({ activityDate }) => activityDate === day)?.[type] ?? 0;
         return {
           day,
-          initial: new Date(day).toLocaleDateString(this.language.current(), { weekday: 'narrow' }),
+          initial: dayText(day, this.language.current(), { weekday: 'narrow' }),
           share: Math.min(100, Math.round((done / goals[type]) * 100)),
         };
       }),
@@ -169,8 +170,7 @@ export class StrivoPersonalPage {
   }
 
   protected dayName(day: number): string {
-    const format = { weekday: 'short', day: 'numeric', month: 'short' } as const;
-    return new Date(day).toLocaleDateString(this.language.current(), format);
+    return dayText(day, this.language.current(), { weekday: 'short', day: 'numeric', month: 'short' });
   }
 
   protected share(type: ChartType, done: number): number {
