@@ -82,3 +82,34 @@ test('a member answers a comment under a post, and complains about another', asy
   await detail.getByRole('button', { name: 'Close' }).click();
   await expect(post.getByRole('button', { name: '3 comments' })).toBeVisible();
 });
+
+test('a post with a picture reaches the others, and a draft waits for its writer', async ({
+  page,
+  server,
+}) => {
+  await page.goto('/app/dashboard');
+  const start = page.getByRole('button', { name: 'New post' });
+  await start.click({ timeout: 60_000 });
+  const composer = page.locator('app-new-post');
+  await expect(composer.getByRole('button', { name: 'Post', exact: true })).toBeDisabled();
+  await composer.getByPlaceholder('What is new').fill('Bring a mug');
+  await composer.getByRole('button', { name: 'Close' }).click();
+  await start.click();
+  await expect(composer.getByPlaceholder('What is new')).toHaveValue('Bring a mug');
+  const buffer = Buffer.from(
+    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+    'base64',
+  );
+  await composer
+    .locator('input[type=file]')
+    .setInputFiles({ name: 'mug.png', mimeType: 'image/png', buffer });
+  server.trouble('createNewsfeedPost', { refuse: 'Not today' });
+  await composer.getByRole('button', { name: 'Post', exact: true }).click();
+  await page.getByRole('button', { name: 'Ok', exact: true }).click();
+  await expect(composer.getByText('1 file is uploaded')).toBeVisible();
+  await composer.getByRole('button', { name: 'Post', exact: true }).click();
+  await expect(composer).toHaveCount(0);
+  const post = page.locator('app-newsfeed-card-new', { hasText: 'Bring a mug' });
+  await expect(post.locator('app-newsfeed-post-item img')).toHaveCount(1);
+  expect(server.received('createNewsfeedPost')).toHaveLength(2);
+});

@@ -13,7 +13,8 @@ test('an administrator lets in who waits, and they hear of it at once', async ({
   const request = admin.locator('article', { hasText: 'Íñigo Etxeberria' });
   await expect(request).toContainText('I can bring a ball.');
   await request.getByRole('button', { name: 'Let in' }).click();
-  await expect(request).toBeHidden();
+  await expect(request).toContainText('Íñigo is in');
+  await expect(request.getByRole('button', { name: 'Let in' })).toBeHidden();
 
   await expect(page.getByRole('heading', { name: 'You are in!' })).toBeVisible();
   await page.getByRole('button', { name: 'Enter the club' }).click();

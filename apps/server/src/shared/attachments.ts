@@ -122,6 +122,11 @@ export function fileOfMessage(
   return isMedia ? { sketchData: file as CustomPractice } : { sessionData: file as SessionEntity };
 }
 
+/** A picture or a video that somebody uploaded for a post. */
+export function uploadedMedia(customPracticeId: number, session: Session): CustomPractice | undefined {
+  return own(session, ({ sketch }) => sketch?.customPracticeId === customPracticeId).sketch;
+}
+
 function saveMedia(
   {
     customPracticeId,

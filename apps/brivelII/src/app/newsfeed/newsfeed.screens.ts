@@ -1,8 +1,19 @@
 import type { Modal } from '@app/shared/modal.service';
-import type { RestartWarning } from '@common/wire/contacts';
+import type { ContactLabel, RestartWarning } from '@common/wire/contacts';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import type { ClubRecord } from '@common/wire/session';
 import type { Author } from './data/newsfeed.service';
+
+/** What a new post starts with. */
+export interface NewPost {
+  prefilledText?: string;
+  /** By itself until it is sent. */
+  allowTextEdit?: boolean;
+  allowPhotoAdd?: boolean;
+  postEventFixtureId?: number;
+  postContactLabel?: ContactLabel;
+  dataUrl?: string;
+}
 
 // What other areas may open here.
 
@@ -29,5 +40,6 @@ export const postDetail: Modal<
 export const reportPost: Modal<{ card: NewsfeedPost }, void> = () =>
   import('./pages/report-post.page').then((m) => m.ReportPostComponent);
 
-/** Writes a post, about an event if one is named. */
-export const newPost = undefined as Modal<{ postEventFixtureId: number }, unknown> | undefined;
+/** Writes a post, about an event or a team if one is named. */
+export const newPost: Modal<NewPost, void> = () =>
+  import('./pages/new-post.page').then((m) => m.NewPostComponent);

@@ -34,7 +34,7 @@ import { PollsService } from './polls.service';
 
 /** What somebody attaches to, and what the screen takes. */
 export interface AttachmentWish {
-  kind: 'Upload to Chat' | 'Attach to Email';
+  kind: 'Upload to Chat' | 'Attach to Email' | 'Add to Post';
   ids: TargetIds;
   /** The hidden field of the screen, which it empties with `fileSelected`. */
   fileInput: HTMLInputElement;
@@ -52,7 +52,11 @@ export interface AttachmentWish {
   clubDocuments?: (document: FolderFile | 'explain') => void;
 }
 
-const headings = { 'Upload to Chat': 'attach.toChat', 'Attach to Email': 'attach.toEmail' };
+const headings = {
+  'Upload to Chat': 'attach.toChat',
+  'Attach to Email': 'attach.toEmail',
+  'Add to Post': 'attach.toPost',
+};
 
 /** For which chat a photo is being taken. */
 const PHOTO_FOR = 'photoFor';
@@ -226,7 +230,7 @@ export class AttachmentSheetService {
     const { isNative, name } = this.platform;
     const isPhone = matchMedia('(pointer: coarse)').matches;
     const ofDevice = kind !== 'Attach to Email';
-    const inChat = ofDevice && !broadcast;
+    const inChat = kind === 'Upload to Chat' && !broadcast;
     const isSupport = this.account.isSupportUser();
     const customise = wish.currentClub.clientSettings?.['customise'] as
       { clubDocuments?: boolean } | undefined;

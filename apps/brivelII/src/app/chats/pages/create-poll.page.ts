@@ -1,4 +1,5 @@
 import { Component, computed, inject, signal } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
@@ -47,7 +48,7 @@ const SHORTEST_QUESTION = 3;
     <ion-header>
       <ion-toolbar>
         <ion-buttons slot="start">
-          <ion-button fill="clear" (click)="close()">{{ 'Cancel' | translate }}</ion-button>
+          <ion-button fill="clear" (click)="cancel()">{{ 'Cancel' | translate }}</ion-button>
         </ion-buttons>
         <ion-title>
           <h1>{{ 'createPoll.title' | translate }}</h1>
@@ -118,12 +119,17 @@ const SHORTEST_QUESTION = 3;
     .send {
       font-weight: 750;
     }
+    ion-item ion-textarea {
+      align-self: center;
+      min-block-size: 0;
+    }
     section > ion-button {
       justify-self: start;
     }
   `,
 })
 export class CreatePollComponent extends ModalScreen<{ pollQuestion: PollQuestion }> {
+  private readonly alerts = inject(AlertsService);
   private readonly clubs = inject(ClubService);
   private readonly account = inject(UserAccountService);
   private readonly utils = inject(GeneralUtilsService);
@@ -145,6 +151,17 @@ export class CreatePollComponent extends ModalScreen<{ pollQuestion: PollQuestio
   constructor() {
     super();
     addIcons({ addOutline, closeOutline });
+  }
+
+  protected override async mayLeave(): Promise<boolean> {
+    const isEmpty = !this.questionText().trim() && this.items().every(({ text }) => !text.trim());
+    return (
+      isEmpty || this.alerts.confirm('createPoll.discard', 'createPoll.discardMsg', 'createPoll.discardYes')
+    );
+  }
+
+  protected async cancel(): Promise<void> {
+    if (await this.mayLeave()) await this.close();
   }
 
   protected changeAnswer(id: number, text: string): void {

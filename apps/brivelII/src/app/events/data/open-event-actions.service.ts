@@ -180,7 +180,6 @@ export class OpenEventActionsService {
   private canShareResult(event: EventFixture): boolean {
     const [user, club] = [this.view.currentUser(), this.view.currentClub()];
     return (
-      !!newPost &&
       event.eventType === 'Fixture' &&
       startOf(event) < Date.now() &&
       hasScore(event) &&
@@ -201,7 +200,7 @@ export class OpenEventActionsService {
     const isPosted = feedPosts.some((post) => post.eventFixtureId === eventFixtureId && post.deleted === -1);
     if (isPosted) return this.toasts.presentToast('event.share.postedAlready');
     const wants = await this.alerts.confirm('event.shareOnNewsfeed', 'event.shareOnNewsfeedMsg', 'Ok');
-    if (wants && newPost) {
+    if (wants) {
       await this.modals.open(
         newPost,
         { postEventFixtureId: eventFixtureId },

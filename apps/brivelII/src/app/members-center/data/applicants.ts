@@ -31,7 +31,13 @@ export function applicantsOf(
   };
 }
 
-function placesOf({ addressLabels }: Contact, labels: ReadonlyMap<number, ContactLabel>): ContactLabel[] {
+/** The team that they asked for, else where they were put. */
+function placesOf(
+  { address, addressLabels }: Contact,
+  labels: ReadonlyMap<number, ContactLabel>,
+): ContactLabel[] {
+  const hoped = labels.get(Number(address.waitingData?.groupToJoin) || 0);
+  if (hoped) return [hoped];
   return addressLabels.filter(isLive).flatMap(({ contactLabelId }) => labels.get(contactLabelId) ?? []);
 }
 

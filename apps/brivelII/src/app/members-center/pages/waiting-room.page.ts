@@ -3,6 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { composeEmail } from '@app/chats/chats.screens';
 import { contactDetail } from '@app/contacts/contacts.screens';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { MemberProfileService } from '@app/contacts/data/member-profile.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { NotificationService } from '@app/newsfeed/data/notification.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -27,7 +28,7 @@ import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { chevronDown, chevronUp, helpCircleOutline, mailOutline, refresh } from 'ionicons/icons';
+import { checkmark, chevronDown, chevronUp, helpCircleOutline, mailOutline, refresh } from 'ionicons/icons';
 import { combineLatest, filter, firstValueFrom } from 'rxjs';
 import { ofAge } from '../data/age-search';
 import { type Applicant, applicantsOf, isIn } from '../data/applicants';
@@ -67,6 +68,7 @@ export class WaitingRoomPage implements OnInit, OnDestroy {
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly ns = inject(NotificationService);
+  private readonly profiles = inject(MemberProfileService);
 
   readonly inModal = input(false);
 
@@ -75,6 +77,8 @@ export class WaitingRoomPage implements OnInit, OnDestroy {
   private readonly waiting = signal<Contact[] | undefined>(undefined);
   private readonly all = computed(() => applicantsOf(this.waiting() ?? [], this.contactLabels()));
   protected readonly sectionContactLabels = computed(() => this.all().sections);
+  /** What was decided since the list came: those cards keep their place, so that no tap meets the next one. */
+  protected readonly decided = signal<ReadonlyMap<number, 'accept' | 'decline'>>(new Map());
   protected readonly selectedSectionId = signal(EVERYBODY);
   protected readonly currentParam = signal('');
   protected readonly showDeclined = signal(false);
@@ -99,13 +103,14 @@ export class WaitingRoomPage implements OnInit, OnDestroy {
   protected readonly loading = new Task(async () => {
     const user = this.account.getCurrentUser();
     this.waiting.set(await firstValueFrom(this.labelService.getWaitingRoomUsers(user)));
+    this.decided.set(new Map());
   });
   protected readonly deciding = new Task((contact: Contact, decision: 'accept' | 'decline' | 'return') =>
     this.decide(contact, decision),
   );
 
   constructor() {
-    addIcons({ chevronDown, chevronUp, helpCircleOutline, mailOutline, refresh });
+    addIcons({ checkmark, chevronDown, chevronUp, helpCircleOutline, mailOutline, refresh });
   }
 
   async ngOnInit(): Promise<void> {
@@ -154,13 +159,37 @@ export class WaitingRoomPage implements OnInit, OnDestroy {
       return;
     if (!(await this.decisions.decide(contact, decision))) return;
     const family = new Set([contact.userAccountId, ...relativeIds(contact.guardians, contact.addressBookId)]);
-    this.waiting.update((waiting) =>
-      waiting?.flatMap((known) => {
-        if (!family.has(known.userAccountId)) return known;
-        return decision === 'accept' ? [] : (this.book.getContactSync(known.userAccountId) ?? known);
-      }),
-    );
+    if (decision === 'return') {
+      this.waiting.update((waiting) =>
+        waiting?.map((known) =>
+          family.has(known.userAccountId) ? (this.book.getContactSync(known.userAccountId) ?? known) : known,
+        ),
+      );
+    } else {
+      this.decided.update(
+        (decided) => new Map([...decided, ...[...family].map((id) => [id, decision] as const)]),
+      );
+    }
     setTimeout(() => void this.ns.waitingRoomCheck(), 1000);
+  }
+
+  protected readonly undoing = new Task(async (contact: Contact) => {
+    const isIn = this.decided().get(contact.userAccountId) === 'accept';
+    const done = isIn ? await this.takeBack(contact) : await this.decisions.decide(contact, 'return');
+    if (!done) return;
+    const family = [contact.userAccountId, ...relativeIds(contact.guardians, contact.addressBookId)];
+    this.decided.update((decided) => new Map([...decided].filter(([id]) => !family.includes(id))));
+    setTimeout(() => void this.ns.waitingRoomCheck(), 1000);
+  });
+
+  /** With the guardians who were let in along with a child. */
+  private async takeBack(contact: Contact): Promise<boolean> {
+    const waited = new Map(this.waiting()?.map((known) => [known.userAccountId, known]));
+    const guardians = relativeIds(contact.guardians, contact.addressBookId);
+    for (const person of [contact, ...guardians.flatMap((id) => waited.get(id) ?? [])]) {
+      if (!(await this.profiles.makeWaiting(person))) return false;
+    }
+    return true;
   }
 
   /** Mail to a child goes to who answers for them. */

@@ -19,10 +19,15 @@ import { ModalService, panel } from '@app/shared/modal.service';
 import { appBranding } from '@app/settings/settings.screens';
 import { newsfeedSponsors } from '@app/website/website.screens';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { NewsfeedUtilsService } from '../data/newsfeed-utils.service';
+import { addIcons } from 'ionicons';
+import { createOutline } from 'ionicons/icons';
+import { IonIcon } from '@ionic/angular/ion-icon';
 import { IonInfiniteScroll } from '@ionic/angular/ion-infinite-scroll';
 import { IonInfiniteScrollContent } from '@ionic/angular/ion-infinite-scroll-content';
 import { TranslatePipe } from '@ngx-translate/core';
-import { postDetail } from '../newsfeed.screens';
+import { newPost, postDetail } from '../newsfeed.screens';
 import { isMembersPost } from '../data/newsfeed-posts';
 import { NewsfeedService } from '../data/newsfeed.service';
 import { NewsfeedCardComponent } from './newsfeed-card.component';
@@ -35,6 +40,7 @@ const MORE = 10;
 @Component({
   selector: 'app-newsfeed',
   imports: [
+    IonIcon,
     IonInfiniteScroll,
     IonInfiniteScrollContent,
     NewsfeedCardComponent,
@@ -51,6 +57,7 @@ export class NewsfeedListComponent {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly modals = inject(ModalService);
   private readonly newsfeedService = inject(NewsfeedService);
+  private readonly utils = inject(NewsfeedUtilsService);
   private readonly slots = inject(AREA_SLOTS).flatMap(({ feed }) => feed ?? []);
   protected readonly injector = inject(Injector);
   private readonly isMobile = inject(ResolutionService).isMobileResolution;
@@ -78,6 +85,13 @@ export class NewsfeedListComponent {
   private readonly leaderboard = this.load(this.slots.flatMap(({ leaderboard }) => leaderboard ?? []));
   private readonly sponsors = this.load([newsfeedSponsors as Panel]);
 
+  private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
+  protected readonly canPost = computed(
+    () =>
+      this.currentUser().userAccountId > 0 &&
+      this.utils.postPermission(this.labels() ?? [], this.currentUser(), this.currentClub()),
+  );
+
   private readonly clubCode = computed(() => this.currentClub().club);
   /** Drawn once for each club: where the feed makes room for others. */
   private readonly places = computed(() => ({
@@ -87,6 +101,7 @@ export class NewsfeedListComponent {
   }));
 
   constructor() {
+    addIcons({ createOutline });
     inject(DestroyRef).onDestroy(() => this.newsfeedService.updateCalculatedHeights(this.heights()));
   }
 
@@ -120,6 +135,10 @@ export class NewsfeedListComponent {
       }
     }
     setTimeout(() => void target.complete(), 500);
+  }
+
+  protected async startNewPost(): Promise<void> {
+    await this.modals.open(newPost, {}, { cssClass: 'inset-growing-modal' });
   }
 
   protected async openCard(cardData: NewsfeedPost, commentsFocused = false): Promise<void> {

@@ -1,5 +1,9 @@
 import { inject, Injectable } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { UploadError } from '@app/platform/data/background-uploader.service';
+import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import type { ClubRecord } from '@common/wire/session';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -10,6 +14,7 @@ import { ModalController } from '@ionic/angular/modal-controller';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { postDetail, reportPost } from '../newsfeed.screens';
 import { type Change, changeComment, withComment } from './comments';
+import { exists } from './newsfeed-posts';
 import { NewsfeedSync } from './newsfeed-sync';
 
 export type { Author, FeedView } from './newsfeed-sync';
@@ -33,13 +38,16 @@ const moderations: Record<CommentAction, (now: string) => Change> = {
 /** The newsfeed of the current club, and what members do in it. */
 @Injectable({ providedIn: 'root' })
 export class NewsfeedService extends NewsfeedSync {
+  private readonly actions = inject(UserActionService);
   private readonly alerts = inject(AlertsService);
+  private readonly files = inject(AttachmentPickerService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalController);
   private readonly screens = inject(ModalService);
   private readonly sheets = inject(ActionSheetController);
   private readonly toasts = inject(ToastService);
+  private readonly saved = this.clubs.hold<NewsfeedPost>();
 
   /** To a post, or to one of its items. Nothing when it could not be recorded. */
   async recordReaction(
@@ -157,6 +165,62 @@ export class NewsfeedService extends NewsfeedSync {
     const userFromMap = this.book.getContactSync(cardData.userAccountId);
     const currentClub = this.clubs.getCurrentClub();
     await this.screens.open(postDetail, { cardData, userFromMap, currentClub }, panel);
+  }
+
+  /** What the person began to write for the whole club. */
+  getSavedPost(userAccountId: number): NewsfeedPost {
+    if (!this.saved.value) this.saved.next(this.emptyPost(userAccountId));
+    return this.saved.value as NewsfeedPost;
+  }
+
+  /** Without a post, the next one starts empty. */
+  setSavedPost(post?: NewsfeedPost): void {
+    this.saved.next(post);
+  }
+
+  emptyPost(userAccountId: number): NewsfeedPost {
+    const { addressBookId } = this.clubs.getCurrentClub();
+    return {
+      ...{ newsfeedPostId: -1, posted: -1, deleted: -1 },
+      ...{ posterId: userAccountId, userAccountId, addressBookId },
+      ...{ contactLabelId: -1, eventFixtureId: -1, brivelPost: false, multiPostCaption: '' },
+      postItems: [
+        { caption: '', customPracticeId: -1, link: '', contentType: 'CustomPractice', contentId: -1 },
+      ],
+    };
+  }
+
+  /**
+   * Sends a post with the files that wait for it. False when something didn't arrive, which the person was told.
+   * `uploaded` gets the post as soon as the files have arrived: they need no second upload.
+   */
+  async doPost(
+    club: ClubRecord,
+    post: NewsfeedPost,
+    uploaded: (post: NewsfeedPost) => void,
+  ): Promise<'success' | false> {
+    const sentLocal = Date.now();
+    try {
+      const files = await this.files.newsFeedAttachmentChecker(club, sentLocal);
+      const added = files.map(({ contentId }) => ({ caption: '', customPracticeId: contentId, link: '' }));
+      const [text, ...others] = post.postItems;
+      // The first picture carries the text.
+      const items = [...(text && exists(text.customPracticeId) ? [text] : []), ...others, ...added];
+      const postItems = items.length
+        ? items.map((item, at) => (at ? item : { ...item, caption: text?.caption ?? '' }))
+        : post.postItems;
+      const ready = { ...post, postItems, sentLocal };
+      delete ready.user;
+      uploaded(ready);
+      const { newsfeedPost } = await this.wss.request('createNewsfeedPost', ready);
+      await this.mergeNew([newsfeedPost], { older: true });
+    } catch (error) {
+      if (!(error instanceof RequestError || error instanceof UploadError)) throw error;
+      void this.toasts.presentToastWithOptions(error.message);
+      return false;
+    }
+    this.actions.record('postedOnNewsfeed');
+    return 'success';
   }
 
   /** Tells the club's officers what is wrong with a post. */

@@ -1,0 +1,226 @@
+import { Component, computed, inject, input, type OnDestroy, type OnInit, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AttachmentSheetService } from '@app/chats/data/attachment-sheet.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { UploadPreviewComponent } from '@app/shared/components/upload-progress.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
+import { pictureFile } from '@app/shared/data/files/file-handling.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { NewsfeedPost } from '@common/wire/newsfeed';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { IonTextarea } from '@ionic/angular/ion-textarea';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { cameraOutline, videocamOutline } from 'ionicons/icons';
+import { PostCaptionComponent } from '../components/post-caption.component';
+import { PostEventFixtureComponent } from '../components/post-event-fixture.component';
+import { exists } from '../data/newsfeed-posts';
+import { NewsfeedService } from '../data/newsfeed.service';
+
+/** Writes a post for the club's newsfeed. */
+@Component({
+  selector: 'app-new-post',
+  imports: [
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonIcon,
+    IonSpinner,
+    IonTextarea,
+    PostCaptionComponent,
+    PostEventFixtureComponent,
+    TranslatePipe,
+    UploadPreviewComponent,
+    UserImageComponent,
+    VimblyHeaderComponent,
+  ],
+  template: `
+    <app-vimbly-header [otherTitle]="'home.newPost.heading' | translate" [swipeClose]="false" />
+    <ion-content>
+      @if (post(); as post) {
+        <div class="writing">
+          <app-user-image [contact]="currentUser()" aria-hidden="true" />
+          @if (isEditable()) {
+            <ion-textarea
+              rows="3"
+              autoGrow
+              spellcheck
+              [attr.aria-label]="'home.newPost.placeholder' | translate"
+              [placeholder]="'home.newPost.placeholder' | translate"
+              [value]="caption()"
+              (ionInput)="caption.set($event.detail.value ?? '')"
+            />
+          } @else {
+            <app-post-caption [text]="caption()" [showFull]="true" />
+          }
+        </div>
+        @if (hasFixture()) {
+          <app-post-event-fixture
+            [currentUser]="currentUser()"
+            [eventFixtureId]="post.eventFixtureId"
+            [currentClub]="currentClub()"
+          />
+        }
+        @if (uploaded(); as count) {
+          <p class="soft">{{ 'home.newPost.uploaded' | translate: { count } }}</p>
+        }
+        <app-upload-progress
+          [showUploadDetail]="true"
+          [currentClubName]="currentClub().club"
+          (probableResize)="attachmentCount.set($event)"
+        />
+        @if (postPermissions(); as level) {
+          <p class="soft">
+            {{ 'home.newPost.postingRestricted' | translate }}:
+            {{ 'newsfeedSettings.postPermission.level' + level | translate }}
+          </p>
+        }
+      }
+    </ion-content>
+    <ion-footer>
+      <input
+        #filesSelect
+        type="file"
+        multiple
+        hidden
+        accept="video/*, image/*"
+        (change)="fileSelected($event)"
+      />
+      @if (allowPhotoAdd() ?? true) {
+        @for (kind of ['video', 'photo']; track kind) {
+          <ion-button
+            fill="clear"
+            [disabled]="posting.running()"
+            [attr.aria-label]="'home.newPost.' + kind | translate"
+            (click)="openActionSheet($event, filesSelect)"
+          >
+            <ion-icon slot="icon-only" [name]="kind === 'video' ? 'videocam-outline' : 'camera-outline'" />
+          </ion-button>
+        }
+      }
+      <ion-button class="post" [disabled]="isEmpty() || posting.running()" (click)="posting.run()">
+        @if (posting.running()) {
+          <ion-spinner [attr.aria-label]="'Loading...' | translate" />
+        } @else {
+          {{ 'home.newPost.postButton' | translate }}
+        }
+      </ion-button>
+    </ion-footer>
+  `,
+  styles: `
+    .writing {
+      display: grid;
+      grid-template-columns: auto minmax(0, 1fr);
+      gap: var(--space-3);
+    }
+    ion-footer {
+      display: flex;
+      align-items: center;
+      padding: var(--space-2) var(--space-4) calc(var(--ion-safe-area-bottom, 0px) + var(--space-2));
+      background: var(--card);
+      box-shadow: 0 -1px var(--line);
+    }
+    .post {
+      margin-inline-start: auto;
+    }
+  `,
+})
+export class NewPostComponent extends ModalScreen<void> implements OnInit, OnDestroy {
+  private readonly account = inject(UserAccountService);
+  private readonly newsfeed = inject(NewsfeedService);
+  private readonly picker = inject(AttachmentPickerService);
+  private readonly sheet = inject(AttachmentSheetService);
+
+  readonly prefilledText = input<string>();
+  /** By itself until it is sent. */
+  readonly allowTextEdit = input<boolean>();
+  readonly allowPhotoAdd = input<boolean>();
+  readonly postEventFixtureId = input<number>();
+  readonly postContactLabel = input<ContactLabel>();
+  readonly dataUrl = input<string>();
+
+  protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
+  protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
+  protected readonly post = signal<NewsfeedPost | undefined>(undefined);
+  protected readonly caption = signal('');
+  protected readonly attachmentCount = signal(0);
+  protected readonly postPermissions = computed(
+    () => this.currentClub().newsfeedSettings?.postPermission ?? 0,
+  );
+  protected readonly hasFixture = computed(() => exists(this.post()?.eventFixtureId));
+  /** Files that arrived before the post was refused. */
+  protected readonly uploaded = computed(
+    () => this.post()?.postItems.filter(({ customPracticeId }) => exists(customPracticeId)).length ?? 0,
+  );
+  protected readonly isEditable = computed(() => this.allowTextEdit() ?? !this.posting.running());
+  protected readonly isEmpty = computed(
+    () => !this.caption().trim() && !this.attachmentCount() && !this.uploaded() && !this.hasFixture(),
+  );
+  /** About something given: it leaves the draft of another post alone. */
+  private isApart = false;
+  private isPosted = false;
+
+  protected readonly posting = new Task(async () => {
+    this.isPosted = !!(await this.newsfeed.doPost(this.currentClub(), this.written(), (post) =>
+      this.post.set(post),
+    ));
+    if (this.isPosted) await this.close();
+  });
+
+  constructor() {
+    super();
+    addIcons({ cameraOutline, videocamOutline });
+  }
+
+  ngOnInit(): void {
+    const [eventFixtureId, team] = [this.postEventFixtureId(), this.postContactLabel()];
+    this.isApart = !!(eventFixtureId || team || this.prefilledText() || this.dataUrl());
+    const { userAccountId } = this.currentUser();
+    const start = this.isApart
+      ? this.newsfeed.emptyPost(userAccountId)
+      : this.newsfeed.getSavedPost(userAccountId);
+    this.caption.set(this.prefilledText() ?? start.postItems[0]?.caption ?? '');
+    this.post.set({
+      ...start,
+      eventFixtureId: eventFixtureId ?? start.eventFixtureId,
+      contactLabelId: team?.contactLabelId ?? start.contactLabelId,
+    });
+    const picture = this.dataUrl();
+    if (picture) this.picker.fileSelected(this.ids(), [pictureFile(picture)]);
+  }
+
+  ngOnDestroy(): void {
+    if (this.isApart) this.picker.removeFilesFor(this.ids());
+    else this.newsfeed.setSavedPost(this.isPosted ? undefined : this.written());
+  }
+
+  protected fileSelected(event: Event): void {
+    this.picker.fileSelected(this.ids(), event);
+  }
+
+  protected async openActionSheet(event: Event, fileInput: HTMLInputElement): Promise<void> {
+    const currentClub = this.currentClub();
+    await this.sheet.openActionSheet({ kind: 'Add to Post', ids: this.ids(), fileInput, currentClub, event });
+  }
+
+  private ids() {
+    return { currentClubName: this.currentClub().club };
+  }
+
+  private written(): NewsfeedPost {
+    const post = this.post() ?? this.newsfeed.emptyPost(this.currentUser().userAccountId);
+    const [first, ...others] = post.postItems;
+    return {
+      ...post,
+      postItems: [{ customPracticeId: -1, ...first, caption: this.caption().trim() }, ...others],
+    };
+  }
+}
