@@ -102,7 +102,7 @@ export class ActivateReportsComponent extends ModalScreen<void> {
       .withLoader(() => this.account.updateClubWS(changes, club), 5000, { spinner: 'bubbles' })
       .catch(() => '');
     if (typeof saved === 'string') return;
-    if (!this.navId() || !teamChooser || !this.stack) return this.close();
+    if (!this.navId() || !this.stack) return this.close();
     await this.stack.push(await teamChooser(), {
       userTeams: this.myTeams(),
       currentUser: this.currentUser(),

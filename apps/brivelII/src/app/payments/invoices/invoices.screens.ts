@@ -8,6 +8,7 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { PaymentReviewRow } from './data/event-review';
 import type { TakenAs } from './data/invoice-options.service';
 import type { MembershipOption } from './data/membership-options';
+import type { EventPurpose } from './data/quick-entries';
 import type { Refused } from './data/refusals';
 
 // What other areas may open here.
@@ -15,19 +16,34 @@ import type { Refused } from './data/refusals';
 export const membershipCards = undefined as
   Modal<{ currentClub: ClubRecord; currentUser: CurrentUser }, void> | undefined;
 
-/** A page of the quick links: the teams for which something is to be done. */
-export const teamChooser = undefined as
-  | StackPage<{
-      userTeams: ContactLabel[];
-      currentUser: CurrentUser;
-      currentClub: ClubRecord;
-      showBack: boolean;
-      fromQuickLinks: boolean;
-      navId: string;
-      showSearch: boolean;
-      purpose: 'matchReport';
-    }>
-  | undefined;
+/** The short ways to charge somebody. Open it with `QuickLinksService.open`. */
+export const paymentRequest: Modal<{ productTarget?: ProductType }, void> = () =>
+  import('./pages/payment-request.page').then((m) => m.PaymentRequestComponent);
+
+// The pages of the quick links stand on their stack.
+
+/** The teams for which something is to be done. */
+export const teamChooser: StackPage<{
+  userTeams: ContactLabel[];
+  purpose: EventPurpose;
+  currentUser?: CurrentUser;
+  currentClub?: ClubRecord;
+  showBack?: boolean;
+  fromQuickLinks?: boolean;
+  navId?: string;
+  showSearch?: boolean;
+}> = () => import('./pages/team-chooser.page').then((m) => m.TeamChooserPage);
+
+/** The events of one of them. */
+export const eventSelector: StackPage<{ myTeam: ContactLabel; purpose: EventPurpose }> = () =>
+  import('./pages/event-selector.page').then((m) => m.EventSelectorComponent);
+
+export const allocateFine: StackPage<object> = () =>
+  import('./pages/allocate-fine.page').then((m) => m.AllocateFineComponent);
+
+/** Goods or donations, by the kind of product. */
+export const sellProducts: StackPage<{ productTypeId: ProductType; noBack?: boolean }> = () =>
+  import('./pages/sell-products.page').then((m) => m.SellMerchandiseComponent);
 
 /** Which of the club's products an event sells. Closes with their ids; several only of tickets and passes. */
 export const chooseProduct: Modal<

@@ -12,6 +12,7 @@ import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { chevronForward } from 'ionicons/icons';
+import type { HeldMembership } from '../data/buy-product.service';
 
 /** What the club sells, as a card among others: its picture, its name, and what it costs. */
 @Component({
@@ -47,6 +48,11 @@ import { chevronForward } from 'ionicons/icons';
           }}
         }
       </p>
+      @if (held(); as membership) {
+        <span class="chip" [class.paid]="!membership.due" [class.due]="!!membership.due">{{
+          'payments.memberships.' + (membership.due ? 'due' : 'held') | translate
+        }}</span>
+      }
       @if (currentUser().voucherAdministrator) {
         @if (sold.treasurerProduct) {
           <span class="chip">{{ 'payments.memberships.treasurerOnly' | translate }}</span>
@@ -97,6 +103,9 @@ export class MembershipProductCardComponent {
   readonly adminView = input(false, { transform: booleanAttribute });
   /** Its name within a group of products. */
   readonly groupDisplayName = input('');
+
+  /** They have it already, or are to pay for it. */
+  readonly held = input<HeldMembership>();
 
   protected readonly currency = computed(() => this.currentClub().currency || 'gbp');
   private readonly rows = computed(() =>

@@ -23,6 +23,7 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { chevronForward, close } from 'ionicons/icons';
+import type { HeldMembership } from '../data/buy-product.service';
 import { joinedIds, joinRule, keepsRule } from '../data/join-choice';
 import type { MembershipOption } from '../data/membership-options';
 
@@ -78,6 +79,8 @@ export class MembershipProductComponent extends ModalScreen<MembershipOption> {
   /** The teams to choose from. */
   readonly joinLabelOptions = input<ContactLabel[]>();
   readonly inProgress = input(false);
+  /** They have it already, or are to pay for it. */
+  readonly held = input<HeldMembership>();
 
   readonly payNow = output<MembershipOption>();
   readonly setMembership = output<MembershipOption>();

@@ -1,19 +1,63 @@
 import { inject, Injectable } from '@angular/core';
-import { UserAccountService } from '@app/session/data/user-account.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { ClubService } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { isPaid } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import type { MembershipOption } from './membership-options';
 import { type PaymentResult, PaymentUtilsService } from './payment-utils.service';
+import { SettlementService } from './settlement.service';
+
+/** A membership that somebody was asked to pay for already, by the first of its instalments. */
+export interface HeldMembership {
+  stripeProductId: number;
+  title: string;
+  /** What is to be paid next, unless that is done or under way. */
+  due?: Invoice;
+}
 
 /** Buys something for oneself or a child, and pays it. */
 @Injectable({ providedIn: 'root' })
 export class BuyProductService {
   private readonly account = inject(UserAccountService);
+  private readonly clubs = inject(ClubService);
   private readonly cps = inject(ClubProductsService);
   private readonly language = inject(LanguageService);
   private readonly payments = inject(PaymentUtilsService);
+  private readonly settlement = inject(SettlementService);
+
+  /** The memberships that somebody has of a season, or is to pay for. */
+  async membershipsOf(userAccountId: number, clubSeasonId: number): Promise<HeldMembership[]> {
+    const club = this.clubs.getCurrentClub();
+    const [invoices] = await Promise.all([
+      this.cps.getMembershipInvoiceReport({ clubSeasonId, invoiceSearchField: 'created' }),
+      this.settlement.gotAutoPay(club),
+    ]);
+    const own = (invoices || []).filter(
+      ({ refundedTimestamp, stripeInvoiceItems }) =>
+        refundedTimestamp === -1 && stripeInvoiceItems.some((item) => item.userAccountId === userAccountId),
+    );
+    const isDue = (invoice: Invoice) =>
+      !isPaid(invoice) &&
+      !this.settlement.isSettledOnline(invoice, club) &&
+      !this.settlement.isAutoPayable(invoice, club);
+    return own
+      .filter(({ firstInstalmentInvoiceId = 0 }) => firstInstalmentInvoiceId < 1)
+      .flatMap(({ stripeInvoiceId, invoiceProducts: [line] }) => {
+        const [due] = own
+          .filter((row) => [row.stripeInvoiceId, row.firstInstalmentInvoiceId].includes(stripeInvoiceId))
+          .filter(isDue)
+          .sort((a, b) => a.paymentDueTimestamp - b.paymentDueTimestamp);
+        return line ? { stripeProductId: line.stripeProductId, title: line.title, due } : [];
+      });
+  }
+
+  payDue(invoice: Invoice): Promise<PaymentResult> {
+    this.payments.setPaymentSuccess();
+    return this.payments.payNow(invoice, true);
+  }
 
   /** What wasn't paid in the end stays among the payments due. Undefined when it couldn't be ordered. */
   async buy(

@@ -1,8 +1,17 @@
 import { inject, Injectable } from '@angular/core';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { MemberRightsService } from '@app/home/data/member-rights.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
-import { ModalService, sheet } from '@app/shared/modal.service';
-import { sorryPage } from '../invoices.screens';
+import { ModalService, panel, sheet } from '@app/shared/modal.service';
+import { firstKnown } from '@common/first-known';
+import { isCurrent } from '@common/members';
+import type { ProductType } from '@common/product-type';
+import type { IonNav } from '@ionic/angular/ion-nav';
+import { distinctUntilChanged, map, type Observable } from 'rxjs';
+import { eventSelector, paymentRequest, sorryPage, teamChooser } from '../invoices.screens';
+import type { EventPurpose } from './quick-entries';
 import { type Refusal, refusal } from './refusals';
 
 /** The short ways to what a club does with money. */
@@ -10,7 +19,34 @@ import { type Refusal, refusal } from './refusals';
 export class QuickLinksService {
   private readonly account = inject(UserAccountService);
   private readonly administrators = inject(IsVoucherAdminService);
+  private readonly labels = inject(ContactLabelService);
   private readonly modals = inject(ModalService);
+  private readonly toasts = inject(ToastService);
+
+  /** Whether the first page offers them: to who manages a team, unless they are kept from money. */
+  readonly buttonPermission: Observable<boolean> = inject(MemberRightsService).rights.pipe(
+    map(({ isManager, noPayments, kestroOnly }) => isManager && !noPayments && !kestroOnly),
+    distinctUntilChanged(),
+  );
+
+  /** With a kind of product it goes on at once with what there is to sell. */
+  async open(productTarget?: ProductType): Promise<void> {
+    await this.modals.open(paymentRequest, { productTarget }, { ...panel, stack: true });
+  }
+
+  /** Goes on with an event of the person's only team, or of one that they choose. */
+  async chooseEvent(stack: IonNav, purpose: EventPurpose): Promise<void> {
+    const user = this.account.getCurrentUser();
+    const seesAll = this.administrators.isVoucherAdmin(user);
+    const managed = await firstKnown(
+      this.labels.getTeamsIManage(user.addressLabels, false, undefined, seesAll),
+    );
+    const userTeams = managed.filter((label) => label.displayTeam && isCurrent(label));
+    const [myTeam, another] = userTeams;
+    if (!myTeam) return this.toasts.presentToast('chooseTeam.none');
+    if (!another) return void (await stack.push(await eventSelector(), { myTeam, purpose }));
+    await stack.push(await teamChooser(), { userTeams, purpose, showSearch: true });
+  }
 
   /** Explains why that isn't possible, with a way forward. */
   async noAccess(kind: Refusal, title = ''): Promise<void> {

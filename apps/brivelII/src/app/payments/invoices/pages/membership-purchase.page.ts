@@ -6,6 +6,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { RegistrationDeskService } from '@app/home/data/registration-desk.service';
 import { hasPage } from '@app/home/data/tabs';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -85,6 +86,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   private readonly desk = inject(RegistrationDeskService);
   private readonly groups = inject(ProductGroupService);
   private readonly isModal = !!inject(IonModalToken, { optional: true });
+  private readonly language = inject(LanguageService);
   private readonly navigation = inject(NavController);
   private readonly payments = inject(PaymentUtilsService);
   private readonly router = inject(Router);
@@ -180,6 +182,17 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     const memberships = ofKind.filter((product) => isOffered(product, own, ageOf(member.dob)));
     return [...memberships, ...((this.extras.hasValue() && this.extras.value()) || [])];
   });
+  /** Those of the season that they have, or are to pay for. */
+  private readonly memberships = resource({
+    params: () => {
+      const [member, season] = [this.setMembershipFor(), this.known()?.season];
+      return this.adminView() || !member || !season
+        ? undefined
+        : { id: member.userAccountId, season: season.clubSeasonId };
+    },
+    loader: ({ params: { id, season } }) => this.buying.membershipsOf(id, season),
+  });
+  private readonly held = computed(() => (this.memberships.hasValue() ? this.memberships.value() : []));
   private readonly folded = computed(() =>
     this.group() || this.adminView()
       ? { matchedGroups: [], newProductList: this.offered() }
@@ -230,10 +243,14 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   protected readonly pay = new Task(async (option: MembershipOption) => {
     const [member, season] = [this.setMembershipFor(), this.known()?.season];
     if (!member || !season || this.previewFromProducts()) return;
+    const due = this.heldAs(option)?.due;
+    if (!due && !(await this.wantsAnother(option, member))) return;
     this.inProgress.set(option.stripeProductId);
-    const result = await this.buying
-      .buy(option, member.userAccountId, season.clubSeasonId)
-      .finally(() => this.inProgress.set(0));
+    const payment = due
+      ? this.buying.payDue(due)
+      : this.buying.buy(option, member.userAccountId, season.clubSeasonId);
+    const result = await payment.finally(() => this.inProgress.set(0));
+    this.memberships.reload();
     if (result === undefined) return;
     if (this.isModal) return this.close({});
     // What isn't paid yet waits there.
@@ -241,6 +258,15 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     if (hasPage('payments', this.router.config)) await this.navigation.navigateBack(prefix);
     else await this.navigation.pop();
   });
+
+  protected heldAs({ stripeProductId: id }: Pick<MembershipOption, 'stripeProductId'>) {
+    return this.held().find(({ stripeProductId }) => stripeProductId === id);
+  }
+
+  /** What they have of a product, at whichever price. */
+  protected heldOf(product: Product) {
+    return [product, ...product.concessionaryProducts].map((row) => this.heldAs(row)).find(Boolean);
+  }
 
   protected payForTeams(): void {
     const [option] = this.memOptionsProducts();
@@ -318,6 +344,24 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     const callBack = this.callBack();
     if (callBack) callBack(outcome);
     else await this.close(outcome);
+  }
+
+  /** One membership a season is enough for most. */
+  private async wantsAnother(option: MembershipOption, { firstName }: Contact): Promise<boolean> {
+    const paid = this.held().find(({ due }) => !due);
+    if (!paid || option.stripeProductTypeId !== ProductType.Membership) return true;
+    const question = await this.alerts.create({
+      header: 'payments.memberships.another',
+      message: this.language.text('payments.memberships.anotherText', {
+        ...{ name: firstName, held: paid.title, title: option.title },
+      }),
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'payments.memberships.buyNow', role: 'buy' },
+      ],
+    });
+    await question.present();
+    return (await question.onDidDismiss()).role === 'buy';
   }
 
   /** Some clubs want to know their members before these pay. */

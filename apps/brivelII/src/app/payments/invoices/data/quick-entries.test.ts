@@ -1,0 +1,19 @@
+import { expect, it } from 'vitest';
+import { quickEntries, refusalOf } from './quick-entries';
+
+const all = new Set<number>([1000, 1001, 1020, 1040, 1042, 1043, 1080]);
+const coach = { isManager: true, isAdministrator: false };
+const administrator = { isManager: true, isAdministrator: true };
+
+it.each([
+  ['fine', 'charge', all, coach, undefined],
+  ['fine', 'review', all, coach, 'fines-admin'],
+  ['fine', 'review', all, administrator, undefined],
+  ['fine', 'charge', new Set<number>(), administrator, 'fines-admin'],
+  ['fine', 'charge', all, { isManager: false, isAdministrator: true }, 'product-user'],
+  ['passes', 'charge', all, coach, 'product-user'],
+  ['passes', 'charge', all, { isManager: false, isAdministrator: true }, undefined],
+] as const)('%s: who wants to %s hears what fits', (kind, wish, products, rights, refusal) => {
+  const entry = quickEntries.find((one) => one.kind === kind)!;
+  expect(refusalOf(entry, wish, products, rights)).toBe(refusal);
+});

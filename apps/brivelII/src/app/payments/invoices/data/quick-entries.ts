@@ -1,0 +1,86 @@
+import { ProductType } from '@common/product-type';
+import type { Refusal } from './refusals';
+
+/** What a quick link is about, as the pages of teams' payments call it. */
+export type FeeKind =
+  'matchFee' | 'social' | 'training' | 'fine' | 'memberships' | 'passes' | 'fixed' | 'donation';
+
+export interface QuickEntry {
+  kind: FeeKind;
+  icon: string;
+  /** What the club needs for it. Match fees may come from elsewhere, too. */
+  productType: ProductType;
+  /** Said when there is none, or only administrators look through them. */
+  refusal: Refusal;
+  /** Managers of teams leave it to those who run the club. */
+  onlyAdministrators?: boolean;
+}
+
+export const quickEntries: QuickEntry[] = [
+  {
+    ...{ kind: 'matchFee', icon: 'football-outline', productType: ProductType.MatchFee },
+    refusal: 'match-fee-admin',
+  },
+  {
+    ...{ kind: 'social', icon: 'ticket-outline', productType: ProductType.Ticket },
+    refusal: 'tickets-admin',
+  },
+  {
+    ...{ kind: 'training', icon: 'stopwatch-outline', productType: ProductType.Ticket },
+    refusal: 'tickets-admin',
+  },
+  {
+    ...{ kind: 'fine', icon: 'warning-outline', productType: ProductType.Fine },
+    refusal: 'fines-admin',
+  },
+  {
+    ...{ kind: 'memberships', icon: 'id-card-outline', productType: ProductType.Membership },
+    ...{ refusal: 'membership-admin', onlyAdministrators: true },
+  },
+  {
+    ...{ kind: 'passes', icon: 'albums-outline', productType: ProductType.Pass },
+    ...{ refusal: 'pass-admin', onlyAdministrators: true },
+  },
+  {
+    ...{ kind: 'fixed', icon: 'shirt-outline', productType: ProductType.Merchandise },
+    refusal: 'merchandise-admin',
+  },
+  {
+    ...{ kind: 'donation', icon: 'heart-outline', productType: ProductType.Donation },
+    refusal: 'donations-admin',
+  },
+];
+
+export interface QuickRights {
+  isManager: boolean;
+  isAdministrator: boolean;
+}
+
+/** Why somebody can't do that; nothing when they can. */
+export function refusalOf(
+  { productType, refusal, onlyAdministrators }: QuickEntry,
+  wish: 'review' | 'charge',
+  productTypes: ReadonlySet<number>,
+  { isManager, isAdministrator }: QuickRights,
+): Refusal | undefined {
+  if (!(onlyAdministrators ? isAdministrator : isManager)) return 'product-user';
+  if (!productTypes.has(productType)) return refusal;
+  return wish === 'review' && !isAdministrator ? refusal : undefined;
+}
+
+export type EventPurpose = 'fine' | 'ticket' | 'matchFee' | 'matchReport';
+
+const DAY = 86_400_000;
+/** Tickets are sold before an event; all else is thought of after it. */
+const AHEAD = 14 * DAY;
+const BACK = 28 * DAY;
+
+export function isFitting(
+  { startDate, eventType }: { startDate: number; eventType: string },
+  purpose: EventPurpose,
+  now = Date.now(),
+): boolean {
+  if (purpose === 'ticket') return eventType !== 'Fixture' && startDate > now && startDate < now + AHEAD;
+  if (purpose !== 'fine' && eventType !== 'Fixture') return false;
+  return startDate < now && startDate > now - BACK;
+}

@@ -1,0 +1,78 @@
+import { Component, inject } from '@angular/core';
+import { chooseProductMembers } from '@app/chats/chats.screens';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { ProductType } from '@common/product-type';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonNav } from '@ionic/angular/ion-nav';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close, footballOutline, personOutline } from 'ionicons/icons';
+import { QuickLinksService } from '../data/quick-links.service';
+
+/** A fine for what happened at a match, or for anything else. */
+@Component({
+  selector: 'app-allocate-fine',
+  imports: [
+    IonButton,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    StandardHeaderComponent,
+    TranslatePipe,
+  ],
+  template: `
+    <ion-header>
+      <app-standard-header [backButton]="true" [title]="'quickLinks.allocateFine.title' | translate">
+        <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="close()">
+          <ion-icon slot="icon-only" name="close" />
+        </ion-button>
+      </app-standard-header>
+    </ion-header>
+    <ion-content>
+      <ion-list>
+        <ion-item button (click)="matchDay()">
+          <ion-icon slot="start" name="football-outline" aria-hidden="true" />
+          <ion-label>
+            <h3>{{ 'quickLinks.allocateFine.matchDay' | translate }}</h3>
+            <p>{{ 'quickLinks.allocateFine.matchDayText' | translate }}</p>
+          </ion-label>
+        </ion-item>
+        <ion-item button (click)="general()">
+          <ion-icon slot="start" name="person-outline" aria-hidden="true" />
+          <ion-label>
+            <h3>{{ 'quickLinks.allocateFine.general' | translate }}</h3>
+            <p>{{ 'quickLinks.allocateFine.generalText' | translate }}</p>
+          </ion-label>
+        </ion-item>
+      </ion-list>
+    </ion-content>
+  `,
+})
+export class AllocateFineComponent extends ModalScreen<void> {
+  private readonly links = inject(QuickLinksService);
+  private readonly stack = inject(IonNav);
+
+  constructor() {
+    super();
+    addIcons({ close, footballOutline, personOutline });
+  }
+
+  protected matchDay(): Promise<void> {
+    return this.links.chooseEvent(this.stack, 'fine');
+  }
+
+  protected async general(): Promise<void> {
+    const inputs = { productTypeId: ProductType.Fine, callBack: undefined };
+    await this.stack.push(await chooseProductMembers(), inputs);
+  }
+}

@@ -1,0 +1,128 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { EventCardComponent } from '@app/shared/components/event-card.component';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { isCancelled, isSelected } from '@common/events';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { calendarOutline, close } from 'ionicons/icons';
+import { type EventPurpose, isFitting } from '../data/quick-entries';
+
+/** For which event of a team somebody is charged, or a report is written. */
+@Component({
+  selector: 'app-event-selector',
+  imports: [
+    EventCardComponent,
+    IonButton,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    StandardHeaderComponent,
+    TranslatePipe,
+  ],
+  template: `
+    <ion-header>
+      <app-standard-header [backButton]="true" [title]="'quickLinks.selectEvent' | translate">
+        <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="close()">
+          <ion-icon slot="icon-only" name="close" />
+        </ion-button>
+      </app-standard-header>
+    </ion-header>
+    <ion-content>
+      <section>
+        @for (event of recentEvents(); track event.eventFixtureId) {
+          <button type="button" class="card" (click)="selectEvent(event)">
+            <app-event-card [event]="event" [contactLabels]="[myTeam()]" compact />
+          </button>
+        } @empty {
+          <div class="empty">
+            <ion-icon name="calendar-outline" />
+            <h2>
+              {{ (purpose() === 'ticket' ? 'quickLinks.noNextEvents' : 'quickLinks.noEvents') | translate }}
+            </h2>
+            <ion-button fill="outline" (click)="goToCalendar()">{{
+              'quickLinks.toCalendar' | translate
+            }}</ion-button>
+          </div>
+        }
+      </section>
+    </ion-content>
+  `,
+  styles: `
+    button.card {
+      inline-size: 100%;
+      padding: 0;
+      text-align: start;
+    }
+    .empty ion-icon {
+      font-size: 48px;
+    }
+  `,
+})
+export class EventSelectorComponent extends ModalScreen<void> {
+  private readonly book = inject(AddressBookService);
+  private readonly events = inject(EventFixtureService);
+  private readonly navigation = inject(NavController);
+  private readonly utils = inject(EventFixtureUtilsService);
+  private readonly calendar = toSignal(this.events.viewEvents);
+
+  readonly myTeam = input.required<ContactLabel>();
+  readonly purpose = input.required<EventPurpose>();
+
+  /** The nearest one first. */
+  protected readonly recentEvents = computed(() => {
+    const now = Date.now();
+    return (this.calendar() ?? [])
+      .filter(
+        (event) =>
+          event.contactLabelIds.includes(this.myTeam().contactLabelId) &&
+          !isCancelled(event) &&
+          isFitting(event, this.purpose(), now),
+      )
+      .sort((a, b) => Math.abs(a.startDate - now) - Math.abs(b.startDate - now));
+  });
+
+  constructor() {
+    super();
+    addIcons({ calendarOutline, close });
+  }
+
+  protected async selectEvent(event: EventFixture): Promise<void> {
+    const { eventFixtureId } = event;
+    await this.close();
+    const does: Record<EventPurpose, () => Promise<unknown>> = {
+      fine: () => this.fine(event),
+      ticket: () => this.utils.navToParam({ tickets: eventFixtureId }),
+      matchFee: () => this.utils.setUpMatchFees(eventFixtureId, undefined, event),
+      matchReport: () => this.utils.navToParam({ event: eventFixtureId }),
+    };
+    await does[this.purpose()]();
+  }
+
+  protected async goToCalendar(): Promise<void> {
+    await this.close();
+    await this.navigation.navigateRoot('/app/events');
+  }
+
+  /** One of those who played, or else of all who were invited. */
+  private async fine(event: EventFixture): Promise<void> {
+    const lists = await this.events.getEventFixturesUsers([event.eventFixtureId]);
+    const invited = lists.get(event.eventFixtureId) ?? [];
+    const played = invited.filter(isSelected);
+    const members = (played.length ? played : invited).flatMap(
+      ({ userAccountId }) => this.book.getContactSync(userAccountId) ?? [],
+    );
+    await this.utils.assignFine(undefined, event, members.length ? members : undefined);
+  }
+}

@@ -1,0 +1,193 @@
+import { Component, computed, effect, inject, input, resource, untracked } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { Router } from '@angular/router';
+import { chooseProductMembers } from '@app/chats/chats.screens';
+import { MemberRightsService } from '@app/home/data/member-rights.service';
+import { hasPage } from '@app/home/data/tabs';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ClubService } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import { ProductType } from '@common/product-type';
+import type { Contact } from '@common/wire/contacts';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonNav } from '@ionic/angular/ion-nav';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  albumsOutline,
+  footballOutline,
+  heartOutline,
+  idCardOutline,
+  shirtOutline,
+  stopwatchOutline,
+  ticketOutline,
+  warningOutline,
+} from 'ionicons/icons';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import { type EventPurpose, quickEntries, type QuickEntry, refusalOf } from '../data/quick-entries';
+import { QuickLinksService } from '../data/quick-links.service';
+import { allocateFine, membershipPurchase, sellProducts } from '../invoices.screens';
+
+/** What managers charge for, in a few taps: fees, tickets, fines, memberships, goods and donations. */
+@Component({
+  selector: 'app-payment-request',
+  imports: [IonButton, IonContent, IonIcon, TranslatePipe, VimblyHeaderComponent],
+  template: `
+    <app-vimbly-header [otherTitle]="'quickLinks.title' | translate" [swipeClose]="false" />
+    <ion-content>
+      @for (entry of entries; track entry.kind) {
+        <section class="card">
+          <span class="icon-holder"><ion-icon [name]="entry.icon" aria-hidden="true" /></span>
+          <div>
+            <h2>{{ 'quickLinks.' + entry.kind + '.name' | translate }}</h2>
+            <p class="soft">{{ 'quickLinks.' + entry.kind + '.text' | translate }}</p>
+          </div>
+          <p class="buttons">
+            @if (reviewOf(entry)) {
+              <ion-button size="small" fill="outline" (click)="choose(entry, 'review')">{{
+                'quickLinks.review' | translate
+              }}</ion-button>
+            }
+            <ion-button size="small" fill="outline" (click)="choose(entry, 'charge')">{{
+              'quickLinks.' + entry.kind + '.do' | translate
+            }}</ion-button>
+          </p>
+        </section>
+      }
+    </ion-content>
+  `,
+  styles: `
+    .card {
+      display: grid;
+      grid-template-columns: auto minmax(0, 1fr);
+      gap: var(--space-2) var(--space-3);
+    }
+    .icon-holder {
+      display: grid;
+      place-items: center;
+      inline-size: 44px;
+      block-size: 44px;
+      border-radius: 50%;
+      background: var(--first-tint);
+      color: var(--first-text);
+    }
+    h2 {
+      font: var(--text-name);
+    }
+    .buttons {
+      grid-column: 2;
+      display: flex;
+      gap: var(--space-2);
+    }
+  `,
+})
+export class PaymentRequestComponent extends ModalScreen<void> {
+  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly language = inject(LanguageService);
+  private readonly links = inject(QuickLinksService);
+  private readonly navigation = inject(NavController);
+  private readonly resolution = inject(ResolutionService);
+  private readonly router = inject(Router);
+  private readonly stack = inject(IonNav, { optional: true });
+
+  /** Goes on at once with what there is to sell. */
+  readonly productTarget = input<ProductType>();
+
+  protected readonly entries = quickEntries;
+  private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
+  private readonly rights = toSignal(inject(MemberRightsService).rights);
+  private readonly isAdministrator = computed(() => this.administrators.isVoucherAdmin(this.user()));
+
+  /** Asked for once; nobody is refused something before it is known. */
+  private readonly products = resource({
+    params: () => this.club().club || undefined,
+    loader: () => this.cps.getCurrentClubSeasonProducts(),
+  });
+
+  constructor() {
+    super();
+    addIcons({
+      albumsOutline,
+      footballOutline,
+      heartOutline,
+      idCardOutline,
+      shirtOutline,
+      stopwatchOutline,
+      ticketOutline,
+      warningOutline,
+    });
+    let isOpened = false;
+    effect(() => {
+      if (isOpened || this.productTarget() !== ProductType.Merchandise || !this.products.hasValue()) return;
+      isOpened = true;
+      const entry = quickEntries.find(({ kind }) => kind === 'fixed');
+      if (entry) untracked(() => void this.choose(entry, 'charge'));
+    });
+  }
+
+  /** Where the club's money of this kind is looked through. */
+  protected reviewOf({ kind }: QuickEntry): string {
+    const isPhone = this.resolution.isMobileResolution;
+    const path = `teamPayments/${isPhone ? '' : 'md/'}${kind}/-1`;
+    if (hasPage(path, this.router.config)) return `/app/${path}`;
+    if (isPhone || !this.isAdministrator()) return '';
+    const page = {
+      memberships: 'memberships',
+      matchFee: 'matchFees',
+      social: 'matchFees',
+      training: 'matchFees',
+    };
+    return `/app/manage/md/paymentCenter/${page[kind as keyof typeof page] ?? 'reports'}`;
+  }
+
+  protected async choose(entry: QuickEntry, wish: 'review' | 'charge'): Promise<void> {
+    const products = await this.cps.getCurrentClubSeasonProducts();
+    const kinds = new Set(products.map(({ stripeProductTypeId }) => stripeProductTypeId));
+    if (await this.cps.hasMatchFees()) kinds.add(ProductType.MatchFee);
+    const { isManager = false } = this.rights() ?? {};
+    const refused = refusalOf(entry, wish, kinds, { isManager, isAdministrator: this.isAdministrator() });
+    if (refused) {
+      const name = this.language.text(`quickLinks.${entry.kind}.name`);
+      return this.links.noAccess(refused, name);
+    }
+    if (wish === 'review') {
+      await this.close();
+      await this.navigation.navigateForward(this.reviewOf(entry));
+      return;
+    }
+    await this.charge(entry);
+  }
+
+  private async charge({ kind, productType }: QuickEntry): Promise<void> {
+    const { stack } = this;
+    if (!stack) return;
+    const purposes: Partial<Record<QuickEntry['kind'], EventPurpose>> = {
+      ...{ matchFee: 'matchFee', social: 'ticket', training: 'ticket' },
+    };
+    const purpose = purposes[kind];
+    if (purpose) return this.links.chooseEvent(stack, purpose);
+    if (kind === 'fine') return void (await stack.push(await allocateFine(), {}));
+    if (kind === 'fixed' || kind === 'donation') {
+      const inputs = { productTypeId: productType, noBack: this.productTarget() === productType };
+      return void (await stack.push(await sellProducts(), inputs));
+    }
+    const callBack = async (members: Contact[]) => {
+      this.cps.setSelectedUsers(members);
+      await stack.push(await membershipPurchase(), {
+        ...{ multiSelect: true, adminView: true, onlyShowProductTypeId: productType },
+        targetUserAccountId: this.user().userAccountId,
+        callBack: () => void this.close(),
+      });
+    };
+    await stack.push(await chooseProductMembers(), { productTypeId: productType, callBack });
+  }
+}

@@ -1,0 +1,99 @@
+import { Component, computed, inject, input, signal } from '@angular/core';
+import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonNav } from '@ionic/angular/ion-nav';
+import { IonSearchbar } from '@ionic/angular/ion-searchbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close } from 'ionicons/icons';
+import { plain } from '../data/row-search';
+import type { EventPurpose } from '../data/quick-entries';
+import { eventSelector } from '../invoices.screens';
+
+/** Below so many, a search is only in the way. */
+const FEW = 8;
+
+/** For which of their teams a manager wants to do something. */
+@Component({
+  selector: 'app-team-chooser',
+  imports: [
+    ContactLabelIconComponent,
+    IonButton,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSearchbar,
+    StandardHeaderComponent,
+    TranslatePipe,
+  ],
+  template: `
+    <ion-header>
+      <app-standard-header
+        [backButton]="showBack() !== false"
+        [neverBackButton]="showBack() === false"
+        [title]="'quickLinks.selectTeam' | translate"
+      >
+        <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="close()">
+          <ion-icon slot="icon-only" name="close" />
+        </ion-button>
+      </app-standard-header>
+    </ion-header>
+    <ion-content>
+      @if (showSearch() && userTeams().length > few) {
+        <ion-searchbar
+          [placeholder]="'chooseTeam.search' | translate"
+          (ionInput)="typed.set($event.detail.value ?? '')"
+        />
+      }
+      <ion-list>
+        @for (team of shown(); track team.contactLabelId) {
+          <ion-item button (click)="choose(team)">
+            <app-contact-label-icon slot="start" [contactLabel]="team" />
+            <ion-label class="clip">{{ team.name }}</ion-label>
+          </ion-item>
+        }
+      </ion-list>
+    </ion-content>
+  `,
+})
+export class TeamChooserPage extends ModalScreen<void> {
+  private readonly stack = inject(IonNav);
+
+  readonly userTeams = input.required<ContactLabel[]>();
+  readonly purpose = input.required<EventPurpose>();
+  readonly currentUser = input<CurrentUser>();
+  readonly currentClub = input<ClubRecord>();
+  readonly showBack = input<boolean>();
+  readonly fromQuickLinks = input<boolean>();
+  readonly navId = input<string>();
+  readonly showSearch = input<boolean>();
+
+  protected readonly few = FEW;
+  protected readonly typed = signal('');
+  protected readonly shown = computed(() => {
+    const text = plain(this.typed().trim());
+    return this.userTeams().filter(({ name }) => plain(name).includes(text));
+  });
+
+  constructor() {
+    super();
+    addIcons({ close });
+  }
+
+  protected async choose(myTeam: ContactLabel): Promise<void> {
+    await this.stack.push(await eventSelector(), { myTeam, purpose: this.purpose() });
+  }
+}
