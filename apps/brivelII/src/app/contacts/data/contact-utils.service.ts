@@ -33,11 +33,16 @@ export class ContactUtilsService {
     const shown = shownLabels(labels, addressBookId);
     const known = new WeakMap<Contact, Contact>();
     return (contact) => {
-      // A search asks for thousands: built for older browsers, a spread takes several times as long.
-      const named = known.get(contact) ?? Object.assign({}, contact, { teams: teamsText(contact, shown) });
+      const named = known.get(contact) ?? { ...contact, teams: teamsText(contact, shown) };
       known.set(contact, named);
       return named;
     };
+  }
+
+  /** The teams alone, for a search through thousands. */
+  teamsTeller(labels: ContactLabel[], addressBookId: number): (contact: Contact) => string {
+    const shown = shownLabels(labels, addressBookId);
+    return (contact) => teamsText(contact, shown);
   }
 
   calcTeams(contact: Contact, labels: ContactLabel[], addressBookId: number): string {

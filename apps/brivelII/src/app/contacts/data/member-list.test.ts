@@ -1,7 +1,7 @@
 import type { Contact, ContactsFilter } from '@common/wire/contacts';
 import { expect, it } from 'vitest';
 import { defaultContactsFilter } from './contacts-filter';
-import { filterMembers, joinedDays, searchMembers } from './member-list';
+import { filterMembers, joinedDays, memberSearch } from './member-list';
 
 const hours = 3_600_000;
 const ago = (time: number) => ({ createdTimestamp: Date.now() - time, contactAccount: false });
@@ -44,9 +44,10 @@ it('counts the first day in parts, and finds by name, team or id', () => {
   expect([6, 92].map((time) => joinedDays({ address: ago(time * hours) as Contact['address'] }))).toEqual([
     0.25, 4,
   ]);
-  const found = (term: string) => searchMembers(members, term).map(({ firstName }) => firstName);
+  const search = memberSearch(({ teams = '' }) => teams);
+  const found = (term: string) => search(members, term).map(({ firstName }) => firstName);
   expect(found('   ')).toHaveLength(3);
   expect([found('o mo'), found('7'), found('ZÉD')]).toEqual([['Bo'], ['ann', 'Bo'], ['ann']]);
   const teams = member('Di Moor', { teams: 'Men&#39;s 1sts, Boys &amp; Girls' });
-  expect(["men's 1", 'boys & g'].map((term) => searchMembers([teams], term).length)).toEqual([1, 1]);
+  expect(["men's 1", 'boys & g'].map((term) => search([teams], term).length)).toEqual([1, 1]);
 });

@@ -47,23 +47,26 @@ export function sortForSupport(contacts: readonly Contact[], by: SupportSort): C
   return [...contacts].sort((a, b) => time(b) - time(a));
 }
 
-/** By name, team or id; support staff find them by their clubs, too. */
-export function searchMembers(contacts: Contact[], term: string): Contact[] {
-  if (!term.trim()) return contacts;
-  const wanted = foldText(term);
-  const id = Number(term);
-  return contacts.filter((contact) => contact.userAccountId === id || searchedText(contact).includes(wanted));
-}
-
-const searched = new WeakMap<Contact, string>();
-
-/** Worked out once: each letter that is typed asks for that of thousands. */
-function searchedText(contact: Contact): string {
-  const known = searched.get(contact);
-  if (known !== undefined) return known;
-  const { firstName, lastName, teams = '', dravoVouchers = [] } = contact;
-  const titles = dravoVouchers.map(({ title = '' }) => title);
-  const text = foldText([`${firstName} ${lastName}`, unescapeMarkup(teams), ...titles].join('\n'));
-  searched.set(contact, text);
-  return text;
+/**
+ * Finds members by name, team or id; support staff find them by their clubs, too. `teams` names those of a member, as
+ * markup. The text of each is worked out once: each letter that is typed asks for that of thousands.
+ */
+export function memberSearch(teams: (contact: Contact) => string) {
+  const texts = new WeakMap<Contact, string>();
+  const textOf = (contact: Contact) => {
+    let text = texts.get(contact);
+    if (text === undefined) {
+      const { firstName, lastName, dravoVouchers = [] } = contact;
+      const titles = dravoVouchers.map(({ title = '' }) => title);
+      text = foldText([`${firstName} ${lastName}`, unescapeMarkup(teams(contact)), ...titles].join('\n'));
+      texts.set(contact, text);
+    }
+    return text;
+  };
+  return (contacts: Contact[], term: string): Contact[] => {
+    if (!term.trim()) return contacts;
+    const wanted = foldText(term);
+    const id = Number(term);
+    return contacts.filter((contact) => contact.userAccountId === id || textOf(contact).includes(wanted));
+  };
 }

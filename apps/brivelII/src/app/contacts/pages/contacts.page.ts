@@ -65,7 +65,7 @@ import { ContactLabelService } from '../data/contact-label.service';
 import { ContactUtilsService } from '../data/contact-utils.service';
 import { ContactsListService } from '../data/contacts-list.service';
 import { GroupMembersService } from '../data/group-members.service';
-import { filterMembers, searchMembers, sortForSupport, type SupportSort } from '../data/member-list';
+import { filterMembers, memberSearch, sortForSupport, type SupportSort } from '../data/member-list';
 
 /** No sync keeps the refresher longer. */
 const PATIENCE = 10_000;
@@ -192,6 +192,9 @@ export class ContactsPage {
   protected readonly withTeams = computed(() =>
     this.utils.teamsNamer(this.labels() ?? [], this.currentClub().addressBookId),
   );
+  private readonly finder = computed(() =>
+    memberSearch(this.utils.teamsTeller(this.labels() ?? [], this.currentClub().addressBookId)),
+  );
   /** Where the family is found that a role on a team names. */
   protected readonly byId = computed(
     () =>
@@ -206,8 +209,7 @@ export class ContactsPage {
   protected readonly viewContacts = computed(() => {
     const contacts = this.contacts() ?? [];
     const sorted = this.isSupportUser ? sortForSupport(contacts, this.lastSort()) : contacts;
-    const text = this.currentSearch();
-    return text.trim() ? searchMembers(sorted.map(this.withTeams()), text) : sorted;
+    return this.finder()(sorted, this.currentSearch());
   });
   protected readonly doingBigPull = signal(false);
   protected readonly updateMessage = signal('');

@@ -125,10 +125,24 @@ export function markupNodes(text: string): DocumentFragment {
 const drawings = new Map<string, string>();
 const MOST_DRAWINGS = 500;
 
+/**
+ * An icon's drawing and nothing else: plain shapes, with attributes that can do nothing. A page brings dozens, and to
+ * clean one takes a hundred times as long as to see that it is clean.
+ */
+const plainDrawing = new RegExp(
+  `^(data:image/svg\\+xml;utf8,)?(</?(svg|g|path|circle|ellipse|rect|line|polyline|polygon)(${[
+    `xmlns=(['"])http://www\\.w3\\.org/2000/svg\\5`,
+    `(viewBox|class|d|points|transform|width|height|[cr]?[xy][12]?|r|fill|stroke|(fill|stroke)-[a-z]+)=('[^'<>&]*'|"[^"<>&]*")`,
+  ]
+    .map((attribute) => ` ${attribute}`)
+    .join('|')})* ?/?>)+$`,
+);
+
 /** What libraries write, such as the drawings of icons. */
-function ownMarkup(text: string): string {
+export function ownMarkup(text: string): string {
   const known = drawings.get(text);
   if (known !== undefined) return known;
+  if (text.length < 10_000 && plainDrawing.test(text)) return text;
   // Components keep their styles in front of all else.
   const clean = DOMPurify.sanitize(text, {
     USE_PROFILES: { html: true, svg: true },

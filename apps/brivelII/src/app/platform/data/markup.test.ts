@@ -1,0 +1,26 @@
+import { add, trophyOutline } from 'ionicons/icons';
+import { expect, it } from 'vitest';
+import { ownMarkup } from './markup';
+
+it('leaves the drawings of icons as they are', () => {
+  for (const icon of [add, trophyOutline]) {
+    expect(ownMarkup(icon)).toBe(icon);
+    expect(ownMarkup(icon.slice(icon.indexOf('<')))).toBe(icon.slice(icon.indexOf('<')));
+  }
+});
+
+it.each([
+  `<svg onload="alert(1)"><path d="M0 0"/></svg>`,
+  `<svg><script>alert(1)</script></svg>`,
+  `<svg><path d="M0 0" onclick='alert(1)'/></svg>`,
+  `<svg><a href="javascript:alert(1)"><path/></a></svg>`,
+  `<svg><path d="'><img src=x onerror=alert(1)>"/></svg><img src=x onerror=alert(1)>`,
+  `<svg><path d=x onfocus=alert(1) /></svg>`,
+  `<svg xmlns="http://www.w3.org/2000/svg'><script>alert(1)</script>"></svg>`,
+])('cleans %s', (drawing) => {
+  const page = new DOMParser().parseFromString(ownMarkup(drawing), 'text/html');
+  const elements = [...page.querySelectorAll('*')];
+  expect(elements.filter(({ localName }) => localName === 'script')).toEqual([]);
+  const attributes = elements.flatMap((element) => [...element.attributes]);
+  expect(attributes.filter(({ name, value }) => name.startsWith('on') || /script:/.test(value))).toEqual([]);
+});
