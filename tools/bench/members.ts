@@ -19,6 +19,9 @@ export async function benchMembers(context: BrowserContext): Promise<{ opening: 
     openings.push(await page.locator('nav a[href="/app/contacts"]').evaluate(open, row));
   }
   const bar = page.locator('app-contacts ion-searchbar input');
+  // Nobody types a letter sooner.
+  await bar.focus();
+  await page.waitForTimeout(500);
   const times: number[] = [];
   for (const text of searches) {
     for (let length = 1; length <= text.length; length++) {

@@ -44,7 +44,7 @@ it('counts the first day in parts, and finds by name, team or id', () => {
   expect([6, 92].map((time) => joinedDays({ address: ago(time * hours) as Contact['address'] }))).toEqual([
     0.25, 4,
   ]);
-  const search = memberSearch(({ teams = '' }) => teams);
+  const search = memberSearch(({ teams = '' }) => teams).find;
   const found = (term: string) => search(members, term).map(({ firstName }) => firstName);
   expect(found('   ')).toHaveLength(3);
   expect([found('o mo'), found('7'), found('ZÉD')]).toEqual([['Bo'], ['ann', 'Bo'], ['ann']]);

@@ -1,3 +1,4 @@
+import { nextTask } from '@app/platform/data/next-task';
 import { unescapeMarkup } from '@app/platform/data/markup';
 import { foldText } from '@app/shared/data/words';
 import { ageOf, isAdult, isLive } from '@common/members';
@@ -5,6 +6,8 @@ import type { Contact, ContactsFilter } from '@common/wire/contacts';
 
 const DAY = 86_400_000;
 const collator = new Intl.Collator();
+/** So many are read at once without the screen noticing. */
+const SLICE = 500;
 
 /** Days in the club: whole ones, but parts of the first. */
 export function joinedDays({ address }: Pick<Contact, 'address'>, now = Date.now()): number | undefined {
@@ -63,10 +66,19 @@ export function memberSearch(teams: (contact: Contact) => string) {
     }
     return text;
   };
-  return (contacts: Contact[], term: string): Contact[] => {
-    if (!term.trim()) return contacts;
-    const wanted = foldText(term);
-    const id = Number(term);
-    return contacts.filter((contact) => contact.userAccountId === id || textOf(contact).includes(wanted));
+  return {
+    find: (contacts: Contact[], term: string): Contact[] => {
+      if (!term.trim()) return contacts;
+      const wanted = foldText(term);
+      const id = Number(term);
+      return contacts.filter((contact) => contact.userAccountId === id || textOf(contact).includes(wanted));
+    },
+    /** Reads everybody before the first letter is typed. */
+    prepare: async (contacts: readonly Contact[]): Promise<void> => {
+      for (let start = 0; start < contacts.length; start += SLICE) {
+        await nextTask();
+        for (const contact of contacts.slice(start, start + SLICE)) textOf(contact);
+      }
+    },
   };
 }

@@ -209,7 +209,7 @@ export class ContactsPage {
   protected readonly viewContacts = computed(() => {
     const contacts = this.contacts() ?? [];
     const sorted = this.isSupportUser ? sortForSupport(contacts, this.lastSort()) : contacts;
-    return this.finder()(sorted, this.currentSearch());
+    return this.finder().find(sorted, this.currentSearch());
   });
   protected readonly doingBigPull = signal(false);
   protected readonly updateMessage = signal('');
@@ -228,6 +228,10 @@ export class ContactsPage {
   }
 
   protected readonly byAccount = (_: number, { userAccountId }: Contact) => userAccountId;
+
+  protected willSearch(): void {
+    void this.finder().prepare(this.contacts() ?? []);
+  }
 
   protected search(text: string): void {
     this.currentSearch.set(text);

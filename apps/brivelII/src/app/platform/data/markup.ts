@@ -63,6 +63,8 @@ DOMPurify.addHook('afterSanitizeAttributes', (element, _, config) => {
  * attributes; scripts, forms and what could cover the app go.
  */
 export function sanitise(text: string): string {
+  // The sanitiser would say so, too, but only when it has read its rules.
+  if (!text.includes('<')) return text;
   return DOMPurify.sanitize(text, outside);
 }
 

@@ -7,6 +7,9 @@ export interface VideoInfo {
   duration: number;
 }
 
+/** After so long a browser that shows no picture without more of the file gets it. */
+const BRIEFLY = 1000;
+
 /** What a video file holds, as far as the device can play it. */
 @Injectable({ providedIn: 'root' })
 export class VideoService {
@@ -42,7 +45,9 @@ export class VideoService {
     const address = URL.createObjectURL(file);
     video.muted = true;
     video.playsInline = true;
-    video.preload = 'auto';
+    // Of a long file the browser would hold so much that to let go of it stops the screen.
+    video.preload = element ? 'auto' : 'metadata';
+    const timer = setTimeout(() => (video.preload = 'auto'), BRIEFLY);
     try {
       await new Promise<void>((resolve, reject) => {
         video.addEventListener('loadeddata', () => resolve(), { once: true });
@@ -53,6 +58,7 @@ export class VideoService {
       });
       return await read(video);
     } finally {
+      clearTimeout(timer);
       if (!element) {
         video.removeAttribute('src');
         video.load();
