@@ -11,6 +11,7 @@ import { serve } from '../apps/server/src/serve';
 import { rememberLogin } from '../e2e/sign-in';
 import config from '../playwright.config';
 import { benchChats } from './bench/chats';
+import { benchEvents } from './bench/events';
 import { benchMembers } from './bench/members';
 import { benchSearch } from './bench/search';
 import { benchStore } from './bench/store';
@@ -65,6 +66,13 @@ try {
   await desk.close();
   add('opening the list of 5,000 members', members.opening, 'ms', '100');
   add('the longest keystroke in its search', members.typing, 'ms', '50');
+
+  const planner = await browser.newContext(phone);
+  await rememberLogin(planner, server.world, administrator, 'saltmarsh');
+  const events = await benchEvents(planner);
+  await planner.close();
+  add('late frames while 3,000 events are scrolled', events.late, '%', '1');
+  add('longest task while they are scrolled', events.longest, 'ms', '50');
 
   const talker = await browser.newContext(phone);
   await rememberLogin(talker, server.world, 'Noor Haddad', 'saltmarsh');

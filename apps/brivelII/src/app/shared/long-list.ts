@@ -11,6 +11,8 @@ import {
 
 /** So much is drawn beyond both edges, in heights of the window. */
 const AHEAD = 1;
+/** So much of that may be missing before more is drawn: a row or two at a time hold up no frame. */
+const MISSING = 0.2;
 /** After so long without a movement, the scroll has ended. */
 const STILL = 150;
 const GLIDE = 300;
@@ -44,6 +46,8 @@ export class LongList<Row> {
   /** What stands in the page now, while `range` may be ahead of it. */
   private shown = { start: 0, end: 0 };
   private readonly heights = new Map<unknown, number>();
+  /** Of all rows, in their order. */
+  private sizes: number[] = [];
   /** Where each row begins, and the end. */
   private offsets = [0];
   /** How far the rows stand below their offsets, until the scroll ends: to change its position stops a fling. */
@@ -183,16 +187,23 @@ export class LongList<Row> {
     const place = this.topOf(stays);
     this.list = rows;
     this.reaching = this.options.reaches ? rows.findIndex(this.options.reaches) : -1;
+    this.sizes = this.sizesOf(rows);
     this.offsets = this.sum();
     const now = staying && this.places.get(key(staying));
     this.shift = now === undefined ? 0 : place - (this.offsets[now] ?? 0);
     this.update();
   }
 
-  private sum(): number[] {
+  private sizesOf(rows: readonly Row[]): number[] {
     const { key, height } = this.options;
+    return rows.map((row) => this.heights.get(key(row)) ?? height(row));
+  }
+
+  private sum(): number[] {
+    const offsets = [0];
     let end = 0;
-    return [0, ...this.list.map((row) => (end += this.heights.get(key(row)) ?? height(row)))];
+    for (const size of this.sizes) offsets.push((end += size));
+    return offsets;
   }
 
   /** Draws what is near. */
@@ -204,7 +215,8 @@ export class LongList<Row> {
     const { top } = this;
     const { start, end } = this.range();
     const ahead = AHEAD * height;
-    const isDrawn = start <= this.indexAt(top - ahead / 2) && end > this.indexAt(top + height + ahead / 2);
+    const near = ahead - MISSING * height;
+    const isDrawn = start <= this.indexAt(top - near) && end > this.indexAt(top + height + near);
     if (isDrawn && end <= this.list.length) return;
     this.range.set({
       start: this.indexAt(top - ahead),
@@ -220,6 +232,7 @@ export class LongList<Row> {
     if (this.width !== body.clientWidth) {
       this.width = body.clientWidth;
       this.heights.clear();
+      this.sizes = this.sizesOf(this.list);
     }
     const { start } = this.shown;
     const { key } = this.options;
@@ -240,6 +253,7 @@ export class LongList<Row> {
       const { height } = child.getBoundingClientRect();
       if (Math.abs((this.heights.get(key(row)) ?? -1) - height) < 0.5) return;
       this.heights.set(key(row), height);
+      this.sizes[start + index] = height;
       isChanged = true;
     });
     if (isChanged) {
