@@ -7,7 +7,7 @@ import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { IonIcon } from '@ionic/angular/ion-icon';
 import { addIcons } from 'ionicons';
-import { shieldOutline } from 'ionicons/icons';
+import { shieldOutline } from '@app/platform/data/first-icons';
 import { FileStoreService } from '../data/files/file-store.service';
 import type { ImageRowRef, PictureCollection } from '../data/files/image-row-ref';
 import { otherThumbnail } from '../data/files/thumbnails';

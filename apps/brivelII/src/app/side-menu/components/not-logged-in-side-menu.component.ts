@@ -10,7 +10,7 @@ import { MenuController } from '@ionic/angular/menu-controller';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { closeOutline } from 'ionicons/icons';
+import { closeOutline } from '@app/platform/data/first-icons';
 
 const pages = { home: '/', support: '/bweb/support/index.jsp', blog: '/bweb/blog/index.jsp' };
 

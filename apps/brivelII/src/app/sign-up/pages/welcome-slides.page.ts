@@ -22,7 +22,13 @@ import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
 import { catchError, filter, firstValueFrom, of, switchMap } from 'rxjs';
 import { addIcons } from 'ionicons';
-import { arrowForward, checkmarkCircle, chevronBack, chevronForward, logInOutline } from 'ionicons/icons';
+import {
+  arrowForward,
+  checkmarkCircle,
+  chevronBack,
+  chevronForward,
+  logInOutline,
+} from '@app/platform/data/first-icons';
 import { DressingRoomComponent } from '../components/dressing-room.component';
 import { IntroSlideComponent } from '../components/intro-slide.component';
 import { SignUpComponent } from '../components/sign-up.component';
