@@ -1,6 +1,5 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Injectable, Injector } from '@angular/core';
 import type { CanDeactivate } from '@angular/router';
-import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 
 /** The page that follows begins with the same section. */
@@ -10,11 +9,14 @@ const BEFORE_RESET = 500;
 @Injectable({ providedIn: 'root' })
 export class SelectionManagerLeaveGuard implements CanDeactivate<unknown> {
   private readonly alerts = inject(AlertsService);
-  private readonly centre = inject(PaymentCenterService);
+  private readonly injector = inject(Injector);
 
   async canDeactivate(): Promise<boolean> {
-    if (this.centre.selectionManagerHasNotPending) {
-      setTimeout(() => this.centre.setCurrentClubSection([]), BEFORE_RESET);
+    // The page has brought it; the first one should do without.
+    const { PaymentCenterService } = await import('@app/payments/invoices/data/payment-center.service');
+    const centre = this.injector.get(PaymentCenterService);
+    if (centre.selectionManagerHasNotPending) {
+      setTimeout(() => centre.setCurrentClubSection([]), BEFORE_RESET);
       return true;
     }
     const alert = await this.alerts.create({
