@@ -2,12 +2,14 @@ import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { MoneyService } from '@app/platform/data/money.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { Environment } from '@common/environment';
+import { sumOf } from '@common/money';
 import type { GoCardlessAccount, GoCardlessMandate } from '@common/wire/payments/accounts';
 import type { UserTeams } from '@common/wire/payments/checkout';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -24,6 +26,7 @@ export class GoCardlessService {
   private readonly book = inject(AddressBookService);
   private readonly generalUtils = inject(GeneralUtilsService);
   private readonly language = inject(LanguageService);
+  private readonly money = inject(MoneyService);
   private readonly offline = inject(OfflineCheckService);
   private readonly payments = inject(MakePaymentsService);
   private readonly session = inject(UserAccountService);
@@ -118,7 +121,7 @@ export class GoCardlessService {
     if (!known) return false;
     const active = known.filter(({ status, cancelled }) => status === 'ACTIVE' && cancelled === -1);
     if (!active.length) return this.addMandate();
-    const goCardlessMandateId = await this.chooseMandate(active);
+    const goCardlessMandateId = await this.chooseMandate(active, invoices);
     if (!goCardlessMandateId) return false;
     const outcome = await this.payments.pay(invoices, { userTeams, goCardlessMandateId });
     return this.stripeAccountService.celebrated(outcome, needsReload);
@@ -158,18 +161,22 @@ export class GoCardlessService {
     return role === 'continue' ? (data?.values?.title ?? '') : undefined;
   }
 
-  /** Undefined when the person turned back. */
-  private async chooseMandate(mandates: GoCardlessMandate[]): Promise<number | undefined> {
-    const [first, second] = mandates;
-    if (!second) return first?.goCardlessMandateId;
+  /** Nothing is taken before the person saw how much, and from where. Undefined when they turned back. */
+  private async chooseMandate(
+    mandates: GoCardlessMandate[],
+    invoices: Invoice[],
+  ): Promise<number | undefined> {
+    const amount = this.money.format(sumOf(invoices.map((one) => one.amount)), this.currentClub.currency);
+    const pay = this.language.text('payments.stripeService.pay', { amount });
     const alert = await this.alerts.create({
-      header: 'payments.goCardlessService.chooseMandate',
+      header: pay,
+      message: 'payments.goCardlessService.chooseMandate',
       inputs: mandates.map(({ goCardlessMandateId, title, mandate }, index) => ({
         ...{ type: 'radio', label: title || mandate, value: goCardlessMandateId, checked: index === 0 },
       })),
       buttons: [
         { text: 'payments.goCardlessService.cancel', role: 'cancel' },
-        { text: 'payments.goCardlessService.continue', role: 'continue' },
+        { text: pay, role: 'continue' },
       ],
     });
     await alert.present();

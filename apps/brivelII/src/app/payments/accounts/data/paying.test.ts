@@ -52,11 +52,15 @@ async function person(name: string, world?: Awaited<ReturnType<typeof signIn>>['
   vi.spyOn(TestBed.inject(LoaderService), 'withLoader').mockImplementation((work) => work());
   const create = vi.spyOn(TestBed.inject(AlertsService), 'create').mockImplementation((async ({
     buttons,
+    inputs: [first] = [],
   }: {
-    buttons: { handler?: () => void }[];
+    buttons: { handler?: () => void; role?: string }[];
+    inputs?: { type: string; value: unknown }[];
   }) => {
     buttons.at(-1)?.handler?.();
-    const answer = ways.alerts.shift() ?? { role: 'cancel' };
+    const asks = buttons.some(({ role }) => role === 'pay') || first?.type === 'radio';
+    const agreed = first ? { role: 'continue', data: { values: first.value } } : { role: 'pay' };
+    const answer = ways.alerts.shift() ?? (asks ? agreed : { role: 'cancel' });
     return { present: async () => undefined, onDidDismiss: async () => answer };
   }) as never);
   const open = async (screen: unknown, inputs: never) => {

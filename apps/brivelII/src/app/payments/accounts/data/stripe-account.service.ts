@@ -5,6 +5,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { EndpointHostsService } from '@app/platform/data/endpoint-hosts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
+import { MoneyService } from '@app/platform/data/money.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -13,6 +14,7 @@ import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService } from '@app/shared/modal.service';
 import type { CardBillingDetails } from '@common/card-provider';
 import { Environment } from '@common/environment';
+import { sumOf } from '@common/money';
 import type { StripeConnectedAccount } from '@common/wire/payments/accounts';
 import type { DeferredBalance, StripeCard, StripeCustomer, UserTeams } from '@common/wire/payments/checkout';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -45,6 +47,7 @@ export class StripeAccountService {
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
+  private readonly money = inject(MoneyService);
   private readonly offline = inject(OfflineCheckService);
   private readonly payments = inject(MakePaymentsService);
   private readonly provider = inject(CardProviderService);
@@ -257,8 +260,31 @@ export class StripeAccountService {
     // A payment may not wait for a connection and leave when nobody thinks of it any more.
     if ((await this.offline.checkNow()).offline) return false;
     const known = await this.getAccountDetails(payer);
-    if (!known || (!known.length && !(await this.addNewStripeAccount()))) return false;
+    if (!known || !(await this.agrees(invoices, known))) return false;
     return this.celebrated(await this.payments.pay(invoices, { userTeams }), needsReload);
+  }
+
+  /** Nothing is taken before the person saw how much, and from where. Who types in a card means to pay. */
+  private async agrees(invoices: Invoice[], cards: StripeCard[]): Promise<boolean> {
+    const card = cards.find(({ defaultCard }) => defaultCard) ?? cards[0];
+    if (!card) return !!(await this.addNewStripeAccount());
+    const { currency } = this.session.clubService.getCurrentClub();
+    const amount = this.money.format(sumOf(invoices.map((invoice) => invoice.amount)), currency);
+    const pay = this.language.text('payments.stripeService.pay', { amount });
+    const alert = await this.alerts.create({
+      header: pay,
+      message: this.language.text('payments.stripeService.payFrom', {
+        card: `${card.cardType} •••• ${card.lastFourDigits}`,
+      }),
+      buttons: [
+        { text: pay, role: 'pay' },
+        { text: 'payments.stripeService.anotherCard', role: 'another' },
+        { text: 'Cancel', role: 'cancel' },
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    return role === 'pay' || (role === 'another' && !!(await this.addNewStripeAccount()));
   }
 
   /** Says how a payment went, and what was put off. */
