@@ -208,3 +208,7 @@ export const reportTools: StackPage<object> = () =>
   import('./pages/report-tools.page').then((m) => m.ReportsRightPage);
 export const feeTools: StackPage<object> = () =>
   import('./pages/fee-tools.page').then((m) => m.MatchFeeTicketsRightPage);
+
+/** What one member owes or has paid, or one order. Closes with true once something was changed. */
+export const paymentDetails: Modal<{ contact: Contact; invoices: Invoice[]; kind: string }, boolean> = () =>
+  import('./pages/payment-details.page').then((m) => m.PaymentDetailsComponent);

@@ -1,0 +1,58 @@
+import { inject, Injectable } from '@angular/core';
+import { BrandingService } from '@app/platform/data/branding.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ProgressService } from '@app/shared/data/progress.service';
+import { Environment } from '@common/environment';
+import type { Contact } from '@common/wire/contacts';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import { InvoiceOptionsService } from './invoice-options.service';
+
+/** Asks members by mail to pay what they owe. */
+@Injectable({ providedIn: 'root' })
+export class PaymentLinksService {
+  private readonly account = inject(UserAccountService);
+  private readonly branding = inject(BrandingService);
+  private readonly clubs = inject(ClubService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly language = inject(LanguageService);
+  private readonly options = inject(InvoiceOptionsService);
+  private readonly progress = inject(ProgressService);
+  private readonly toasts = inject(ToastService);
+
+  /** Children have no address: their guardian gets the mail. */
+  async sendPaymentLinks(members: Contact[]): Promise<void> {
+    let count = 0;
+    await this.progress.each('teamPayments.sending', members, async (member) => {
+      const email = member.email || (await this.options.getGuardianEmail(member));
+      if (email && (await this.sendPaymentLinkEmail(member, email, this.link()))) count++;
+    });
+    void this.toasts.presentToast(this.language.text('teamPayments.linksSent', { count }));
+  }
+
+  async sendPaymentLinkEmail(contact: Contact, email: string, theLink: string): Promise<boolean> {
+    const { branding, groupIcon = '', title } = this.clubs.getCurrentClub();
+    const { bgColor = '', textColor = '', highlight = '' } = branding;
+    const isLight = (colour: string) => this.branding.lightOrDark(colour) === 'light';
+    const sender = this.account.getCurrentUser();
+    const { firstName, lastName } = contact;
+    const sent = await this.cps.sendEmail({
+      templateId: Environment.paymentOverdueTemplate,
+      ...{ name: `${firstName} ${lastName}`, email },
+      dataMap: {
+        ...{ clubImage: groupIcon, clubName: title, bgColor, highlight, theLink, firstName, lastName },
+        textColor: isLight(bgColor) ? (isLight(textColor) ? highlight : textColor) : bgColor,
+        fromName: `${sender.firstName} ${sender.lastName}`,
+        fromEmail: sender.email,
+        note: this.language.text('teamPayments.overdueNote'),
+      },
+    });
+    return !!sent;
+  }
+
+  private link(): string {
+    return `${location.origin}/app/payments?clubCode=${encodeURIComponent(this.clubs.getCurrentClub().club)}`;
+  }
+}

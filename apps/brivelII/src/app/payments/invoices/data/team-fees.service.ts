@@ -1,0 +1,113 @@
+import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { ClubService } from '@app/session/data/club.service';
+import { firstKnown } from '@common/first-known';
+import { amountAsked, isCollected, isPaid } from '@common/invoices';
+import { isDeletedMember, isLive, isWaiting } from '@common/members';
+import { sumOf } from '@common/money';
+import { ProductType } from '@common/product-type';
+import type { Contact } from '@common/wire/contacts';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { ProductTypeRecord } from '@common/wire/payments/products';
+import { AutoPayService } from '../../accounts/data/auto-pay.service';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import { WHOLE_CLUB } from './team-payments.service';
+
+/** What a member owes and has paid. */
+export interface MemberFees {
+  contact: Contact;
+  /** Still to be paid. */
+  invoices: Invoice[];
+  paidInvoices: Invoice[];
+  /** Without what the monthly payment takes. */
+  amountDue: number;
+  autoPay: number;
+  amountPaid: number;
+}
+
+export type FeeFilter = 'all' | 'matchFee' | 'ticket' | 'membership';
+
+const kinds: Record<Exclude<FeeFilter, 'all'>, number> = {
+  matchFee: ProductType.MatchFee,
+  ticket: ProductType.Ticket,
+  membership: ProductType.Membership,
+};
+export const kindOf = ({ invoiceProducts: [line] }: Invoice) => line?.stripeProductTypeId;
+
+/** What the members of a team, or of the whole club, owe and have paid. */
+@Injectable({ providedIn: 'root' })
+export class TeamFeesService {
+  private readonly autoPay = inject(AutoPayService);
+  private readonly book = inject(AddressBookService);
+  private readonly clubs = inject(ClubService);
+  private readonly cls = inject(ContactLabelService);
+  private readonly cps = inject(ClubProductsService);
+
+  async members(contactLabelId: number, playersOnly = false): Promise<Contact[]> {
+    const all = await firstKnown(this.book.viewAddressBook);
+    const live = all.filter((member) => !isDeletedMember(member) && !isWaiting(member));
+    if (contactLabelId === WHOLE_CLUB) return live;
+    const below = this.cls.findSubLabels(contactLabelId).map((label) => label.contactLabelId);
+    const labels = new Set([contactLabelId, ...below]);
+    return live.filter(({ addressLabels }) =>
+      addressLabels.some(
+        (place) =>
+          isLive(place) && labels.has(place.contactLabelId) && (!playersOnly || place.clubRole.isPlayer),
+      ),
+    );
+  }
+
+  /** Of one kind, or without it all that is owed; false when that can't be found out. */
+  async fees(
+    contactLabelId: number,
+    kind?: ProductTypeRecord['key'],
+    type?: number,
+    force = false,
+  ): Promise<MemberFees[] | false> {
+    const members = await this.members(contactLabelId, kind === 'membership' || kind === 'pass');
+    const club = this.clubs.getCurrentClub();
+    const ids = members.map(({ userAccountId }) => userAccountId);
+    if (!ids.length) return [];
+    const [due, history] = await Promise.all([
+      this.cps.getPaymentsDue(ids, force),
+      kind ? this.cps.getPaymentsHistory(ids, [kind]) : { stripeInvoices: [] },
+      this.autoPay.checkClubAutoPay(club),
+    ]);
+    if (!due || !history) return false;
+    const fits = (invoice: Invoice) => !type || kindOf(invoice) === type;
+    // Of an instalment plan only what is due now.
+    const open = due.filter(
+      (invoice) => fits(invoice) && (!!kind || invoice.paymentDueTimestamp <= Date.now()),
+    );
+    const paid = history.stripeInvoices.filter((invoice) => fits(invoice) && isPaid(invoice));
+    return members.map((contact) => {
+      const isTheirs = (invoice: Invoice) => isFor(invoice, contact.userAccountId);
+      const invoices = open.filter(isTheirs);
+      const paidInvoices = paid.filter(isTheirs);
+      return {
+        contact,
+        invoices,
+        paidInvoices,
+        ...this.amounts(invoices, 'all'),
+        amountPaid: sum(paidInvoices),
+      };
+    });
+  }
+
+  amounts(invoices: readonly Invoice[], filter: FeeFilter): Pick<MemberFees, 'amountDue' | 'autoPay'> {
+    const club = this.clubs.getCurrentClub();
+    const counted = invoices.filter(
+      (invoice) => !isCollected(invoice) && (filter === 'all' || kindOf(invoice) === kinds[filter]),
+    );
+    const taken = counted.filter((invoice) => this.autoPay.isInvoiceAutoPayAble(club, invoice));
+    return { amountDue: sum(counted.filter((one) => !taken.includes(one))), autoPay: sum(taken) };
+  }
+}
+
+/** Who it is for; parents may pay for it. */
+const isFor = ({ stripeInvoiceItems, userAccountId }: Invoice, id: number) =>
+  stripeInvoiceItems.some((item) => item.userAccountId === id) ||
+  (!stripeInvoiceItems.length && userAccountId === id);
+
+const sum = (invoices: readonly Invoice[]) => sumOf(invoices.map(amountAsked));

@@ -1,0 +1,126 @@
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { ClubService, noClub } from '@app/session/data/club.service';
+import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { ChatService } from '@app/chats/data/chat.service';
+import { amountAsked } from '@common/invoices';
+import { sumOf } from '@common/money';
+import type { Contact } from '@common/wire/contacts';
+import type { Invoice } from '@common/wire/payments/invoices';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonCheckbox } from '@ionic/angular/ion-checkbox';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { invoiceName } from '../../accounts/data/statements';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import { ContactInvoiceComponent } from '../components/contact-invoice.component';
+import { InvoiceOptionsService } from '../data/invoice-options.service';
+
+/** What one member owes or has paid, or one order of theirs. Closes with true once something was changed. */
+@Component({
+  selector: 'app-payment-details',
+  imports: [
+    ContactInvoiceComponent,
+    DateTimePipe,
+    IonButton,
+    IonCheckbox,
+    IonContent,
+    IonFooter,
+    IonItem,
+    IonList,
+    IonToolbar,
+    MoneyPipe,
+    TranslatePipe,
+    UserImageComponent,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './payment-details.page.html',
+  styles: `
+    .who {
+      display: flex;
+      align-items: center;
+      gap: var(--space-3);
+      font: var(--text-name);
+    }
+    .sum {
+      font: var(--kit-score);
+    }
+  `,
+})
+export class PaymentDetailsComponent extends ModalScreen<boolean> {
+  private readonly book = inject(AddressBookService);
+  private readonly chats = inject(ChatService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly language = inject(LanguageService);
+  private readonly options = inject(InvoiceOptionsService);
+
+  readonly contact = input.required<Contact>();
+  readonly invoices = input.required<Invoice[]>();
+  /** "individuals", "fine", "donation" or "fixed" for an order. */
+  readonly kind = input.required<string>();
+
+  protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
+  protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
+  protected readonly contactLabels = toSignal(inject(ContactLabelService).allContactLabels);
+
+  protected readonly shown = linkedSignal(() => this.invoices());
+  protected readonly total = computed(() => sumOf(this.shown().map(amountAsked)));
+  protected readonly order = computed(() => (this.kind() === 'fixed' ? this.shown()[0] : undefined));
+  protected readonly isPaid = computed(() => this.shown().every(({ paidTimestamp }) => paidTimestamp > -1));
+  protected readonly isFulfilledAlready = computed(() => (this.order()?.fulfilledById ?? 0) > 0);
+  protected readonly markAsPaid = signal(false);
+  protected readonly isFulfilled = signal(false);
+  protected readonly nameOf = invoiceName;
+  private isChanged = false;
+
+  protected readonly confirm = new Task(async () => {
+    const order = this.order();
+    if (!order) return;
+    let current = order;
+    if (this.markAsPaid()) {
+      const paid = await this.options.paidCash({ ...order, contact: this.contact() }, this.currentUser());
+      if (!paid) return;
+      this.isChanged = true;
+      current = paid.invoice ?? { ...order, paidTimestamp: Date.now(), paymentType: 'CASH' };
+    }
+    if (this.isFulfilled()) {
+      const done = await this.cps.markAsFulfilled(order.stripeInvoiceId, this.currentUser().userAccountId);
+      if (!done) {
+        this.shown.set([current]);
+        return;
+      }
+      this.isChanged = true;
+    }
+    await this.close(true);
+  });
+
+  protected personOf(id = 0): Contact | undefined {
+    return id > 0 ? this.book.getContactSync(id) : undefined;
+  }
+
+  /** Reminds of a fine, or thanks for a gift. */
+  protected async sendMessage(): Promise<void> {
+    const { userAccountId, firstName } = this.contact();
+    const text = this.language.text(`teamPayments.${this.kind()}Message`, { name: firstName });
+    await this.close(this.isChanged);
+    await this.chats.findAndOpenStandardChat(userAccountId, false, text);
+  }
+
+  protected async changed(): Promise<void> {
+    this.isChanged = true;
+    await this.close(true);
+  }
+}

@@ -1,0 +1,147 @@
+import { Component, computed, inject, input, numberAttribute, resource, signal } from '@angular/core';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { ClubService } from '@app/session/data/club.service';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ModalService, panel } from '@app/shared/modal.service';
+import { amountAsked, isCollected } from '@common/invoices';
+import { sumOf } from '@common/money';
+import { ProductType } from '@common/product-type';
+import type { Contact } from '@common/wire/contacts';
+import type { Invoice } from '@common/wire/payments/invoices';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSelect } from '@ionic/angular/ion-select';
+import { IonSelectOption } from '@ionic/angular/ion-select-option';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { TranslatePipe } from '@ngx-translate/core';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import { TeamChoiceComponent } from '../components/team-choice.component';
+import { TeamFeesService } from '../data/team-fees.service';
+import { TeamPaymentsService, WHOLE_CLUB } from '../data/team-payments.service';
+import { membershipPurchase, paymentDetails } from '../invoices.screens';
+
+type Group = 'paid' | 'outstanding' | 'none';
+
+interface Row {
+  contact: Contact;
+  invoices: Invoice[];
+  total: number;
+}
+
+/** Who of a team has a membership or a pass, who owes for one, and who has none. */
+@Component({
+  selector: 'app-team-payments-holders',
+  imports: [
+    DateTimePipe,
+    IonButton,
+    IonContent,
+    IonHeader,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSelect,
+    IonSelectOption,
+    IonSkeletonText,
+    MoneyPipe,
+    StandardHeaderComponent,
+    TeamChoiceComponent,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './team-holders.page.html',
+})
+export class TeamHoldersPage {
+  private readonly clubs = inject(ClubService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly fees = inject(TeamFeesService);
+  private readonly modals = inject(ModalService);
+  private readonly teamPayments = inject(TeamPaymentsService);
+
+  readonly feeType = input.required<'memberships' | 'passes'>();
+  readonly contactLabelId = input.required({ transform: numberAttribute });
+
+  private readonly type = computed(() =>
+    this.feeType() === 'passes' ? ProductType.Pass : ProductType.Membership,
+  );
+  private readonly isForced = signal(false);
+  protected readonly loading = resource({
+    params: () => ({ type: this.type(), team: this.contactLabelId() }),
+    loader: ({ params: { type, team } }) =>
+      this.fees.fees(team, type === ProductType.Pass ? 'pass' : 'membership', type, this.isForced()),
+  });
+  /** Until when the team's members have to have a membership; 0 for a team that requires none. */
+  protected readonly requiredBy = resource({
+    params: () => (this.feeType() === 'memberships' ? this.contactLabelId() : undefined),
+    loader: async ({ params: team }) => {
+      const season = await this.cps.getCurrentClubSeason();
+      const required = season && (await this.cps.getSeasonRequiredProducts(season.clubSeasonId));
+      const row =
+        required && required.stripeProductLabels.find(({ contactLabelId }) => contactLabelId === team);
+      return (row && row.requiredDueDate) || 0;
+    },
+  });
+  protected readonly isTeam = computed(() => this.contactLabelId() !== WHOLE_CLUB);
+  protected readonly currency = computed(() => this.clubs.getCurrentClub().currency);
+  protected readonly isTreasurer = this.teamPayments.isTreasurer;
+
+  /** Of passes there are several. */
+  protected readonly product = signal('');
+  protected readonly products = computed(() => [
+    ...new Set(
+      (this.loading.value() || []).flatMap(({ invoices, paidInvoices }) =>
+        [...invoices, ...paidInvoices].flatMap(({ invoiceProducts: [line] }) => line?.title ?? []),
+      ),
+    ),
+  ]);
+  protected readonly groups = computed(() => {
+    const groups: Record<Group, Row[]> = { paid: [], outstanding: [], none: [] };
+    const fits = ({ invoiceProducts: [line] }: Invoice) => !this.product() || line?.title === this.product();
+    for (const { contact, invoices, paidInvoices } of this.loading.value() || []) {
+      const open = invoices.filter(fits);
+      const isHeld = (invoice: Invoice) =>
+        isCollected(invoice) ||
+        invoice.goCardlessStatus === 'DEFERRED' ||
+        invoice.paymentDueTimestamp > Date.now();
+      const held = [...paidInvoices.filter(fits), ...open.filter(isHeld)];
+      const owed = open.filter((invoice) => !isHeld(invoice));
+      const row = (list: Invoice[]) => ({ contact, invoices: list, total: sumOf(list.map(amountAsked)) });
+      if (held.length && !owed.length) groups.paid.push(row(held));
+      else if (owed.length) groups.outstanding.push(row(owed));
+      else if (this.isTeam()) groups.none.push(row([]));
+    }
+    const order: Group[] = ['outstanding', 'none', 'paid'];
+    return order
+      .map((group) => ({
+        group,
+        rows: groups[group].sort((one, other) => one.contact.lastName.localeCompare(other.contact.lastName)),
+      }))
+      .filter(({ rows }) => rows.length);
+  });
+
+  /** Who has none can be given one. */
+  protected async open({ contact, invoices }: Row): Promise<void> {
+    const changed = invoices.length
+      ? await this.modals.open(paymentDetails, { contact, invoices, kind: this.feeType() }, panel)
+      : this.isTreasurer() &&
+        (await this.modals.open(
+          membershipPurchase,
+          {
+            ...{ targetUserAccountId: contact.userAccountId, adminView: true, invoices: [] },
+            onlyShowProductTypeId: this.type(),
+          },
+          { ...panel, stack: true },
+        ));
+    if (changed) this.reload();
+  }
+
+  protected reload(): void {
+    this.isForced.set(true);
+    this.loading.reload();
+  }
+}

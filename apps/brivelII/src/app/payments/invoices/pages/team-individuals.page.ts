@@ -1,0 +1,265 @@
+import {
+  Component,
+  computed,
+  inject,
+  input,
+  linkedSignal,
+  numberAttribute,
+  resource,
+  signal,
+} from '@angular/core';
+import { broadcastComposer } from '@app/chats/chats.screens';
+import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { ClubService } from '@app/session/data/club.service';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ProgressService } from '@app/shared/data/progress.service';
+import { ModalService, panel } from '@app/shared/modal.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { sumOf } from '@common/money';
+import { ProductType } from '@common/product-type';
+import type { Contact } from '@common/wire/contacts';
+import type { Invoice } from '@common/wire/payments/invoices';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonCheckbox } from '@ionic/angular/ion-checkbox';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonSelect } from '@ionic/angular/ion-select';
+import { IonSelectOption } from '@ionic/angular/ion-select-option';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { checkmark, downloadOutline } from 'ionicons/icons';
+import { invoiceName } from '../../accounts/data/statements';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import { TeamChoiceComponent } from '../components/team-choice.component';
+import { type FeeFilter, type MemberFees, TeamFeesService } from '../data/team-fees.service';
+import { PaymentLinksService } from '../data/payment-links.service';
+import { TeamPaymentsService } from '../data/team-payments.service';
+import { paymentDetails } from '../invoices.screens';
+
+type Kind = 'individuals' | 'fine' | 'donation' | 'fixed';
+type Section = 'Outstanding' | 'Settled' | 'Fulfilled';
+
+interface Row {
+  key: number;
+  contact: Contact;
+  invoices: Invoice[];
+  amount: number;
+  autoPay: number;
+  /** Of an order. */
+  order?: Invoice;
+}
+
+const types = { fine: ProductType.Fine, donation: ProductType.Donation, fixed: ProductType.Merchandise };
+
+/** What the members of a team owe and have paid, their fines, gifts or orders; and how to remind them. */
+@Component({
+  selector: 'app-team-payments-individuals',
+  imports: [
+    IonButton,
+    IonCheckbox,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSegment,
+    IonSegmentButton,
+    IonSelect,
+    IonSelectOption,
+    IonSkeletonText,
+    IonToolbar,
+    MoneyPipe,
+    StandardHeaderComponent,
+    TeamChoiceComponent,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './team-individuals.page.html',
+})
+export class TeamPaymentsIndividualsPage {
+  private readonly account = inject(UserAccountService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly csv = inject(DownloadCVSService);
+  private readonly fees = inject(TeamFeesService);
+  private readonly language = inject(LanguageService);
+  private readonly links = inject(PaymentLinksService);
+  private readonly modals = inject(ModalService);
+  private readonly sheets = inject(ActionSheetController);
+  private readonly isTreasurer = inject(TeamPaymentsService).isTreasurer;
+  private readonly progress = inject(ProgressService);
+  private readonly clubs = inject(ClubService);
+
+  readonly feeType = input.required<Kind>();
+  readonly contactLabelId = input.required({ transform: numberAttribute });
+
+  private readonly isForced = signal(false);
+  protected readonly loading = resource({
+    params: () => ({ kind: this.feeType(), team: this.contactLabelId() }),
+    loader: ({ params: { kind, team } }) =>
+      kind === 'individuals'
+        ? this.fees.fees(team, undefined, undefined, this.isForced())
+        : this.fees.fees(team, kind, types[kind], this.isForced()),
+  });
+  private readonly members = computed<MemberFees[]>(() => this.loading.value() || []);
+  protected readonly currency = computed(() => this.clubs.getCurrentClub().currency);
+
+  protected readonly currentFilter = signal<FeeFilter>('all');
+  protected readonly currentSection = linkedSignal<Kind, Section>({
+    source: this.feeType,
+    computation: () => 'Outstanding',
+  });
+  protected readonly sections = computed<Section[]>(() => {
+    if (this.feeType() === 'individuals') return [];
+    return this.feeType() === 'fixed' ? ['Outstanding', 'Settled', 'Fulfilled'] : ['Outstanding', 'Settled'];
+  });
+  protected readonly rows = computed<Row[]>(() =>
+    this.feeType() === 'fixed' ? this.orders() : this.people(),
+  );
+  protected readonly subTotal = computed(() => sumOf(this.rows().map(({ amount }) => amount)));
+
+  /** Who is ticked, to be reminded or given their order; undefined while rows open. */
+  protected readonly chosen = linkedSignal<Row[], ReadonlySet<number> | undefined>({
+    source: this.rows,
+    computation: () => undefined,
+  });
+  protected readonly canChoose = computed(
+    () =>
+      this.rows().length > 0 &&
+      (this.feeType() === 'fixed'
+        ? this.currentSection() === 'Settled'
+        : this.currentSection() === 'Outstanding'),
+  );
+  private readonly chosenRows = computed(() => this.rows().filter(({ key }) => this.chosen()?.has(key)));
+  protected readonly nameOf = invoiceName;
+
+  constructor() {
+    addIcons({ checkmark, downloadOutline });
+  }
+
+  protected async openDetails(row: Row): Promise<void> {
+    if (this.chosen()) return this.choose(row);
+    const { contact, invoices } = row;
+    if (await this.modals.open(paymentDetails, { contact, invoices, kind: this.feeType() }, panel))
+      this.reload();
+  }
+
+  protected startChoosing(): void {
+    this.chosen.set(this.chosen() ? undefined : new Set());
+  }
+
+  protected choose({ key }: Row): void {
+    const next = new Set(this.chosen());
+    if (!next.delete(key)) next.add(key);
+    this.chosen.set(next);
+  }
+
+  protected async finish(): Promise<void> {
+    if (this.feeType() === 'fixed') return this.markFulfilled();
+    if (!this.isTreasurer()) return this.pushNotifications();
+    const sheet = await this.sheets.create({
+      header: this.language.text('teamPayments.chaseOutstanding', { count: this.chosen()?.size ?? 0 }),
+      buttons: [
+        { text: this.language.text('teamPayments.byMail'), role: 'mail' },
+        { text: this.language.text('teamPayments.byNotification'), role: 'notify' },
+        { text: this.language.text('Cancel'), role: 'cancel' },
+      ],
+    });
+    await sheet.present();
+    const { role } = await sheet.onDidDismiss();
+    if (role === 'notify') await this.pushNotifications();
+    if (role !== 'mail') return;
+    await this.links.sendPaymentLinks(this.chosenRows().map(({ contact }) => contact));
+    this.chosen.set(undefined);
+  }
+
+  /** One row for each line of the list, as it is shown. */
+  protected async prepForDownload(): Promise<void> {
+    const text = (key: string) => this.language.text(`teamPayments.csv.${key}`);
+    const isSettled = this.currentSection() === 'Settled';
+    const rows = this.rows().map(({ contact, amount, autoPay, order }) => [
+      `${contact.firstName} ${contact.lastName}`,
+      ...(order ? [invoiceName(order)] : []),
+      amount.toFixed(2),
+      ...(order
+        ? [(order.fulfilledById ?? 0) > 0 ? text('yes') : '']
+        : isSettled
+          ? []
+          : [autoPay.toFixed(2)]),
+    ]);
+    const amount = text(isSettled ? 'made' : 'outstanding');
+    const head = this.feeType() === 'fixed' ? [text('products'), amount, text('fulfilled')] : [amount];
+    const more = this.feeType() === 'fixed' || isSettled ? [] : [text('autoPay')];
+    await this.csv.makeCVS([text('name'), ...head, ...more], rows, `paymentsDue-${this.currentSection()}`);
+  }
+
+  protected reload(): void {
+    this.isForced.set(true);
+    this.loading.reload();
+  }
+
+  private people(): Row[] {
+    const isSettled = this.currentSection() === 'Settled';
+    return this.members()
+      .map(({ contact, invoices, paidInvoices, amountPaid }) => {
+        const filter = this.feeType() === 'individuals' ? this.currentFilter() : 'all';
+        const { amountDue, autoPay } = this.fees.amounts(invoices, filter);
+        return {
+          ...{ key: contact.userAccountId, contact },
+          invoices: isSettled ? paidInvoices : invoices,
+          amount: isSettled ? amountPaid : amountDue,
+          autoPay: isSettled ? 0 : autoPay,
+        };
+      })
+      .filter(({ amount, autoPay }) => amount > 0 || autoPay > 0)
+      .sort((one, other) => one.contact.lastName.localeCompare(other.contact.lastName));
+  }
+
+  private orders(): Row[] {
+    const section = this.currentSection();
+    return this.members().flatMap(({ contact, invoices, paidInvoices }) =>
+      [...invoices, ...paidInvoices]
+        .filter(({ fulfilledById = 0, paidTimestamp }) => {
+          if (fulfilledById > 0) return section === 'Fulfilled';
+          return section === (paidTimestamp > -1 ? 'Settled' : 'Outstanding');
+        })
+        .map((order) => ({
+          ...{ key: order.stripeInvoiceId, contact, invoices: [order], order, autoPay: 0 },
+          amount: order.amount,
+        })),
+    );
+  }
+
+  private async pushNotifications(): Promise<void> {
+    const recipientUserAccounts = this.chosenRows().map(({ contact }) => contact);
+    const inputs = { sendType: 'notification', showChoice: true, isModal: true } as const;
+    await this.modals.open(broadcastComposer, {
+      ...{ ...inputs, recipientUserAccounts, adminSource: 'chasePayments' },
+      suggestedMessage: this.language.text('teamPayments.chaseMessage'),
+    });
+    this.chosen.set(undefined);
+  }
+
+  private async markFulfilled(): Promise<void> {
+    const { userAccountId } = this.account.getCurrentUser();
+    const orders = this.chosenRows().flatMap(({ order }) => order ?? []);
+    await this.progress.each('teamPayments.updating', orders, ({ stripeInvoiceId }) =>
+      this.cps.markAsFulfilled(stripeInvoiceId, userAccountId),
+    );
+    this.reload();
+  }
+}
