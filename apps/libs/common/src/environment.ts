@@ -71,6 +71,8 @@ export const Environment = {
   /** What the mail service calls its mails about payments. */
   receiptTemplate: '5d0c3d0e-6c0f-4b8e-9a51-2f7b8c1e4a90',
   paymentOverdueTemplate: 'c1a7f2b4-83d5-4e6f-b0c9-7d2e5a4f1b38',
+  /** Where clubs keep their books. */
+  accounting: { host: `${origin}/outside/accounting` },
   /** Finds moving pictures for chats, Giphy in production. The key goes nowhere else. */
   gifs: { host: `${origin}/outside/gifs`, key: '' },
   /** Proves phone numbers, Google's identity service in production. */

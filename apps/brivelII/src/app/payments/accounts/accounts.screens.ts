@@ -65,3 +65,11 @@ export const confirmCurrency: Modal<{ currentClub: ClubRecord }, ClubRecord> = (
 /** Has a club take its members' payments monthly. Open it with the look `stack`; closes with true once it does. */
 export const autoPaySetUp: Modal<{ currentClub: ClubRecord }, boolean> = () =>
   import('./pages/auto-pay-setup.page').then((m) => m.AutoPaySetupComponent);
+
+/** Under which codes of the accounting system payments are written, or their fees. */
+export const accountCodes: Modal<{ transFees: boolean }, void> = () =>
+  import('./pages/xero-account-codes.page').then((m) => m.XeroAccountCodesComponent);
+
+/** What to do in the accounting system before it is linked. Closes with true to go on. */
+export const xeroStepOne: Modal<object, boolean> = () =>
+  import('./pages/xero-step-one.page').then((m) => m.XeroStepOneComponent);

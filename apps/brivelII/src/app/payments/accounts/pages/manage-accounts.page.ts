@@ -1,5 +1,6 @@
 import { Component, computed, effect, inject, resource, untracked, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { RouterLink } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
@@ -11,11 +12,14 @@ import { Task } from '@app/shared/task';
 import { IonButton } from '@ionic/angular/ion-button';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
 import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
 import { IonList } from '@ionic/angular/ion-list';
 import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { bookOutline } from 'ionicons/icons';
 import { autoPaySetUp } from '../accounts.screens';
 import { GoCardlessAccountsComponent } from '../components/go-cardless-accounts.component';
 import { StripeAccountsComponent } from '../components/stripe-accounts.component';
@@ -31,11 +35,13 @@ import { StripeAccountService } from '../data/stripe-account.service';
     IonButton,
     IonContent,
     IonHeader,
+    IonIcon,
     IonItem,
     IonLabel,
     IonList,
     IonSkeletonText,
     MoneyPipe,
+    RouterLink,
     StandardHeaderComponent,
     StripeAccountsComponent,
     TranslatePipe,
@@ -88,6 +94,7 @@ export class ManageAccountsPage {
   });
 
   constructor() {
+    addIcons({ bookOutline });
     effect(() => {
       // Another account may have been connected on the provider's page.
       if (this.currentClub().goCardlessAccountId) untracked(() => this.debits()?.reload());

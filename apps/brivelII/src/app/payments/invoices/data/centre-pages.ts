@@ -1,3 +1,7 @@
+import { inject } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AutoPayService } from '../../accounts/data/auto-pay.service';
+
 /** A page of the payment centre, in the order of its tabs. */
 export interface CentrePage {
   /** The last part of its address. */
@@ -8,8 +12,16 @@ export interface CentrePage {
   count?: () => number;
 }
 
+/** Call it where services can be injected. */
 export const centrePages = (): CentrePage[] => [
   { path: 'memberships', label: 'paymentCentre.memberships' },
   { path: 'matchFees', label: 'paymentCentre.fees' },
   { path: 'reports', label: 'paymentCentre.reports' },
+  { path: 'autoPayDisputes', label: 'autoPay.disputes.tab', count: disputes() },
 ];
+
+/** Monthly payments that members object to, or that failed. */
+function disputes(): () => number {
+  const summary = toSignal(inject(AutoPayService).getAutoPayDisputesFailedSummary());
+  return () => summary()?.count ?? 0;
+}

@@ -19,6 +19,7 @@ import {
   timerOutline,
   wineOutline,
 } from 'ionicons/icons';
+import { OutstandingFeesComponent } from '../components/outstanding-fees.component';
 import { type FeeKind, feeKinds, TeamPaymentsService } from '../data/team-payments.service';
 
 const icons: Record<FeeKind, string> = {
@@ -43,6 +44,7 @@ const icons: Record<FeeKind, string> = {
     IonItem,
     IonLabel,
     IonList,
+    OutstandingFeesComponent,
     StandardHeaderComponent,
     TranslatePipe,
   ],
@@ -55,7 +57,11 @@ const icons: Record<FeeKind, string> = {
       />
     </ion-header>
     <ion-content>
-      <p>{{ 'teamPayments.intro' | translate }}</p>
+      @if (isTreasurer()) {
+        <app-outstanding-payments-card doCalc />
+      } @else {
+        <p>{{ 'teamPayments.intro' | translate }}</p>
+      }
       <ion-list>
         @for (kind of kinds; track kind) {
           <ion-item button detail (click)="loadFees(kind)">
@@ -72,6 +78,7 @@ const icons: Record<FeeKind, string> = {
 })
 export class TeamPaymentsPage {
   private readonly teamPayments = inject(TeamPaymentsService);
+  protected readonly isTreasurer = this.teamPayments.isTreasurer;
   protected readonly kinds = feeKinds;
   protected readonly icons = icons;
 

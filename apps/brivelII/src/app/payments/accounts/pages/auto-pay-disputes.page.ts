@@ -1,0 +1,173 @@
+import { Component, computed, inject, linkedSignal, resource, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ChatService } from '@app/chats/data/chat.service';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { StatementHeadingPipe } from '@app/platform/pipes/statement-heading.pipe';
+import { ClubService, noClub } from '@app/session/data/club.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ModalService, panel } from '@app/shared/modal.service';
+import { firstKnown } from '@common/first-known';
+import type { Contact } from '@common/wire/contacts';
+import type { AutoPayStatement } from '@common/wire/payments/accounts';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { TranslatePipe } from '@ngx-translate/core';
+import { firstValueFrom, race, timer } from 'rxjs';
+import { autoPayStatementReview } from '../accounts.screens';
+import { AutoPayService } from '../data/auto-pay.service';
+import { hasFailed } from '../data/statements';
+
+type Page = 'Disputes' | 'Failed';
+type Filter = 'all' | 'unresolved' | 'resolved';
+
+/** The monthly payments to which members objected, and those that couldn't be taken. */
+@Component({
+  selector: 'app-auto-pay-disputes',
+  imports: [
+    IonButton,
+    IonContent,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSegment,
+    IonSegmentButton,
+    IonSkeletonText,
+    MoneyPipe,
+    StatementHeadingPipe,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './auto-pay-disputes.page.html',
+})
+export class AutoPayDisputesPage {
+  private readonly autoPay = inject(AutoPayService);
+  private readonly book = inject(AddressBookService);
+  private readonly chats = inject(ChatService);
+  private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
+  private readonly sheets = inject(ActionSheetController);
+
+  protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
+  private readonly members = toSignal(this.book.viewAddressBook);
+  /** Begins where something waits. */
+  private readonly start = resource({
+    params: () => this.currentClub().club || undefined,
+    loader: async (): Promise<Page> => {
+      const summary = firstKnown(this.autoPay.getAutoPayDisputesFailedSummary());
+      const known = await Promise.race([summary, firstValueFrom(race(timer(10_000))).then(() => undefined)]);
+      return known && !known.hasDisputed && known.hasFailed ? 'Failed' : 'Disputes';
+    },
+  });
+  protected readonly currentPage = linkedSignal<Page | undefined>(() => this.start.value());
+  protected readonly filter = signal<Filter>('all');
+  protected readonly working = signal(0);
+
+  protected readonly loading = resource({
+    params: () => this.currentPage(),
+    loader: async ({ params: page }): Promise<AutoPayStatement[] | false> => {
+      try {
+        if (page === 'Disputes') return await this.autoPay.getAutoPay(-1, true, true, false, false);
+        return (await this.autoPay.getAutoPay(-1, true, false, false, false, true)).filter(
+          ({ failed }) => failed > 0,
+        );
+      } catch (error) {
+        if (!(error instanceof RequestError)) throw error;
+        return false;
+      }
+    },
+  });
+  protected readonly rows = computed(() => {
+    this.members();
+    return (this.loading.value() || [])
+      .filter(({ resolved }) => {
+        if (this.currentPage() === 'Failed' || this.filter() === 'all') return true;
+        return (this.filter() === 'resolved') === resolved > 0;
+      })
+      .map((statement) => ({ statement, contact: this.book.getContactSync(statement.userAccountId) }));
+  });
+
+  protected stateOf(statement: AutoPayStatement): 'relisted' | 'failed' | 'paid' | 'resolved' | 'disputed' {
+    if (!statement.stripeInvoices.length) return 'relisted';
+    if (this.currentPage() === 'Failed') return hasFailed(statement) ? 'failed' : 'paid';
+    return statement.resolved > 0 ? 'resolved' : 'disputed';
+  }
+
+  protected async openStatement(statement: AutoPayStatement, contact?: Contact): Promise<void> {
+    if (this.working()) return;
+    if (this.currentPage() === 'Disputes') return this.review(statement, contact);
+    const name = contact
+      ? `${contact.firstName} ${contact.lastName}`
+      : this.language.text('autoPay.disputes.noContact');
+    const isFailed = hasFailed(statement);
+    const canTake = isFailed && statement.stripeInvoices.length > 0;
+    const text = (key: string) => this.language.text(`autoPay.disputes.${key}`);
+    const sheet = await this.sheets.create({
+      header: `${text(isFailed ? 'failedHeader' : 'paidHeader')}: ${name}`,
+      buttons: [
+        ...(contact ? [{ text: text('contact'), role: 'contact' }] : []),
+        ...(canTake
+          ? [
+              { text: text('relist'), role: 'relist' },
+              { text: text('retry'), role: 'retry' },
+            ]
+          : []),
+        { text: text('view'), role: 'view' },
+        { text: this.language.text('Cancel'), role: 'cancel' },
+      ],
+    });
+    await sheet.present();
+    const { role } = await sheet.onDidDismiss();
+    if (role === 'contact' && contact) await this.openChatWith(contact);
+    if (role === 'view') await this.review(statement, contact, true);
+    if (role === 'relist' || role === 'retry') await this.act(role, statement);
+  }
+
+  /** Who pays for the member answers for it. */
+  private async openChatWith({ address, userAccountId }: Contact): Promise<void> {
+    await this.chats.findAndOpenStandardChat(address.autoPayerId || userAccountId);
+  }
+
+  private async review(statement: AutoPayStatement, contact?: Contact, fromFailed = false): Promise<void> {
+    const inputs = { statement, ...(contact && { contact }), fromFailed };
+    const changed = await this.modals.open(autoPayStatementReview, inputs, panel);
+    if (changed) this.replace(changed);
+  }
+
+  /** It stays busy until there is an answer, so nothing is taken twice. */
+  private async act(action: 'relist' | 'retry', statement: AutoPayStatement): Promise<void> {
+    this.working.set(statement.autoPayStatementId);
+    try {
+      if (action === 'retry') {
+        const answer = await this.autoPay.reTryPayment(statement);
+        if (answer) this.replace(answer);
+        else this.loading.reload();
+        return;
+      }
+      const taken = new Set((await this.autoPay.relistInvoices(statement)).map((one) => one.stripeInvoiceId));
+      const stripeInvoices = statement.stripeInvoices.filter((one) => !taken.has(one.stripeInvoiceId));
+      this.replace({ ...statement, stripeInvoices });
+    } finally {
+      this.working.set(0);
+    }
+  }
+
+  private replace(changed: AutoPayStatement): void {
+    this.loading.update(
+      (list) =>
+        list &&
+        list.map((one) =>
+          one.autoPayStatementId === changed.autoPayStatementId ? { ...one, ...changed } : one,
+        ),
+    );
+  }
+}

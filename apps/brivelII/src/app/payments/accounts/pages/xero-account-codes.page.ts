@@ -1,0 +1,228 @@
+import { Component, computed, inject, input, resource, signal } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { PartnerAccountCode } from '@common/wire/payments/accounts';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSelect } from '@ionic/angular/ion-select';
+import { IonSelectOption } from '@ionic/angular/ion-select-option';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { trashOutline } from 'ionicons/icons';
+import { GoCardlessService } from '../data/go-cardless.service';
+import { StripeAccountService } from '../data/stripe-account.service';
+import { XeroApiService } from '../data/xero-api.service';
+
+/** One flow of money, which can be written under a code. */
+interface Flow {
+  key: string;
+  paymentType: string;
+  paymentAccountId?: number;
+  email: string;
+}
+
+const handlers = ['STRIPE', 'GOCARDLESS'];
+const withoutAccount = ['CASH', 'BACS', 'POS'];
+
+/** Under which codes of the books the club's payments are written, or their fees. */
+@Component({
+  selector: 'app-xero-account-codes',
+  imports: [
+    IonButton,
+    IonContent,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSelect,
+    IonSelectOption,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  template: `
+    <app-vimbly-header
+      [swipeClose]="false"
+      [unsavedChanges]="true"
+      [otherTitle]="(transFees() ? 'accounting.mapFees' : 'accounting.mapPayments') | translate"
+      (checkForClose)="closeChecked()"
+    />
+    <ion-content>
+      @if (rows().length) {
+        <ion-list>
+          @for (row of rows(); track row.code.partnerAccountCodeId) {
+            <ion-item>
+              <ion-label>
+                {{ row.email }}
+                <p>{{ row.name }} {{ row.code.accountCode }}</p>
+              </ion-label>
+              <ion-button
+                slot="end"
+                fill="clear"
+                [attr.aria-label]="'accounting.delete' | translate"
+                (click)="deletePartnerAccountCode(row.code, row.name)"
+              >
+                <ion-icon slot="icon-only" name="trash-outline" />
+              </ion-button>
+            </ion-item>
+          }
+        </ion-list>
+      } @else if (!loading.isLoading()) {
+        <div class="empty">
+          <h2>{{ 'accounting.noMappings' | translate }}</h2>
+        </div>
+      }
+      <section class="card">
+        <h2>{{ 'accounting.add' | translate }}</h2>
+        <ion-select
+          labelPlacement="stacked"
+          interface="popover"
+          [label]="'accounting.paymentAccount' | translate"
+          [value]="paymentAccount()"
+          (ionChange)="paymentAccount.set($any($event.detail.value))"
+        >
+          @for (flow of newPartnerAccountCodes(); track flow.key) {
+            <ion-select-option [value]="flow.key">{{ flow.email }}</ion-select-option>
+          }
+        </ion-select>
+        <ion-select
+          labelPlacement="stacked"
+          interface="popover"
+          [label]="'accounting.account' | translate"
+          [value]="xeroAccountCode()"
+          (ionChange)="xeroAccountCode.set($any($event.detail.value))"
+        >
+          @for (account of loading.value()?.xeroAccounts; track account.code) {
+            <ion-select-option [value]="account.code"
+              >{{ account.name }} ({{ account.code }})</ion-select-option
+            >
+          }
+        </ion-select>
+        <ion-button
+          [disabled]="!paymentAccount() || !xeroAccountCode() || addPartnerAccountCode.running()"
+          (click)="addPartnerAccountCode.run()"
+          >{{ 'accounting.addLink' | translate }}</ion-button
+        >
+      </section>
+    </ion-content>
+  `,
+  styles: `
+    .card {
+      display: grid;
+      gap: var(--space-3);
+    }
+  `,
+})
+export class XeroAccountCodesComponent extends ModalScreen<void> {
+  private readonly alerts = inject(AlertsService);
+  private readonly cards = inject(StripeAccountService);
+  private readonly debits = inject(GoCardlessService);
+  private readonly language = inject(LanguageService);
+  private readonly xeroApiService = inject(XeroApiService);
+
+  /** Those of the fees, not of the payments. */
+  readonly transFees = input.required<boolean>();
+
+  protected readonly loading = resource({
+    loader: async () => {
+      const [account, debits, cards, status] = await Promise.all([
+        this.xeroApiService.getXeroConnectedAccount(true, false),
+        this.debits.getClubConnectedAccounts(),
+        this.cards.getClubConnectedAccounts(),
+        this.xeroApiService.getXeroStatus(),
+      ]);
+      return {
+        xeroAccounts: account?.bankAccounts ?? [],
+        debits: (debits || []).filter(({ deleted }) => deleted < 1),
+        cards: cards || [],
+        codes: (status && status.partnerAccountCodes) || [],
+      };
+    },
+  });
+  protected readonly paymentAccount = signal('');
+  protected readonly xeroAccountCode = signal('');
+
+  private readonly flows = computed<Flow[]>(() => {
+    const { cards = [], debits = [] } = this.loading.value() ?? {};
+    const types = this.transFees() ? ['BRIVEL_FEE'] : withoutAccount;
+    const text = (type: string) => this.language.text(`accounting.types.${type}`);
+    return [
+      ...types.map((type) => ({ key: type, paymentType: type, email: text(type) })),
+      ...debits.map(({ goCardlessAccountId: id, email }) => ({
+        ...{ key: `GOCARDLESS ${id}`, paymentType: 'GOCARDLESS', paymentAccountId: id },
+        email: `${text('GOCARDLESS')}: ${email}`,
+      })),
+      ...cards.map(({ stripeConnectedAccountId: id, stripeEmail }) => ({
+        ...{ key: `STRIPE ${id}`, paymentType: 'STRIPE', paymentAccountId: id },
+        email: `${text('STRIPE')}: ${stripeEmail}`,
+      })),
+    ];
+  });
+  private readonly codes = computed(() =>
+    (this.loading.value()?.codes ?? []).filter(({ transactionFee }) => transactionFee === this.transFees()),
+  );
+  protected readonly rows = computed(() =>
+    this.codes().map((code) => ({
+      code,
+      email: this.flows().find((flow) => isOf(code, flow))?.email ?? code.paymentType,
+      name: this.loading.value()?.xeroAccounts.find((one) => one.code === code.accountCode)?.name ?? '',
+    })),
+  );
+  protected readonly newPartnerAccountCodes = computed(() =>
+    this.flows().filter((flow) => !this.codes().some((code) => isOf(code, flow))),
+  );
+
+  protected readonly addPartnerAccountCode = new Task(async () => {
+    const flow = this.flows().find(({ key }) => key === this.paymentAccount());
+    if (!flow) return;
+    const { paymentType, paymentAccountId } = flow;
+    const code = this.xeroAccountCode();
+    await this.xeroApiService.upsertPartnerAccountCode(paymentType, this.transFees(), code, paymentAccountId);
+    this.paymentAccount.set('');
+    this.xeroAccountCode.set('');
+    this.loading.reload();
+  });
+
+  constructor() {
+    super();
+    addIcons({ trashOutline });
+  }
+
+  protected async deletePartnerAccountCode(
+    { partnerAccountCodeId }: PartnerAccountCode,
+    name: string,
+  ): Promise<void> {
+    const question = this.language.text('accounting.deleteQuestion', { name });
+    if (!(await this.alerts.confirm('accounting.delete', question, 'accounting.deleteNow'))) return;
+    await this.xeroApiService.deletePartnerAccountCode(partnerAccountCodeId);
+    this.loading.reload();
+  }
+
+  /** Fees come in pairs; and whoever forgot an account hears of it. */
+  protected async closeChecked(): Promise<void> {
+    const has = (types: string[]) => this.codes().some(({ paymentType }) => types.includes(paymentType));
+    if (this.transFees()) {
+      const missing = has(['BRIVEL_FEE']) === has(handlers) ? '' : has(handlers) ? 'brivelFee' : 'handlerFee';
+      if (missing) return this.say(`accounting.${missing}`);
+    } else {
+      const count = this.newPartnerAccountCodes().filter((one) => handlers.includes(one.paymentType)).length;
+      if (count && this.codes().length) await this.say(this.language.text('accounting.unmapped', { count }));
+    }
+    await this.close();
+  }
+
+  private async say(message: string): Promise<void> {
+    const alert = await this.alerts.create({ message, buttons: ['validate.okButton'] });
+    await alert.present();
+    await alert.onDidDismiss();
+  }
+}
+
+const isOf = (code: PartnerAccountCode, { paymentType, paymentAccountId }: Flow) =>
+  code.paymentType === paymentType && (code.paymentAccountId ?? 0) === (paymentAccountId ?? 0);

@@ -1,0 +1,104 @@
+import { Component, computed, inject, resource, signal } from '@angular/core';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { ModalService, panel } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { Product } from '@common/wire/payments/products';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSelect } from '@ionic/angular/ion-select';
+import { IonSelectOption } from '@ionic/angular/ion-select-option';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { TranslatePipe } from '@ngx-translate/core';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import { accountCodes, xeroStepOne } from '../accounts.screens';
+import { XeroApiService } from '../data/xero-api.service';
+
+/** The club's accounting system: what the server writes into it, and where. */
+@Component({
+  selector: 'app-xero-link',
+  imports: [
+    DateTimePipe,
+    IonButton,
+    IonContent,
+    IonHeader,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSelect,
+    IonSelectOption,
+    IonSkeletonText,
+    StandardHeaderComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './xero-link.page.html',
+})
+export class XeroLinkPage {
+  private readonly cps = inject(ClubProductsService);
+  private readonly modals = inject(ModalService);
+  private readonly xeroApiService = inject(XeroApiService);
+
+  protected readonly loading = resource({
+    loader: async () => {
+      const [status, xeroToken, account, products] = await Promise.all([
+        this.xeroApiService.getXeroStatus(),
+        this.xeroApiService.syncTokenNew(),
+        this.xeroApiService.getXeroConnectedAccount(true, false),
+        this.cps.getCurrentClubSeasonProducts(),
+      ]);
+      return status && { ...status, xeroToken, account, products };
+    },
+  });
+  protected readonly link = computed(() => {
+    const loaded = this.loading.value();
+    return loaded && loaded.xeroStatus && loaded.xeroToken ? loaded : undefined;
+  });
+  protected readonly isInvalid = computed(() => this.link()?.xeroToken === 'INVALID');
+  protected readonly isLive = computed(() => {
+    const { unlinkedDate = -1 } = this.link()?.xeroStatus ?? {};
+    return !!this.link() && unlinkedDate <= 0 && !this.isInvalid();
+  });
+  protected readonly bankAccounts = computed(() => this.link()?.account?.bankAccounts ?? []);
+  /** Chosen here, and not saved yet. */
+  protected readonly codes = signal<ReadonlyMap<number, string>>(new Map());
+  protected readonly noAccountCodeProducts = computed(() =>
+    (this.link()?.products ?? []).filter(
+      ({ accountCode, deletedTimestamp }) => !accountCode && deletedTimestamp === -1,
+    ),
+  );
+
+  protected readonly saveAccountCodes = new Task(async () => {
+    for (const product of this.noAccountCodeProducts()) {
+      const accountCode = this.codes().get(product.stripeProductId);
+      const media = (product.clubMedias ?? []).map(({ clubMediaId }) => clubMediaId);
+      if (accountCode && !(await this.cps.saveProduct({ ...product, accountCode }, [], media))) return;
+    }
+    this.codes.set(new Map());
+    this.loading.reload();
+  });
+
+  /** The person comes back from the other system's page. */
+  ionViewDidEnter(): void {
+    if (this.loading.value()) this.loading.reload();
+  }
+
+  protected async connect(): Promise<void> {
+    if (await this.modals.open(xeroStepOne, {}, panel)) await this.xeroApiService.connect();
+  }
+
+  protected assignAccountCodes(code: unknown, { stripeProductId }: Product): void {
+    this.codes.update((codes) => new Map(codes).set(stripeProductId, String(code)));
+  }
+
+  protected openXeroChartOfAccountsTab(): void {
+    this.xeroApiService.openXeroChartOfAccountsTab();
+  }
+
+  protected async mapAccounts(transFees: boolean): Promise<void> {
+    await this.modals.open(accountCodes, { transFees }, panel);
+  }
+}

@@ -1,0 +1,40 @@
+import { Component } from '@angular/core';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** What has to be done in the accounting system before it is linked. */
+@Component({
+  selector: 'app-xero-step-one',
+  imports: [IonButton, IonContent, IonFooter, IonToolbar, TranslatePipe, VimblyHeaderComponent],
+  template: `
+    <app-vimbly-header [swipeClose]="false" [otherTitle]="'accounting.step.title' | translate" />
+    <ion-content>
+      <ol>
+        <li>{{ 'accounting.step.menu' | translate }}</li>
+        <li>{{ 'accounting.step.enable' | translate }}</li>
+        <li>{{ 'accounting.step.save' | translate }}</li>
+      </ol>
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        <ion-button expand="block" (click)="close(true)">{{
+          'payments.goCardlessService.continue' | translate
+        }}</ion-button>
+      </ion-toolbar>
+    </ion-footer>
+  `,
+  styles: `
+    ol {
+      display: grid;
+      gap: var(--space-4);
+      padding-inline-start: var(--space-5);
+      list-style: decimal;
+    }
+  `,
+})
+export class XeroStepOneComponent extends ModalScreen<boolean> {}

@@ -1,0 +1,111 @@
+import { booleanAttribute, Component, computed, inject, input, OnInit } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { Task } from '@app/shared/task';
+import { sumOf } from '@common/money';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonProgressBar } from '@ionic/angular/ion-progress-bar';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { OutstandingFeesService } from '../data/outstanding-fees.service';
+
+/** How much the club is still owed this season, and the way to who owes it. */
+@Component({
+  selector: 'app-outstanding-payments-card',
+  imports: [DateTimePipe, IonButton, IonProgressBar, IonSkeletonText, MoneyPipe, TranslatePipe],
+  template: `
+    <div class="card">
+      <div class="head">
+        <h2>{{ 'outstandingFees.title' | translate }}</h2>
+      </div>
+      @if (summaryData(); as data) {
+        <p class="sum">
+          <strong>{{ data.due | money: data.currency : true }}</strong>
+          <span class="soft">{{ 'outstandingFees.out' | translate: { percent: out() } }}</span>
+        </p>
+        <ion-progress-bar [value]="data.totalProgress / 100" />
+        @if (data.caughtByAutoPay) {
+          <p>
+            {{ data.caughtByAutoPay | money: data.currency : true }}
+            {{ 'outstandingFees.autoPay' | translate }}
+          </p>
+        }
+        @if (data.caughtByDeferred) {
+          <p>
+            {{ data.caughtByDeferred | money: data.currency : true }}
+            {{ 'outstandingFees.deferred' | translate }}
+          </p>
+        }
+        <p class="soft">
+          {{ 'outstandingFees.since' | translate }}
+          {{ data.currentSeason.startTimestamp | dateTime: 'toFormat' : 'd MMM, yy' }} ·
+          {{ data.currentSeason.title }}
+        </p>
+        <ion-button expand="block" fill="outline" (click)="view()">{{
+          'outstandingFees.view' | translate: { amount: (left() | money: data.currency : true) }
+        }}</ion-button>
+        <p class="soft updated">
+          {{ 'outstandingFees.updated' | translate }}
+          {{ data.lastbuildTime | dateTime: 'toFormat' : 'd MMM, yy @ HH:mm' }}
+          <ion-button fill="clear" size="small" [disabled]="recalc.running()" (click)="recalc.run()">{{
+            'outstandingFees.recalculate' | translate
+          }}</ion-button>
+        </p>
+      } @else {
+        <ion-skeleton-text style="inline-size: 40%" /><ion-skeleton-text />
+      }
+    </div>
+  `,
+  styles: `
+    .card {
+      display: grid;
+      gap: var(--space-3);
+    }
+    .sum {
+      display: flex;
+      flex-wrap: wrap;
+      align-items: baseline;
+      gap: var(--space-3);
+    }
+    .sum strong {
+      font: var(--kit-score);
+    }
+    .updated {
+      display: flex;
+      flex-wrap: wrap;
+      align-items: center;
+      justify-content: space-between;
+    }
+  `,
+})
+export class OutstandingFeesComponent implements OnInit {
+  private readonly fees = inject(OutstandingFeesService);
+  private readonly nav = inject(NavController);
+  private readonly resolution = inject(ResolutionService);
+
+  /** Asks at once; otherwise it shows what is known. */
+  readonly doCalc = input(false, { transform: booleanAttribute });
+
+  protected readonly summaryData = toSignal(this.fees.paymentDataObs);
+  protected readonly out = computed(() => {
+    const { totalProgress = 0 } = this.summaryData() ?? {};
+    return totalProgress > 0 ? Math.round(100 - totalProgress) : 0;
+  });
+  protected readonly left = computed(() => {
+    const { due = 0, caughtByAutoPay = 0, caughtByDeferred = 0 } = this.summaryData() ?? {};
+    return sumOf([due, -caughtByAutoPay, -caughtByDeferred]);
+  });
+  protected readonly recalc = new Task(() => this.fees.getPayments(true));
+
+  ngOnInit(): void {
+    if (this.doCalc()) void this.fees.getPayments();
+  }
+
+  protected async view(): Promise<void> {
+    const device = this.resolution.isMobileResolution ? '' : 'md/';
+    await this.nav.navigateForward(`/app/teamPayments/${device}individuals/-1`);
+  }
+}

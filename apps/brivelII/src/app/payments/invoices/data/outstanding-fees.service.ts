@@ -1,0 +1,68 @@
+import { inject, Injectable } from '@angular/core';
+import { ClubService } from '@app/session/data/club.service';
+import { amountAsked, isCollected, isPaid } from '@common/invoices';
+import { sumOf } from '@common/money';
+import { ProductType } from '@common/product-type';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { ClubSeason } from '@common/wire/payments/products';
+import type { ClubRecord } from '@common/wire/session';
+import { AutoPayService } from '../../accounts/data/auto-pay.service';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import { SettlementService } from './settlement.service';
+
+/** What the members of a club still owe of a season. */
+export interface OutstandingFeesSummary {
+  currentClub: ClubRecord;
+  currency: string;
+  due: number;
+  /** In per cent: what is collected already of what was asked. */
+  totalProgress: number;
+  /** Parts of `due`: what the monthly payment takes, and what was put off. */
+  caughtByAutoPay: number;
+  caughtByDeferred: number;
+  currentSeason: ClubSeason;
+  lastbuildTime: number;
+}
+
+/** Counts for treasurers what the club is owed. */
+@Injectable({ providedIn: 'root' })
+export class OutstandingFeesService {
+  private readonly autoPay = inject(AutoPayService);
+  private readonly clubs = inject(ClubService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly settlement = inject(SettlementService);
+
+  /** Undefined until somebody asked, and again in another club. */
+  readonly paymentDataObs = this.clubs.hold<OutstandingFeesSummary>();
+
+  /** Without `recalculate` what is known already will do. */
+  async getPayments(recalculate = false): Promise<void> {
+    if (this.paymentDataObs.value && !recalculate) return;
+    const club = this.clubs.getCurrentClub();
+    const currentSeason = await this.cps.getCurrentClubSeason();
+    if (!currentSeason) return;
+    const [invoices] = await Promise.all([
+      this.cps.getInvoiceReport({ clubSeasonId: currentSeason.clubSeasonId, invoiceSearchField: 'CREATED' }),
+      this.autoPay.checkClubAutoPay(club),
+    ]);
+    if (!invoices || this.clubs.getCurrentClub().club !== club.club) return;
+    const asked = invoices.filter(
+      ({ refundedTimestamp, invoiceProducts: [line] }) =>
+        refundedTimestamp === -1 && line?.stripeProductTypeId !== ProductType.Credit,
+    );
+    const open = asked.filter((invoice) => !isPaid(invoice) && !isCollected(invoice) && isDue(invoice));
+    const taken = open.filter((invoice) => this.autoPay.isInvoiceAutoPayAble(club, invoice));
+    const deferred = open.filter(
+      (invoice) => !taken.includes(invoice) && this.settlement.isDeferred(invoice, club),
+    );
+    const [due, paid] = [sum(open), sum(asked.filter(isPaid))];
+    this.paymentDataObs.next({
+      ...{ currentClub: club, currency: club.currency, due, currentSeason, lastbuildTime: Date.now() },
+      totalProgress: paid + due > 0 ? (100 * paid) / (paid + due) : 0,
+      ...{ caughtByAutoPay: sum(taken), caughtByDeferred: sum(deferred) },
+    });
+  }
+}
+
+const isDue = ({ paymentDueTimestamp }: Invoice) => paymentDueTimestamp <= Date.now();
+const sum = (invoices: readonly Invoice[]) => sumOf(invoices.map(amountAsked));

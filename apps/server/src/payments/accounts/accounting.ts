@@ -1,0 +1,97 @@
+import type { AccountsMethods, PartnerAccountCode, XeroBankAccount } from '@common/wire/payments/accounts';
+import { randomUUID } from 'node:crypto';
+import { File, type Handlers, insist, type Paths, type Session } from '../../handlers';
+import { areaState, type World } from '../../world';
+import { outsidePage } from '../checkout/outside-page';
+
+interface Books {
+  linked: number;
+  byId: number;
+  codes: PartnerAccountCode[];
+}
+
+/** The books of clubs that linked them, by club. */
+const booksOf = areaState(() => new Map<string, Books>());
+
+/** Who may link them, by the name in the link. */
+const linksOf = areaState(() => new Map<string, { club: string; byId: number }>());
+
+const bankAccounts: XeroBankAccount[] = [
+  { code: '090', name: 'Club account', description: 'Where members pay' },
+  { code: '091', name: 'Card payments', description: 'Before they are paid out' },
+  { code: '404', name: 'Bank fees', description: 'What payments cost' },
+  { code: '970', name: 'Owner funds', description: '' },
+];
+
+const treasurers = ({ treasurer, world, club }: Session) => {
+  insist(treasurer, 'Only treasurers may do this');
+  return booksOf(world).get(club);
+};
+
+/** The accounting system, as far as the app sees it. */
+export const accountingHandlers: Handlers<AccountsMethods> = {
+  getXeroStatus: (_, session) => {
+    const books = treasurers(session);
+    const user = books && session.world.accounts.get(books.byId);
+    return books && user
+      ? {
+          xeroStatus: { linkDate: books.linked, unlinkedDate: -1 },
+          xeroUser: { firstName: user.firstName, lastName: user.lastName },
+          partnerAccountCodes: books.codes,
+        }
+      : {};
+  },
+  xeroSyncToken: (_, session) => (treasurers(session) ? { tokenStatus: 'VALID' } : {}),
+  getXeroConnectedAccounts: ({ getBankAccounts }, session) => {
+    const books = treasurers(session);
+    if (!books) {
+      const name = randomUUID();
+      linksOf(session.world).set(name, { club: session.club, byId: session.userId });
+      return { xeroAuthUrl: `/outside/books/${name}` };
+    }
+    const account = { linked: books.linked, unlinked: -1, grossOnly: false };
+    return { xeroConnectedAccounts: [{ ...account, bankAccounts: getBankAccounts ? bankAccounts : [] }] };
+  },
+  upsertPartnerAccountCode: (wish, session) => {
+    const books = treasurers(session);
+    insist(books, 'The club has not linked its books');
+    const isSame = (one: PartnerAccountCode) =>
+      one.paymentType === wish.paymentType &&
+      one.paymentAccountId === wish.paymentAccountId &&
+      one.transactionFee === wish.transactionFee;
+    insist(!books.codes.some(isSame), `PartnerAccountCode already exists for ${wish.paymentType}`);
+    const partnerAccountCode = { ...wish, partnerAccountCodeId: session.world.nextId('accountCode') };
+    books.codes.push(partnerAccountCode);
+    return { partnerAccountCode };
+  },
+  deletePartnerAccountCode: ({ partnerAccountCodeId: id }, session) => {
+    const books = treasurers(session);
+    const known = books?.codes.some((one) => one.partnerAccountCodeId === id);
+    insist(books && known, 'There is no such code');
+    books.codes = books.codes.filter((one) => one.partnerAccountCodeId !== id);
+    return { partnerAccountCodes: books.codes };
+  },
+};
+
+/** Its page on which a club lets the server write into its books. */
+export const accountingPaths = (world: World): Paths => {
+  const asked = (name: string) => {
+    const link = linksOf(world).get(name);
+    insist(link, 'This link was used already');
+    return link;
+  };
+  const page = (text: string, answers?: Record<string, string>) =>
+    new File('text/html', outsidePage('Your books', text, answers));
+  return {
+    'GET /outside/books/': ({ rest }) => {
+      const title = world.clubs.get(asked(rest).club)?.title ?? '';
+      return page(`May Brivel write what members pay into the books of ${title}?`, { yes: 'Allow' });
+    },
+    'POST /outside/books/': ({ rest }) => {
+      const { club, byId } = asked(rest);
+      linksOf(world).delete(rest);
+      booksOf(world).set(club, { linked: Date.now(), byId, codes: [] });
+      return page('Thank you. You can go back to the app.');
+    },
+  };
+};
