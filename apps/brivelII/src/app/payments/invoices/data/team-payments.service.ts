@@ -3,6 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { firstKnown } from '@common/first-known';
 import { isCurrent, isLive, managerLabelIds } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -22,7 +23,7 @@ export const feeKinds = [
 export type FeeKind = (typeof feeKinds)[number];
 
 /** These are listed for the whole club as well. */
-const clubWide: readonly FeeKind[] = ['individuals', 'fine', 'donation', 'fixed', 'passes'];
+const clubWide: readonly FeeKind[] = ['individuals', 'memberships', 'fine', 'donation', 'fixed', 'passes'];
 export const WHOLE_CLUB = -1;
 
 /** What the pages of a team's money share: whose teams they are, and which one is looked at. */
@@ -72,6 +73,8 @@ export class TeamPaymentsService {
 
   /** Opens a kind of payments, of the team that was looked at last. */
   async loadFees(kind: FeeKind): Promise<void> {
+    // Until they are there, nobody has a team.
+    await firstKnown(this.cls.allContactLabels);
     await this.nav.navigateForward(`/app/teamPayments/${kind}/${this.startWith(kind)}`);
   }
 
