@@ -90,6 +90,12 @@ export abstract class EventMessages extends EventProducts {
     if (list && people) await this.sendEventBroadcastMessage(event, people, list);
   }
 
+  /** How many of them a message of the person reaches. */
+  private othersOf(people: readonly EventUser[]): number {
+    const me = this.user.getCurrentUser().userAccountId;
+    return this.membersOf(people).filter(({ contact }) => contact.userAccountId !== me).length;
+  }
+
   private async chooseList(
     lists: readonly [InviteList, readonly EventUser[]][],
   ): Promise<InviteList | undefined> {
@@ -98,7 +104,7 @@ export abstract class EventMessages extends EventProducts {
       header: text('eventMessaging.toWhom'),
       buttons: [
         ...lists.map(([list, people]) => ({
-          text: text(`eventMessaging.messageAll.${list}`, this.membersOf(people).length),
+          text: text(`eventMessaging.messageAll.${list}`, this.othersOf(people)),
           data: list,
         })),
         { text: text('manageClub.accounts.manage.goCardlessAccounts.cancel'), role: 'cancel' },
