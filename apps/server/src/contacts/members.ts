@@ -186,7 +186,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
   }),
 
   clubAdmin: ({ targetUserAccountId, action }, session) => {
-    insist(session.administrator, 'Only administrators may do this');
+    insist(givesRights(session), 'Only administrators may do this');
     const { member } = target(session, targetUserAccountId);
     const last = action === 'remove' && isLastAdministrator(session, targetUserAccountId);
     insist(!last, 'A club needs an administrator');
@@ -386,6 +386,10 @@ function changeAddress(
 ) {
   const allowed = { ...address };
   if (!session.administrator) for (const field of administratorsOnly) delete allowed[field];
+  if (!givesRights(session)) {
+    delete allowed.clubAccesses;
+    delete allowed.isWebmaster;
+  }
   // Anybody may pay for themselves and their children, and stop it.
   const payerId = address.autoPayerId;
   const paysSelf =
@@ -423,4 +427,9 @@ function changeAddress(
     { contact },
     concerned.map(({ userAccountId }) => userAccountId),
   );
+}
+
+/** Officers with a part of an administrator's rights may not widen them. */
+function givesRights(session: Session): boolean {
+  return session.administrator && !new View(session).me.address.clubAccesses?.access?.noClubAdmin;
 }

@@ -102,6 +102,8 @@ const CHIPS = 30;
 /** The word that it was sent is read first. */
 const BEFORE_CHAT = 3000;
 const administration = { appPath: '/app/manage' };
+/** Says that a message wasn't sent, until the next try. */
+const refusal = 'message-refused';
 
 const clubMail = () => {
   const { clubMailPage } = Environment;
@@ -407,6 +409,22 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
     if (!staysOpen) field.focus();
   }
 
+  /** Asks before a message is lost that somebody wrote. */
+  override async mayLeave(): Promise<boolean> {
+    const isWritten = this.messageText().trim() && this.messageText() !== (this.suggestedMessage() ?? '');
+    const isSuggested = !!this.event() && !this.isBroadcast();
+    if (this.isMassDelete() || ((!isWritten || isSuggested) && !this.attachments().length)) return true;
+    return this.alerts.confirm(
+      'sendNotifications.leave.header',
+      'sendNotifications.leave.message',
+      'sendNotifications.leave.yes',
+    );
+  }
+
+  protected async closeIfAgreed(): Promise<void> {
+    if (await this.mayLeave()) await this.close();
+  }
+
   /** Out of the modal, back to the page beside the table, or back to the administration. */
   protected async onCancel(): Promise<void> {
     if (this.isModal()) {
@@ -491,12 +509,21 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
     const isTest = !count;
     if (!(await (isTest ? this.offerTest() : this.confirmFor(count)))) return;
     const receivers = isTest ? this.broadcasts.oneself() : reached;
+    void this.toasts.dismiss(refusal);
     try {
       if (this.isBroadcast()) await this.sendBroadcast(receivers, isTest);
       else await this.notify(receivers.userAccountIds, isTest);
     } catch (error) {
       if (!(error instanceof RequestError || error instanceof UploadError)) throw error;
-      void this.toasts.presentToastWithOptions(error.message, 'sendNotifications.notSent');
+      void this.toasts.presentToastWithOptions(
+        error.message,
+        'sendNotifications.notSent',
+        undefined,
+        undefined,
+        true,
+        undefined,
+        refusal,
+      );
     }
   });
 

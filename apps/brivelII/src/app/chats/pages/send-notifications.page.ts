@@ -1,4 +1,4 @@
-import { Component, inject } from '@angular/core';
+import { Component, inject, viewChild } from '@angular/core';
 import { ManageService } from '@app/manage-club/data/manage.service';
 import { PushNotificationsComponent } from './push-notifications.page';
 
@@ -9,7 +9,13 @@ import { PushNotificationsComponent } from './push-notifications.page';
   template: `<app-push-notifications class="ion-page" />`,
 })
 export class SendNotificationsPage {
+  private readonly composer = viewChild.required(PushNotificationsComponent);
+
   constructor() {
     inject(ManageService).setChildOpen('notifications');
+  }
+
+  mayLeave(): Promise<boolean> {
+    return this.composer().mayLeave();
   }
 }

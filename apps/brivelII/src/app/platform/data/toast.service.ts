@@ -65,6 +65,12 @@ export class ToastService {
     return toast.onDidDismiss();
   }
 
+  /** Takes back what was said with this id. */
+  async dismiss(id: string): Promise<void> {
+    const toast = await this.controller.getTop();
+    if (toast?.id === id) await toast.dismiss();
+  }
+
   protected position(): Position {
     return this.resolution.isMobileResolution ? 'top' : 'bottom';
   }

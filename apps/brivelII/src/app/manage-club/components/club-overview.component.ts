@@ -1,0 +1,75 @@
+import { Component, computed, inject } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { GotoPageService, type PageLink } from '@app/home/data/goto-page.service';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { ClubService } from '@app/session/data/club.service';
+import { sumOf } from '@common/money';
+import { IonButton } from '@ionic/angular/ion-button';
+import { TranslatePipe } from '@ngx-translate/core';
+import { switchMap } from 'rxjs';
+import { clubTools } from '../data/club-tools';
+import { ManageService } from '../data/manage.service';
+
+/** Who uses the app, and what the club took in on each of 90 days. */
+@Component({
+  selector: 'app-club-overview',
+  imports: [IonButton, MoneyPipe, TranslatePipe],
+  templateUrl: './club-overview.component.html',
+  styleUrl: './club-overview.component.css',
+})
+export class ClubOverviewComponent {
+  private readonly manage = inject(ManageService);
+  private readonly pages = inject(GotoPageService);
+
+  protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  private readonly data = toSignal(
+    toObservable(this.club).pipe(switchMap((club) => this.manage.loadClubOverview(club))),
+  );
+
+  protected readonly members = clubTools.find(({ name }) => name === 'membersCenter')?.link ?? {};
+  protected readonly payments = clubTools.find(({ name }) => name === 'paymentCenter')?.link ?? {};
+
+  protected readonly usageData = computed(() => {
+    const slices = this.data()?.userOverview ?? [];
+    const total = slices.reduce((sum, { value }) => sum + value, 0);
+    let start = 0;
+    return {
+      total,
+      slices: slices.map(({ name, value }) => {
+        const from = start;
+        start += total ? (value / total) * 100 : 0;
+        return { name, value, from, to: start };
+      }),
+    };
+  });
+  /** A ring in parts of one colour, the darkest for who was here last. */
+  protected readonly ring = computed(() => {
+    const shades = ['100%', '55%', '20%'];
+    const parts = this.usageData().slices.map(
+      ({ from, to }, index) =>
+        `color-mix(in oklab, var(--first-text) ${shades[index] ?? '10%'}, white) ${from}% ${to}%`,
+    );
+    return `conic-gradient(${parts.join(', ')})`;
+  });
+
+  private readonly lineChartData = computed(() => this.data()?.invoiceOverview ?? []);
+  protected readonly noPaymentData = computed(() => !this.lineChartData().some(({ income }) => income > 0));
+  protected readonly total = computed(() => sumOf(this.lineChartData().map(({ income }) => income)));
+  protected readonly bars = computed(() => {
+    const days = this.lineChartData();
+    const most = Math.max(...days.map(({ income }) => income), 1);
+    return days.map(({ income }, index) => ({ x: index, height: (income / most) * 40 }));
+  });
+  protected readonly lineChartDates = computed(() => {
+    const days = this.lineChartData();
+    return [days[0], days[Math.floor(days.length / 2)], days.at(-1)].flatMap((one) => one?.day ?? []);
+  });
+
+  protected leads(link: PageLink): boolean {
+    return this.pages.leads(link);
+  }
+
+  protected async open(link: PageLink): Promise<void> {
+    await this.pages.open(link);
+  }
+}

@@ -1,0 +1,121 @@
+import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { markup, type Markup } from '@app/platform/data/markup';
+import { ToastService } from '@app/platform/data/toast.service';
+import type { Contact } from '@common/wire/contacts';
+import { accessesOf, type RoleChoice, specialRoles } from './club-roles';
+
+/** Gives members posts in the club, with the rights that belong to them. */
+@Injectable({ providedIn: 'root' })
+export class ClubRolesService {
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly centre = inject(PaymentCenterService);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
+  private readonly toasts = inject(ToastService);
+
+  /** Asks first where it makes or unmakes an administrator. Nothing when that was refused, or the person turned back. */
+  async saveChanges(
+    contact: Contact,
+    choice: RoleChoice,
+    isWebmaster: boolean,
+  ): Promise<Contact | undefined> {
+    // All limits of an administrator stand in that record: without it nobody may become one.
+    if (!contact.address) {
+      await this.toasts.presentToast('clubTools.roles.wrong');
+      return undefined;
+    }
+    const makesAdmin = specialRoles.find(({ ref }) => ref === choice.specialRole)?.makesAdmin;
+    const changes = makesAdmin !== undefined && makesAdmin !== !!contact.voucherAdministrator;
+    if (changes && !(await (makesAdmin ? this.makeAdmin(contact, choice) : this.revokeAdmin(contact)))) {
+      return undefined;
+    }
+    const saved = await this.finishSave(contact, choice, isWebmaster);
+    if (saved) return saved;
+    // An officer whose limits were not saved would be a full administrator.
+    if (changes && makesAdmin) await this.book.clubAdmin(contact.userAccountId, 'remove');
+    await this.toasts.presentToast('clubTools.roles.wrong');
+    return undefined;
+  }
+
+  /** Takes the post and all that belongs to it. */
+  async clear(contact: Contact): Promise<Contact | undefined> {
+    const { userAccountId, voucherAdministrator } = contact;
+    const name = nameOf(contact);
+    const question = this.language.text('clubTools.roles.clearQuestion', { name });
+    const header = this.language.text('clubTools.roles.clear', { name });
+    if (!(await this.alerts.confirm(header, question, 'clubTools.roles.clearNow'))) return undefined;
+    if (voucherAdministrator && !(await this.change(userAccountId, 'remove'))) return undefined;
+    const nothing = { title: '', socialMedia: false, manages: false };
+    return this.finishSave(contact, nothing, false);
+  }
+
+  private async makeAdmin(contact: Contact, { specialRole }: RoleChoice): Promise<boolean> {
+    const name = nameOf(contact);
+    const text = (key: string, values = {}) => this.language.text(`clubTools.roles.${key}`, values);
+    const role = markup`<strong>${text(`refs.${specialRole}.title`)}</strong>`;
+    const message = specialRole === 'brivelAdmin' ? markup`${text('makeAdminAll')}<br><br>${role}` : role;
+    const sure = await this.ask('makeAdmin', text('makeAdminSub', { name }), message, 'makeAdmin');
+    if (!sure || !(await this.change(contact.userAccountId, 'add'))) return false;
+    void this.toasts.presentToast(text('isAdmin', { name }));
+    return true;
+  }
+
+  private async revokeAdmin(contact: Contact): Promise<boolean> {
+    const name = nameOf(contact);
+    const text = (key: string, values = {}) => this.language.text(`clubTools.roles.${key}`, values);
+    const sure = await this.ask(
+      'removeAdmin',
+      text('removeAdminSub', { name }),
+      text('removeAdminText'),
+      'revoke',
+    );
+    if (!sure || !(await this.change(contact.userAccountId, 'remove'))) return false;
+    void this.toasts.presentToast(text('notAdmin', { name }));
+    return true;
+  }
+
+  private async ask(header: string, subHeader: string, message: string | Markup, yes: string) {
+    const alert = await this.alerts.create({
+      header: `clubTools.roles.${header}`,
+      subHeader,
+      message,
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: `clubTools.roles.${yes}`, role: 'yes' },
+      ],
+    });
+    await alert.present();
+    return (await alert.onDidDismiss()).role === 'yes';
+  }
+
+  /** A refusal was told already. */
+  private async change(userAccountId: number, action: 'add' | 'remove'): Promise<boolean> {
+    return !!(await this.loader.withLoader(() => this.book.clubAdmin(userAccountId, action)));
+  }
+
+  private async finishSave(
+    { address, userAccountId, addressBookId }: Contact,
+    choice: RoleChoice,
+    isWebmaster: boolean,
+  ): Promise<Contact | undefined> {
+    const update = {
+      addressId: address.addressId,
+      addressBookId,
+      targetUserAccountId: userAccountId,
+      updateFields: { address: { isWebmaster, clubAccesses: accessesOf(choice) } },
+    };
+    const contacts = await this.loader.withLoader(() => this.book.updateProfileFields(update));
+    const saved = contacts && contacts.find((one) => one.userAccountId === userAccountId);
+    if (!saved) return undefined;
+    this.centre.pushMembers(saved);
+    return saved;
+  }
+}
+
+const nameOf = ({ firstName, lastName }: Contact) => `${firstName} ${lastName}`;

@@ -1,0 +1,154 @@
+import type { PageLink } from '@app/home/data/goto-page.service';
+import type { AdminRights } from './admin-rights.service';
+
+export const toolGroups = ['setup', 'people', 'finances', 'communications', 'other'] as const;
+export type ToolGroup = (typeof toolGroups)[number];
+
+export type ToolName =
+  | 'editClubDetails'
+  | 'editTeams'
+  | 'seasons'
+  | 'appDesign'
+  | 'membersCenter'
+  | 'selectionManager'
+  | 'clubRoles'
+  | 'regForms'
+  | 'notifications'
+  | 'paymentCenter'
+  | 'products'
+  | 'brivelPay'
+  | 'accounts'
+  | 'fundraising'
+  | 'xero'
+  | 'emailReports'
+  | 'clubMail'
+  | 'vimbly'
+  | 'sponsors'
+  | 'pages'
+  | 'adverts'
+  | 'ticker'
+  | 'widgets'
+  | 'fixtures'
+  | 'kestro';
+
+export interface ClubTool {
+  name: ToolName;
+  group: ToolGroup;
+  icon: string;
+  /** Where it is; what has none is opened by the page itself. */
+  link?: PageLink;
+  /** Phones have too little room for it. */
+  isWideOnly?: boolean;
+  shown: (rights: AdminRights) => boolean;
+}
+
+const both = (path: string): PageLink => ({
+  appPath: `/app/manage/${path}`,
+  desktopPath: `/app/manage/md/${path}`,
+});
+const setsUp = ({ clubAdmin, noClubAdmin }: AdminRights) => clubAdmin && !noClubAdmin;
+const collects = ({ clubAdmin, noPayments }: AdminRights) => clubAdmin && !noPayments;
+const leads = ({ clubAdmin, sectionManager }: AdminRights) => clubAdmin || sectionManager;
+
+/** All tools for a club's administration, as its first page lists them. */
+export const clubTools: ClubTool[] = [
+  tool('editClubDetails', 'setup', 'shield-outline', setsUp, both('editClubDetails')),
+  tool('editTeams', 'setup', 'git-branch-outline', setsUp, both('editTeams')),
+  tool('seasons', 'setup', 'calendar-number-outline', setsUp, both('seasons')),
+  tool('appDesign', 'setup', 'brush-outline', setsUp, { funcName: 'appDesign' }),
+
+  tool(
+    'membersCenter',
+    'people',
+    'people-outline',
+    (rights) => (rights.clubAdmin && !rights.noTeamAdmin) || rights.sectionManager || rights.isSafeguarding,
+    both('membersCenter'),
+  ),
+  tool('selectionManager', 'people', 'shirt-outline', ({ noTeamAdmin }) => !noTeamAdmin, {
+    appPath: '/app/manage/selectionManager',
+  }),
+  tool('clubRoles', 'people', 'ribbon-outline', setsUp, both('clubRoles')),
+  tool(
+    'regForms',
+    'people',
+    'clipboard-outline',
+    ({ clubAdmin, noTeamAdmin }) => clubAdmin && !noTeamAdmin,
+    both('regForms'),
+  ),
+  tool(
+    'notifications',
+    'people',
+    'megaphone-outline',
+    (rights) => leads(rights) || rights.subSectionManager,
+    both('notifications'),
+  ),
+
+  tool(
+    'paymentCenter',
+    'finances',
+    'wallet-outline',
+    ({ noPayments, clubAdmin, isSectionTreasurer, isTreasurer }) =>
+      !noPayments && (clubAdmin || isSectionTreasurer || isTreasurer),
+    both('paymentCenter'),
+  ),
+  tool('products', 'finances', 'pricetags-outline', collects, both('products')),
+  tool('brivelPay', 'finances', 'card-outline', collects),
+  tool('accounts', 'finances', 'business-outline', collects, both('accounts/manage')),
+  tool('fundraising', 'finances', 'gift-outline', collects, { appPath: '/app/fundraising' }),
+  tool('xero', 'finances', 'calculator-outline', collects, both('xero')),
+
+  tool('clubMail', 'communications', 'mail-outline', setsUp, both('clubMail')),
+  tool('emailReports', 'communications', 'mail-open-outline', leads, both('emailReports')),
+  tool('vimbly', 'communications', 'videocam-outline', () => true, { appPath: '/app/vimbly' }),
+  tool('sponsors', 'communications', 'star-outline', leads, { appPath: '/app/manage/sponsors' }),
+  tool('pages', 'communications', 'document-text-outline', ({ clubAdmin }) => clubAdmin),
+
+  tool(
+    'adverts',
+    'other',
+    'pricetag-outline',
+    ({ clubAdmin, noTeamAdmin }) => clubAdmin && !noTeamAdmin,
+    both('adverts'),
+  ),
+  tool('ticker', 'other', 'notifications-outline', (rights) => !rights.noTeamAdmin && leads(rights)),
+  {
+    ...tool(
+      'widgets',
+      'other',
+      'code-slash-outline',
+      ({ clubAdmin, noTeamAdmin }) => clubAdmin && !noTeamAdmin,
+      both('widgets'),
+    ),
+    isWideOnly: true,
+  },
+  {
+    ...tool(
+      'fixtures',
+      'other',
+      'cloud-upload-outline',
+      (rights) => !rights.noTeamAdmin && leads(rights),
+      both('fixtures'),
+    ),
+    isWideOnly: true,
+  },
+  tool(
+    'kestro',
+    'other',
+    'qr-code-outline',
+    ({ clubAdmin, isSectionTreasurer, kestroOnly }) => clubAdmin || isSectionTreasurer || kestroOnly,
+    both('kestro'),
+  ),
+];
+
+export const mayUse = (name: ToolName, rights: AdminRights): boolean =>
+  !!clubTools.find((one) => one.name === name)?.shown(rights);
+
+function tool(
+  name: ToolName,
+  group: ToolGroup,
+  icon: string,
+  shown: ClubTool['shown'],
+  link?: PageLink,
+): ClubTool {
+  return { name, group, icon, shown, link };
+}

@@ -1,0 +1,16 @@
+import type { Modal } from '@app/shared/modal.service';
+import type { Contact } from '@common/wire/contacts';
+
+// What other areas may open here.
+
+/** A short notice on top of the app and on the club's website. */
+export const alertBannerSettings: Modal<object, void> = () =>
+  import('./pages/alert-banner-settings.page').then((m) => m.AlertBannerSettingsComponent);
+
+/** Who helps an administrator. */
+export const manageClubOptions: Modal<object, 'admins' | 'support'> = () =>
+  import('./pages/manage-club-options.page').then((m) => m.ManageClubOptionsComponent);
+
+/** What a member is in the club, and may do there. */
+export const editClubRoles: Modal<{ contact: Contact }, Contact> = () =>
+  import('./pages/edit-club-roles.page').then((m) => m.EditClubRolesPage);

@@ -1,0 +1,117 @@
+import { Component, computed, inject, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { datePicker } from '@app/events/events.screens';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { AlertTicker } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonTextarea } from '@ionic/angular/ion-textarea';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  calendarOutline,
+  checkmarkCircle,
+  globeOutline,
+  phonePortraitOutline,
+  timeOutline,
+} from 'ionicons/icons';
+
+/** A short notice on top of the app and on the club's website, up to the end of a day. */
+@Component({
+  selector: 'app-alert-banner-settings',
+  imports: [
+    DateTimePipe,
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonTextarea,
+    IonToggle,
+    IonToolbar,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './alert-banner-settings.page.html',
+})
+export class AlertBannerSettingsComponent extends ModalScreen<void> {
+  private readonly account = inject(UserAccountService);
+  private readonly dates = inject(DateTimeService);
+  private readonly modals = inject(ModalService);
+  private readonly toasts = inject(ToastService);
+
+  private readonly club = toSignal(this.account.clubService.currentClub, { requireSync: true });
+  private readonly saved = computed(() => this.club().partnerData?.alertTicker);
+  private readonly edits = signal<Partial<AlertTicker>>({});
+  protected readonly ticker = computed<AlertTicker>(() => ({
+    text: '',
+    inApp: true,
+    onWeb: false,
+    expiry: this.dates.fromMillis(Date.now()).endOf('day').toMillis(),
+    ...this.saved(),
+    ...this.edits(),
+  }));
+  protected readonly notChanged = computed(() => !Object.keys(this.edits()).length);
+  protected readonly live = computed(() => {
+    const { text = '', expiry = 0 } = this.saved() ?? {};
+    return !!text && expiry > Date.now();
+  });
+  protected readonly expired = computed(() => !!this.saved()?.text && !this.live());
+  protected readonly allowWebsite = computed(() => {
+    const { websiteDomain } = this.club();
+    return !!websiteDomain && websiteDomain !== 'null';
+  });
+
+  constructor() {
+    super();
+    addIcons({ calendarOutline, checkmarkCircle, globeOutline, phonePortraitOutline, timeOutline });
+  }
+
+  protected change(edit: Partial<AlertTicker>): void {
+    this.edits.update((edits) => ({ ...edits, ...edit }));
+  }
+
+  protected async chooseDay(): Promise<void> {
+    const chosen = await this.modals.open(
+      datePicker,
+      { dates: this.ticker().expiry, multiple: false },
+      sheet,
+    );
+    if (!chosen?.date) return;
+    this.change({ expiry: this.dates.fromMillis(chosen.date).endOf('day').toMillis() });
+  }
+
+  protected readonly confirm = new Task(async () => {
+    if (await this.save(this.ticker())) await this.close();
+  });
+
+  /** Takes the notice down. */
+  protected readonly end = new Task(() => this.save({ ...this.ticker(), expiry: Date.now() }));
+
+  /** Others may have changed the rest meanwhile. */
+  private async save(alertTicker: AlertTicker): Promise<boolean> {
+    const { club } = this.club();
+    const latest = await this.account.getLatestDravoVoucher(club);
+    if (!latest) return false;
+    const partnerData = { ...latest.partnerData, alertTicker };
+    const answer = await this.account.updateClubWS({ partnerData }, club);
+    if (typeof answer === 'string') await this.toasts.presentToast(answer);
+    else this.edits.set({});
+    return typeof answer !== 'string';
+  }
+}

@@ -1,0 +1,141 @@
+import { Component, computed, inject, input, linkedSignal, type OnInit, signal } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { Contact } from '@common/wire/contacts';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonCheckbox } from '@ionic/angular/ion-checkbox';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonRadio } from '@ionic/angular/ion-radio';
+import { IonRadioGroup } from '@ionic/angular/ion-radio-group';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { switchMap } from 'rxjs';
+import { adminRights } from '../data/admin-rights.service';
+import { choiceOf, fixtureRoles, specialRoles } from '../data/club-roles';
+import { ClubRolesService } from '../data/club-roles.service';
+
+/** What a member is in the club, and may do there. */
+@Component({
+  selector: 'app-edit-club-roles',
+  imports: [
+    IonButton,
+    IonCheckbox,
+    IonContent,
+    IonFooter,
+    IonInput,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonRadio,
+    IonRadioGroup,
+    IonToolbar,
+    TranslatePipe,
+    UserImageComponent,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './edit-club-roles.page.html',
+  styleUrl: './edit-club-roles.page.css',
+})
+export class EditClubRolesPage extends ModalScreen<Contact> implements OnInit {
+  private readonly alerts = inject(AlertsService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly language = inject(LanguageService);
+  private readonly roles = inject(ClubRolesService);
+
+  readonly contact = input.required<Contact>();
+
+  protected readonly specialRoles = specialRoles;
+  protected readonly fixtureRoles = fixtureRoles;
+  protected readonly extras = ['webmaster', 'socialMedia'] as const;
+
+  protected readonly choice = linkedSignal(() => {
+    const { address, voucherAdministrator } = this.contact();
+    return choiceOf(address?.clubAccesses ?? {}, !!voucherAdministrator);
+  });
+  protected readonly isWebmaster = linkedSignal(() => !!this.contact().address?.isWebmaster);
+  protected readonly changes = signal(false);
+  protected readonly isNew = computed(() => {
+    const { address, voucherAdministrator } = this.contact();
+    return !voucherAdministrator && !address?.clubAccesses && !address?.isWebmaster;
+  });
+  /** The title follows the role until somebody has touched it. */
+  private doneRoleOnce = false;
+
+  private readonly managed = toSignal(
+    toObservable(this.contact).pipe(
+      switchMap(({ addressLabels }) => this.labels.getTeamsIManage(addressLabels, true)),
+    ),
+    { initialValue: [] },
+  );
+  protected readonly badges = computed(() => {
+    const { voucherAdministrator, address } = this.contact();
+    const { sectionManager, subSectionManager } = adminRights(this.contact(), this.managed(), false);
+    const manager = sectionManager
+      ? ['sectionManager']
+      : subSectionManager
+        ? ['subSectionManager']
+        : this.managed().length
+          ? ['teamManager']
+          : [];
+    const noPayments = address?.clubAccesses?.access?.noPayments ? ['noPayments'] : [];
+    return [...(voucherAdministrator ? ['admin'] : manager), ...noPayments];
+  });
+
+  ngOnInit(): void {
+    this.doneRoleOnce = !!this.choice().title;
+  }
+
+  protected touchTitle(): void {
+    this.doneRoleOnce = true;
+  }
+
+  protected hasChanges(change: Partial<ReturnType<typeof this.choice>>): void {
+    this.choice.update((choice) => ({ ...choice, ...change }));
+    const { title, specialRole } = this.choice();
+    if (!title && !this.doneRoleOnce && specialRole) {
+      this.doneRoleOnce = true;
+      const name = this.language.text(`clubTools.roles.refs.${specialRole}.title`);
+      this.choice.update((choice) => ({ ...choice, title: name }));
+    }
+    this.changes.set(true);
+  }
+
+  protected toggle(extra: 'webmaster' | 'socialMedia', isOn: boolean): void {
+    if (extra === 'webmaster') this.isWebmaster.set(isOn);
+    this.hasChanges(extra === 'socialMedia' ? { socialMedia: isOn } : {});
+  }
+
+  protected isOn(extra: 'webmaster' | 'socialMedia'): boolean {
+    return extra === 'webmaster' ? this.isWebmaster() : this.choice().socialMedia;
+  }
+
+  protected readonly saveChanges = new Task(async () => {
+    const choice = { ...this.choice(), manages: this.managed().length > 0 };
+    const saved = await this.roles.saveChanges(this.contact(), choice, this.isWebmaster());
+    if (saved) await this.close(saved);
+  });
+
+  protected override async mayLeave(): Promise<boolean> {
+    if (!this.changes()) return true;
+    return this.alerts.confirm(
+      'clubTools.unsaved.header',
+      'clubTools.unsaved.message',
+      'clubTools.unsaved.yes',
+    );
+  }
+
+  protected async turnBack(): Promise<void> {
+    if (await this.mayLeave()) await this.close();
+  }
+}

@@ -1,0 +1,231 @@
+import { Component, computed, inject, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ArticlesService } from '@app/club/data/articles.service';
+import { GotoPageService, type PageLink } from '@app/home/data/goto-page.service';
+import { StripeAccountService } from '@app/payments/accounts/data/stripe-account.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ShareService } from '@app/platform/data/share.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { FeatureCardComponent } from '@app/shared/components/feature-card.component';
+import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
+import { ReelsPlayerComponent } from '@app/shared/components/reels-player.component';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import type { Reel } from '@app/shared/data/media/reels.service';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import { UserMarksService } from '@app/shared/data/user-marks.service';
+import { ModalService } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { Environment } from '@common/environment';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  brushOutline,
+  businessOutline,
+  calculatorOutline,
+  calendarNumberOutline,
+  cardOutline,
+  chevronDown,
+  chevronUp,
+  clipboardOutline,
+  cloudUploadOutline,
+  codeSlashOutline,
+  documentTextOutline,
+  ellipsisHorizontal,
+  giftOutline,
+  gitBranchOutline,
+  helpCircleOutline,
+  mailOpenOutline,
+  mailOutline,
+  megaphoneOutline,
+  notificationsOutline,
+  peopleOutline,
+  pricetagOutline,
+  pricetagsOutline,
+  qrCodeOutline,
+  ribbonOutline,
+  shieldOutline,
+  shirtOutline,
+  starOutline,
+  videocamOutline,
+  walletOutline,
+} from 'ionicons/icons';
+import { map } from 'rxjs';
+import { ClubOverviewComponent } from '../components/club-overview.component';
+import { AdminRightsService } from '../data/admin-rights.service';
+import { type ClubTool, clubTools, type ToolGroup, toolGroups, type ToolName } from '../data/club-tools';
+import { ManageService } from '../data/manage.service';
+import { alertBannerSettings, manageClubOptions } from '../manage-club.screens';
+
+const watchedReel = 'watchedReel';
+
+/** All that the person may administer in the club, and how the club does. */
+@Component({
+  selector: 'app-manage-club',
+  imports: [
+    ClubOverviewComponent,
+    FeatureCardComponent,
+    IonButton,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    MobileHeaderSearchComponent,
+    ReelsPlayerComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './manage-club.page.html',
+  styleUrl: './manage-club.page.css',
+})
+export class ManageClubPage {
+  private readonly accounts = inject(StripeAccountService);
+  private readonly actions = inject(UserActionService);
+  private readonly alerts = inject(AlertsService);
+  private readonly articles = inject(ArticlesService);
+  private readonly info = inject(MoreInfoService);
+  private readonly manage = inject(ManageService);
+  private readonly modals = inject(ModalService);
+  private readonly pages = inject(GotoPageService);
+  private readonly share = inject(ShareService);
+  private readonly user = inject(UserAccountService);
+
+  protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
+    requireSync: true,
+  });
+  private readonly isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
+  protected readonly club = toSignal(this.user.clubService.currentClub, { requireSync: true });
+  protected readonly rights = toSignal(inject(AdminRightsService).rights);
+  private readonly chosenMenu = signal<ToolGroup | ''>('');
+  /** The group that says more about its tools. Who has few of them finds those for people open. */
+  protected readonly openMenu = computed(() => this.chosenMenu());
+  protected readonly reelsOpen = signal(true);
+
+  private readonly hasAccount = computed(() => {
+    const { stripeConnectedAccountId = 0, goCardlessAccountId = 0 } = this.club();
+    return stripeConnectedAccountId > 0 || goCardlessAccountId > 0;
+  });
+  /** What the person may use and what there is a page for, by groups. */
+  protected readonly groups = computed(() => {
+    const rights = this.rights();
+    const tools = rights ? clubTools.filter((tool) => tool.shown(rights) && this.isThere(tool)) : [];
+    return toolGroups
+      .map((name) => ({ name, tools: tools.filter(({ group }) => group === name) }))
+      .filter((group) => group.tools.length);
+  });
+  protected readonly showsOverview = computed(() => {
+    const { clubAdmin, isTreasurer } = this.rights() ?? {};
+    return this.isLarge() && !!(clubAdmin || isTreasurer);
+  });
+  protected readonly hasSupport = this.pages.leads({ funcName: 'support' });
+
+  protected readonly watchedBrivelReels = toSignal(
+    inject(UserMarksService).marks.pipe(
+      map((marks) =>
+        marks?.actions.flatMap(({ name }) =>
+          name.startsWith(watchedReel) ? [name.slice(watchedReel.length)] : [],
+        ),
+      ),
+    ),
+  );
+
+  constructor() {
+    addIcons({
+      ...{ brushOutline, businessOutline, calculatorOutline, calendarNumberOutline, cardOutline },
+      ...{ chevronDown, chevronUp, clipboardOutline, cloudUploadOutline, codeSlashOutline },
+      ...{ documentTextOutline, ellipsisHorizontal, giftOutline, gitBranchOutline, helpCircleOutline },
+      ...{ mailOpenOutline, mailOutline, megaphoneOutline, notificationsOutline, peopleOutline },
+      ...{ pricetagOutline, pricetagsOutline, qrCodeOutline, ribbonOutline, shieldOutline, shirtOutline },
+      ...{ starOutline, videocamOutline, walletOutline },
+    });
+  }
+
+  ionViewWillEnter(): void {
+    this.manage.setChildOpen('');
+  }
+
+  private isThere({ name, link, isWideOnly }: ClubTool): boolean {
+    if (isWideOnly && this.isMobile()) return false;
+    if (name === 'accounts' && !this.hasAccount()) return false;
+    if (name === 'brivelPay') {
+      return !this.hasAccount() && this.pages.leads(accountPage('chooseType'));
+    }
+    if (name === 'pages') return this.articles.canFind;
+    return !link || this.pages.leads(link);
+  }
+
+  protected toggleAdminMenu(name: ToolGroup): void {
+    this.chosenMenu.update((open) => (open === name ? '' : name));
+  }
+
+  protected readonly open = new Task(async ({ name, link }: ClubTool) => {
+    if (link) return this.pages.open(link);
+    const own: Partial<Record<ToolName, () => Promise<unknown>>> = {
+      brivelPay: () => this.getStartedWithBrivelPay(),
+      pages: () => this.articles.openPageFinder(this.club(), this.user.getCurrentUser()),
+      ticker: () => this.modals.open(alertBannerSettings, {}),
+    };
+    await own[name]?.();
+  });
+
+  /** With cards where that is possible, else with direct debits. */
+  private async getStartedWithBrivelPay(): Promise<void> {
+    const { stripeAvailable, goCardlessAvailable } = await this.accounts.getStripeGoCardlessAvailable();
+    if (stripeAvailable) return this.pages.open(accountPage('chooseType'));
+    if (goCardlessAvailable) return this.pages.open(accountPage('goCardlessSetup'));
+    const alert = await this.alerts.create({
+      header: 'clubTools.noBrivelPay',
+      message: 'clubTools.noBrivelPayMessage',
+      backdropDismiss: false,
+      buttons: [{ text: 'Ok', role: 'answer' }],
+    });
+    await alert.present();
+    this.manage.setChildOpen('');
+  }
+
+  protected async adminOptions(tap: Event): Promise<void> {
+    const choice = await this.modals.open(manageClubOptions, {}, { at: tap });
+    if (choice === 'support') await this.support();
+    if (choice === 'admins') await this.openAdmins();
+  }
+
+  protected async support(): Promise<void> {
+    await this.pages.open({ funcName: 'support' });
+  }
+
+  protected async openAdmins(): Promise<void> {
+    await this.explainAdmins();
+    await this.pages.open({ appPath: '/app/contacts/contactAdmins' });
+  }
+
+  private async explainAdmins(): Promise<void> {
+    if (!this.rights()?.clubAdmin) return;
+    const alert = await this.alerts.create({
+      header: 'clubTools.admins',
+      message: 'clubTools.adminsExplain',
+      buttons: ['Ok'],
+    });
+    await alert.present();
+    await alert.onDidDismiss();
+  }
+
+  protected explain(tap: Event): void {
+    void this.info.moreInfo(tap, { heading: 'clubTools.reels', message: 'home.newsfeed.reelsInfo' });
+  }
+
+  protected recordViewed({ customPracticeId }: Reel): void {
+    this.actions.recordOnce(`${watchedReel}${customPracticeId}`);
+  }
+
+  protected async shareThis({ title, helpLink }: Reel): Promise<void> {
+    const url = helpLink || Environment.publicSite || Environment.webHost;
+    await this.share.shareWithOptions({ title, url });
+  }
+}
+
+const accountPage = (name: string): PageLink => ({
+  appPath: `/app/manage/accounts/${name}`,
+  desktopPath: `/app/manage/md/accounts/${name}`,
+});
