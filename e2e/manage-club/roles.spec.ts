@@ -10,18 +10,20 @@ test('a member becomes the club’s treasurer, and finds the tools for that', as
   await page.goto('/app/manage');
   await page.getByText('Club roles & officers', { exact: true }).click({ timeout: 30_000 });
   await page.getByRole('button', { name: 'Add Club Roles/Officers' }).click({ timeout: 30_000 });
-  await page.locator('ion-modal').getByText('Wren Ito', { exact: true }).click({ timeout: 30_000 });
+  const picker = page.locator('app-select-contact-modal');
+  await picker.getByRole('searchbox').fill('Wren Ito');
+  await picker.getByText('Wren Ito', { exact: true }).click({ timeout: 30_000 });
   const editor = page.locator('app-edit-club-roles');
   await editor.getByRole('radio', { name: /^Treasurer/ }).click();
   await expect(editor.getByLabel('Club role/title')).toHaveValue('Treasurer');
   await editor.getByRole('button', { name: 'Done', exact: true }).click();
   await page.getByRole('button', { name: 'Make Admin', exact: true }).click();
+  await expect(editor).toBeHidden();
   await expect(page.locator('app-club-officers').getByText('Wren Ito', { exact: true })).toBeVisible();
   expect(server.received('updateProfile')).toHaveLength(1);
 
   await colleague.goto('/app/manage');
-  await expect(colleague.getByText('Payments centre', { exact: true }).first()).toBeVisible({
-    timeout: 30_000,
-  });
-  await expect(colleague.getByText('Club roles & officers', { exact: true })).toBeHidden();
+  const tools = colleague.locator('app-manage-club');
+  await expect(tools.getByText('Payments centre', { exact: true }).first()).toBeVisible({ timeout: 30_000 });
+  await expect(tools.getByText('Club roles & officers', { exact: true })).toBeHidden();
 });

@@ -1,12 +1,13 @@
 import { Component, computed, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { memberPicker } from '@app/contacts/contacts.screens';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ModalService, panel } from '@app/shared/modal.service';
+import { selectContact } from '@app/shared/shared.screens';
 import { isDeletedMember, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { IonButton } from '@ionic/angular/ion-button';
@@ -42,21 +43,21 @@ import { editClubRoles } from '../manage-club.screens';
   styleUrl: './club-officers.page.css',
 })
 export class ClubOfficersPage {
+  private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly people = inject(ContactUtilsService);
   private readonly roles = inject(ClubRolesService);
 
   private readonly members = toSignal(inject(AddressBookService).viewAddressBook);
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  private readonly current = computed(() =>
+    (this.members() ?? []).filter(
+      (one) => one.addressBookId === this.club().addressBookId && !isDeletedMember(one) && !isWaiting(one),
+    ),
+  );
   protected readonly clubOfficers = computed(() => {
-    const members = this.members()?.filter(
-      (one) =>
-        one.addressBookId === this.club().addressBookId &&
-        !isDeletedMember(one) &&
-        !isWaiting(one) &&
-        (one.address.clubAccesses?.title || rolesOf(one).length),
-    );
-    return members && this.people.sortContacts(members);
+    const officers = this.current().filter((one) => one.address.clubAccesses?.title || rolesOf(one).length);
+    return this.members() && this.people.sortContacts(officers);
   });
   protected readonly rolesOf = rolesOf;
 
@@ -73,9 +74,10 @@ export class ClubOfficersPage {
   }
 
   protected async addRole(): Promise<void> {
-    const picked = await this.modals.open(memberPicker, { action: 'newChat' });
-    if (typeof picked !== 'number') return;
-    const contact = this.members()?.find(({ userAccountId }) => userAccountId === picked);
-    if (contact) await this.edit(contact);
+    const officers = new Set(this.clubOfficers()?.map(({ userAccountId }) => userAccountId));
+    const members = this.current().filter(({ userAccountId }) => !officers.has(userAccountId));
+    const title = this.language.text('clubTools.roles.whom');
+    const contact = await this.modals.open(selectContact, { members, title });
+    if (contact && contact !== 'none') await this.edit(contact);
   }
 }

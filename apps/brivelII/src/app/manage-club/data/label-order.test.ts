@@ -1,0 +1,29 @@
+import type { ContactLabel } from '@common/wire/contacts';
+import { expect, it } from 'vitest';
+import { dropPlace, rowsOf } from './label-order';
+
+const label = (contactLabelId: number, parentContactLabelId: number, ...childLabels: ContactLabel[]) =>
+  ({ contactLabelId, parentContactLabelId, childLabels }) as ContactLabel;
+
+// 1 the club; 2 seniors with 3 and 4; 5 juniors with 6.
+const rows = rowsOf([label(1, 0, label(2, 1, label(3, 2), label(4, 2)), label(5, 1, label(6, 5)))]);
+
+it('puts the sections of a club in order that has several at its top', () => {
+  const sections = rowsOf([label(2, 0, label(3, 2)), label(5, 0, label(6, 5))]);
+  expect(dropPlace(sections, 2, 0, 0)).toEqual({ parentContactLabelId: 0, orderIndex: 0 });
+  expect(dropPlace(sections, 3, 0, -1)).toBeUndefined();
+});
+
+it.each([
+  ['to the first place', 3, 2, 0, [2, 0]],
+  ['into another group', 3, 4, 0, [5, 0]],
+  ['behind its last one', 2, 5, 0, [5, 1]],
+  ['out of a group, by a move to the left', 3, 5, -1, [1, 2]],
+  ['with what stands under it', 4, 1, 0, [1, 0]],
+  ['below the row above, by a move to the right', 3, 3, 1, [3, 0]],
+  ['nowhere', 3, 3, 0, undefined],
+  ['not before the club itself', 3, 0, 0, undefined],
+])('drops a team %s', (_, from, to, sideways, place) => {
+  const { parentContactLabelId, orderIndex } = dropPlace(rows, from, to, sideways) ?? {};
+  expect(parentContactLabelId === undefined ? undefined : [parentContactLabelId, orderIndex]).toEqual(place);
+});

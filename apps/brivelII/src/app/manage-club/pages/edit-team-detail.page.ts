@@ -1,0 +1,287 @@
+import {
+  Component,
+  computed,
+  type ElementRef,
+  inject,
+  input,
+  linkedSignal,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { FormsModule } from '@angular/forms';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { ContactLabelUtilsService } from '@app/contacts/data/contact-label-utils.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { escapeMarkup } from '@app/platform/data/markup';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
+import { ColorPickerComponent } from '@app/shared/components/color-picker.component';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { Task } from '@app/shared/task';
+import { Environment } from '@common/environment';
+import { firstKnown } from '@common/first-known';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSelect } from '@ionic/angular/ion-select';
+import { IonSelectOption } from '@ionic/angular/ion-select-option';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronBack, informationCircleOutline, trashOutline } from 'ionicons/icons';
+import { EditTeamsService } from '../data/edit-teams.service';
+import { cleanMessage, mailNameOf } from '../data/group-message';
+import { rowsOf } from '../data/label-order';
+import { ManageService } from '../data/manage.service';
+
+const sports = {
+  football: 1011,
+  hockey: 1001,
+  netball: 1002,
+  rugby: 1009,
+  cricket: 1012,
+  basketball: 1008,
+  tennis: 1010,
+  volleyball: 1613,
+  handball: 2128,
+  rounders: 3762,
+  other: 3676,
+};
+const kinds = [
+  'displayTeam',
+  'displaySubSection',
+  'displayAddressBook',
+  'displayRegistration',
+  'displayManagement',
+  'openGroup',
+] as const;
+const tools = ['bold', 'italic', 'underline', 'justifyLeft', 'justifyCenter'] as const;
+
+/** Browsers have no other way to format what is selected. */
+function execute(command: string): void {
+  (document as unknown as { execCommand: (command: string) => boolean }).execCommand(command);
+}
+
+/** A team, group or section of the club: what it is called, where it belongs, and what it is for. */
+@Component({
+  selector: 'app-edit-team-detail',
+  imports: [
+    ColorPickerComponent,
+    FormsModule,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonInput,
+    IonItem,
+    IonList,
+    IonSelect,
+    IonSelectOption,
+    IonSkeletonText,
+    IonTitle,
+    IonToggle,
+    IonToolbar,
+    SafePipe,
+    TranslatePipe,
+  ],
+  templateUrl: './edit-team-detail.page.html',
+  styleUrl: './edit-team-detail.page.css',
+})
+export class EditTeamDetailPage {
+  private readonly actions = inject(UserActionService);
+  private readonly alerts = inject(AlertsService);
+  private readonly edited = inject(EditTeamsService);
+  private readonly info = inject(MoreInfoService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
+  private readonly manage = inject(ManageService);
+  private readonly navigation = inject(NavController);
+  private readonly resolution = inject(ResolutionService);
+  private readonly toasts = inject(ToastService);
+  private readonly utils = inject(ContactLabelUtilsService);
+
+  /** From the address; "new" for one that isn't there yet. */
+  readonly contactLabelId = input.required<string>();
+
+  protected readonly sports = Object.entries(sports);
+  protected readonly kinds = kinds;
+  protected readonly tools = tools;
+  protected readonly mailDomain = Environment.teamMailDomain;
+  protected readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  protected readonly id = computed(() =>
+    this.contactLabelId() === 'new' ? -1 : Number(this.contactLabelId()),
+  );
+  private readonly known = toSignal(this.labels.currentContactLabels);
+  private readonly rows = computed(() => (this.known() ? rowsOf(this.labels.getLabelTree()) : undefined));
+
+  private readonly edits = signal<Partial<ContactLabel>>({});
+  /** With what was changed; undefined until it is known. */
+  protected readonly viewContactLabel = computed(() => {
+    const rows = this.rows();
+    if (!rows) return undefined;
+    const label = rows.find((row) => row.label.contactLabelId === this.id())?.label;
+    return label || this.id() < 0 ? { ...(label ?? this.newLabel()), ...this.edits() } : undefined;
+  });
+  protected readonly notChanged = computed(() => !Object.keys(this.edits()).length);
+  /** All that it can stand under: not itself, and nothing below it. */
+  protected readonly listContactLabels = computed(() => {
+    const rows = this.rows() ?? [];
+    const own = rows.findIndex(({ label }) => label.contactLabelId === this.id());
+    const depth = rows[own]?.depth ?? 0;
+    const end = rows.findIndex((row, index) => index > own && row.depth <= depth);
+    const isOwn = (index: number) => own >= 0 && index >= own && (end < 0 || index < end);
+    return rows.filter((_, index) => !isOwn(index));
+  });
+  private touchedMailName = false;
+
+  protected readonly editHTML = signal(false);
+  protected readonly tempHTML = linkedSignal(
+    () => this.viewContactLabel()?.customHtml || this.language.text('clubTools.team.defaultMessage'),
+  );
+  private readonly editor = viewChild<ElementRef<HTMLElement>>('editor');
+
+  constructor() {
+    addIcons({ chevronBack, informationCircleOutline, trashOutline });
+    this.actions.record('editGroup/Team');
+  }
+
+  ionViewWillLeave(): void {
+    this.manage.setChildOpen('');
+  }
+
+  private newLabel(): Partial<ContactLabel> {
+    const above = this.edited.selectedContactLabel;
+    const [top] = this.rows() ?? [];
+    return {
+      contactLabelId: -1,
+      name: '',
+      parentContactLabelId: above > 0 ? above : (top?.label.contactLabelId ?? 0),
+      sportCodeId: this.currentClub().sportCodeId,
+      displayCommunications: true,
+      ...Object.fromEntries(kinds.map((kind) => [kind, false])),
+    };
+  }
+
+  protected valueChanged(change: Partial<ContactLabel>): void {
+    this.edits.update((edits) => ({ ...edits, ...change }));
+    if (change.name !== undefined && this.id() < 0 && !this.touchedMailName) {
+      const emailUserName = mailNameOf(change.name);
+      this.edits.update((edits) => ({ ...edits, emailUserName }));
+    }
+  }
+
+  protected toggle(kind: (typeof kinds)[number], isOn: boolean): void {
+    this.valueChanged({ [kind]: isOn });
+  }
+
+  protected nameMail(text: string): void {
+    this.touchedMailName = true;
+    this.valueChanged({ emailUserName: text.toLowerCase().replace(/[^a-z\d._-]/g, '') });
+  }
+
+  protected exclude(excludeFromClubFixtures: boolean): void {
+    const sitesData = this.viewContactLabel()?.sitesData;
+    if (sitesData) this.valueChanged({ sitesData: { ...sitesData, excludeFromClubFixtures } });
+  }
+
+  protected explain(tap: Event, name: string): void {
+    void this.info.moreInfo(tap, {
+      heading: `clubTools.team.kinds.${name}`,
+      message: `clubTools.team.about.${name}`,
+    });
+  }
+
+  protected toggleEditor(isOpen: boolean): void {
+    this.editHTML.set(isOpen);
+  }
+
+  protected format(command: (typeof tools)[number]): void {
+    this.editor()?.nativeElement.focus();
+    execute(command);
+  }
+
+  protected handleMessage(isSaved: boolean): void {
+    const text = cleanMessage(this.editor()?.nativeElement.innerHTML ?? '');
+    this.editHTML.set(false);
+    if (isSaved && text) this.valueChanged({ customHtml: text });
+  }
+
+  protected readonly saveChanges = new Task(async () => {
+    const name = this.viewContactLabel()?.name?.trim();
+    if (!name) return;
+    const fields = this.id() < 0 ? this.viewContactLabel() : { contactLabelId: this.id(), ...this.edits() };
+    const saved = await this.labels.updateContactLabel({ ...fields, name });
+    if (!saved) return;
+    this.edits.set({});
+    await this.toasts.presentToast('clubTools.team.saved');
+    await this.leave();
+  });
+
+  protected readonly deleteTeam = new Task(async () => {
+    const label = this.viewContactLabel();
+    const teamName = label?.name ?? '';
+    const text = (key: string, values: object) => this.language.text(`clubTools.team.${key}`, { ...values });
+    const question = text('deleteQuestion', { teamName: escapeMarkup(teamName) });
+    if (!(await this.alerts.confirm('clubTools.team.delete', question, 'Delete'))) return;
+    const labels = await firstKnown(this.labels.currentContactLabels);
+    const members = await this.loader.withLoader(() => this.utils.checkEmpty(this.id(), labels));
+    // Nobody may fall out of the club because the list of its members was missing.
+    if (!members) return;
+    if (members.length) return this.say(this.nobodyElse(members));
+    const answer = await this.labels.deleteContactLabel(this.id());
+    if (answer === 'hasChildLabels') return this.say(text('hasChildren', {}));
+    if (!answer) return;
+    this.edits.set({});
+    void this.toasts.presentToast(text('deleted', { teamName }));
+    await this.leave();
+  });
+
+  /** Who would be on no team any more. Two are named. */
+  private nobodyElse(members: readonly Contact[]): string {
+    const names = members.map(({ firstName, lastName }) => escapeMarkup(`${firstName} ${lastName}`));
+    const others = names.length - 2;
+    const list =
+      others > 0
+        ? [...names.slice(0, 2), this.language.text('clubTools.team.others', { count: others })]
+        : names;
+    const text = new Intl.ListFormat(this.language.current()).format(list);
+    return this.language.text('clubTools.team.notEmpty', { count: names.length, names: text });
+  }
+
+  private async say(message: string): Promise<void> {
+    const alert = await this.alerts.create({ message, buttons: ['Ok'] });
+    await alert.present();
+    await alert.onDidDismiss();
+  }
+
+  async mayLeave(): Promise<boolean> {
+    if (this.notChanged()) return true;
+    return this.alerts.confirm('clubTools.team.back', 'clubTools.team.backText', 'clubTools.team.goBack');
+  }
+
+  protected async leave(): Promise<void> {
+    await this.navigation.navigateBack(
+      `/app/manage/${this.resolution.isMobileResolution ? '' : 'md/'}editTeams`,
+    );
+  }
+}

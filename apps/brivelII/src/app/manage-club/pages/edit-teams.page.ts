@@ -1,0 +1,114 @@
+import {
+  CdkDrag,
+  type CdkDragDrop,
+  CdkDragHandle,
+  CdkDragPreview,
+  CdkDropList,
+} from '@angular/cdk/drag-drop';
+import { Component, computed, inject } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { isLive } from '@common/members';
+import type { ContactLabel } from '@common/wire/contacts';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { addOutline, playCircleOutline, refreshOutline, reorderThreeOutline } from 'ionicons/icons';
+import { EditTeamsService } from '../data/edit-teams.service';
+import { dropPlace, type LabelRow, rowsOf } from '../data/label-order';
+
+/** So far to the side a row changes its group. */
+const STEP = 28;
+
+/** The club's sections, teams and groups as a tree, to put them in order. */
+@Component({
+  selector: 'app-edit-teams',
+  imports: [
+    CdkDrag,
+    CdkDragHandle,
+    CdkDragPreview,
+    CdkDropList,
+    ContactLabelIconComponent,
+    IonButton,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonSkeletonText,
+    StandardHeaderComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './edit-teams.page.html',
+  styleUrl: './edit-teams.page.css',
+})
+export class EditTeamsPage {
+  private readonly edited = inject(EditTeamsService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly loader = inject(LoaderService);
+  private readonly navigation = inject(NavController);
+  private readonly resolution = inject(ResolutionService);
+  private readonly tutorials = inject(TutorialOpenerService);
+
+  private readonly known = toSignal(this.labels.currentContactLabels);
+  protected readonly rows = computed(() => this.known() && rowsOf(this.labels.getLabelTree()));
+
+  constructor() {
+    addIcons({ addOutline, playCircleOutline, refreshOutline, reorderThreeOutline });
+  }
+
+  protected badgesOf(label: ContactLabel): string[] {
+    const badge = (name: string, isShown: unknown) => (isShown ? [name] : []);
+    return [
+      ...badge('addressBook', label.displayAddressBook),
+      ...badge('subSection', label.displaySubSection),
+      ...badge('team', label.displayTeam),
+      ...badge('registration', label.displayRegistration),
+      ...badge('management', label.displayManagement),
+      ...badge('noCommunications', label.displayCommunications === false),
+    ];
+  }
+
+  protected async drop({ previousIndex, currentIndex, distance }: CdkDragDrop<LabelRow[]>): Promise<void> {
+    const rows = this.rows() ?? [];
+    const label = rows[previousIndex]?.label;
+    const place = dropPlace(rows, previousIndex, currentIndex, Math.round(distance.x / STEP));
+    if (!label || !place) return;
+    const { contactLabelId, parentContactLabelId } = label;
+    await this.loader.withLoader(async () => {
+      const isMoved = place.parentContactLabelId !== parentContactLabelId;
+      // Its new siblings make room for it.
+      if (isMoved && !(await this.labels.updateContactLabel({ contactLabelId, ...place }))) return;
+      await this.labels.reorderContactLabel({ contactLabelId, ...place });
+    });
+  }
+
+  protected async editTeam(label: ContactLabel): Promise<void> {
+    if (isLive(label)) await this.navigation.navigateForward(`${this.path}editTeam/${label.contactLabelId}`);
+  }
+
+  protected async newTeam(contactLabelId = -1): Promise<void> {
+    this.edited.selectedContactLabel = contactLabelId;
+    await this.navigation.navigateForward(`${this.path}editTeam/new`);
+  }
+
+  protected reload(): void {
+    this.labels.getLatestContactLabels();
+  }
+
+  protected learnMore(): void {
+    void this.tutorials.openTutorial('teams', '');
+  }
+
+  private get path(): string {
+    return `/app/manage/${this.resolution.isMobileResolution ? '' : 'md/'}`;
+  }
+}

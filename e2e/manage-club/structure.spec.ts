@@ -1,0 +1,37 @@
+import { expect, test } from '../journey';
+
+test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
+
+const late = { timeout: 30_000 };
+
+test('an administrator makes a team in a section, puts it in its place, and deletes it again', async ({
+  page,
+  server,
+}) => {
+  await page.goto('/app/manage');
+  await page.getByText('Club structure', { exact: true }).click(late);
+  await page.getByRole('button', { name: 'Add a team or group under Juniors', exact: true }).click(late);
+  await page.getByLabel('Name', { exact: true }).fill('Under 16’s Girls');
+  await expect(page.getByLabel('E-mail name')).toHaveValue('under16sgirls');
+  await page.getByRole('switch', { name: 'Team', exact: true }).click();
+  await page.getByRole('button', { name: 'Create', exact: true }).click();
+
+  const tree = page.locator('app-edit-teams').last();
+  const team = tree.locator('.line', { hasText: 'Under 16’s Girls' });
+  const before = tree.locator('.line', { hasText: 'Under 10 Sprats' });
+  await expect(team).toBeVisible(late);
+  await team.scrollIntoViewIfNeeded();
+  const [from, to] = [await team.locator('.handle').boundingBox(), await before.boundingBox()];
+  if (!from || !to) throw new Error('The tree is not there');
+  await page.mouse.move(from.x + 8, from.y + 20);
+  await page.mouse.down();
+  await page.mouse.move(from.x + 8, from.y - 10, { steps: 4 });
+  await page.mouse.move(from.x + 8, to.y + 8, { steps: 8 });
+  await page.mouse.up();
+  await expect.poll(() => server.received('reorderContactLabel').length).toBe(1);
+
+  await team.getByText('Under 16’s Girls').click();
+  await page.getByRole('button', { name: 'Delete team/group' }).click(late);
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete', exact: true }).click();
+  await expect(team).toHaveCount(0, late);
+});
