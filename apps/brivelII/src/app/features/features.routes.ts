@@ -2,6 +2,9 @@ import type { AreaRoutes } from '@app/area-routes';
 import type { Routes } from '@angular/router';
 import { fittingHelp } from './fitting-help.guard';
 
+const nothingSelected = () =>
+  import('@app/shared/components/nothing-selected.component').then((m) => m.NothingSelectedComponent);
+
 const loadComponent = () => import('./pages/feature.page').then((m) => m.FeaturePageComponent);
 
 const pages: Routes = [
@@ -13,8 +16,8 @@ const pages: Routes = [
       {
         path: '',
         pathMatch: 'full',
-        loadComponent: () =>
-          import('./pages/feature-not-selected.page').then((m) => m.FeatureNotSelectedComponent),
+        data: { icon: 'help-buoy' },
+        loadComponent: nothingSelected,
       },
       { path: 'md/:key1', canActivate: [fittingHelp], loadComponent },
       { path: 'md/:key1/:key2', canActivate: [fittingHelp], loadComponent },

@@ -38,9 +38,9 @@ export class AfterRegistrationService {
     const first = regObj?.players[0]?.registrationLabelId;
     const skipped = club.registrationSettings?.['skipRegFormLabelId'];
     const hasQuestions = (club.editedRegistrationOptions ?? 0) > 0;
-    if (hasQuestions && first && Number(skipped) === Number(first)) return this.complete(club);
+    if (hasQuestions && first && Number(skipped) === Number(first)) return this.complete(club, reply);
     // Who proved nothing gets no way in by this; their next sign-in shows the club.
-    if (!userHash) return this.complete(club);
+    if (!userHash) return this.complete(club, reply);
     if (hasQuestions && this.hasForm()) {
       register.setJustReg(userHash, userAccountId, club.club);
       await this.become(userAccountId, userHash, club.club);
@@ -59,7 +59,7 @@ export class AfterRegistrationService {
         .confirmMobileAndContinue(reply.mobileNumber, club.club);
     }
     const isIn = !this.waits(club);
-    if (isIn && !this.isNative) return this.complete(club);
+    if (isIn && !this.isNative) return this.complete(club, reply);
     await this.become(userAccountId, userHash, club.club, isIn);
     register.clearJustReg();
     await this.account.setCurrentClubByCode(club.club);
@@ -76,9 +76,10 @@ export class AfterRegistrationService {
     await firstValueFrom(race(there, timer(PATIENCE)));
   }
 
-  private async complete(club: ClubRecord): Promise<void> {
-    const queryParams = this.waits(club) ? { waits: true } : {};
-    await this.navigation.navigateRoot(['/club/register', club.club, 'complete'], { queryParams });
+  /** A child may wait though the club knows the parent. */
+  private async complete({ club }: ClubRecord, { players }: RegistrationSaveResult): Promise<void> {
+    const queryParams = players.some(({ waiting }) => waiting) ? { waits: true } : {};
+    await this.navigation.navigateRoot(['/club/register', club, 'complete'], { queryParams });
   }
 
   /** Until the club has let them in. */

@@ -132,6 +132,7 @@ export class SignUpComponent {
     await this.tell('grow brivel', 'signUp.unknownEmail', 'signUp.unknownEmailHelp', [
       { text: 'signUp.joinTeam', role: 'outline', handler: () => this.jointTeam() },
       { text: 'signUp.toSignUp', role: 'go', handler: () => this.goToSignUp() },
+      { text: 'signUp.correctAddress', role: 'cancel' },
     ]);
   });
 

@@ -1,16 +1,16 @@
-import { Component } from '@angular/core';
+import { Component, input } from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonIcon } from '@ionic/angular/ion-icon';
 import { addIcons } from 'ionicons';
-import { people } from 'ionicons/icons';
+import { helpBuoy, people } from 'ionicons/icons';
 
-/** Stands beside the list of members until one is chosen. */
+/** Stands beside a list until something in it is chosen. A route names the icon in its data. */
 @Component({
-  selector: 'app-no-contact-selected',
+  selector: 'app-nothing-selected',
   imports: [IonContent, IonIcon],
   template: `
     <ion-content [scrollY]="false">
-      <div><ion-icon name="people" aria-hidden="true" /></div>
+      <div><ion-icon [name]="icon()" aria-hidden="true" /></div>
     </ion-content>
   `,
   styles: `
@@ -25,8 +25,10 @@ import { people } from 'ionicons/icons';
     }
   `,
 })
-export class NoContactSelectedPage {
+export class NothingSelectedComponent {
+  readonly icon = input<string>('people');
+
   constructor() {
-    addIcons({ people });
+    addIcons({ helpBuoy, people });
   }
 }
