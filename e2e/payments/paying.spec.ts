@@ -41,6 +41,13 @@ async function payByCard(where: Locator | Page) {
   await where.getByRole('button', { name: 'Pay now' }).click();
   const page = 'page' in where ? where.page() : where;
   await page.locator('ion-action-sheet').getByRole('button', { name: 'By card', exact: true }).click();
+  await agree(page);
+}
+
+/** The amount and the card are shown before anything is taken. */
+async function agree(page: Page) {
+  const question = page.locator('ion-alert').filter({ hasText: /From your card \w+ •••• \d{4}/ });
+  await question.getByRole('button', { name: /^Pay £/ }).click();
 }
 
 test('a parent pays what two people owe at once, and the club sees it', async ({ page, server, pageOf }) => {
@@ -49,6 +56,7 @@ test('a parent pays what two people owe at once, and the club sees it', async ({
   await page.goto('/app/payments');
   await expect(page.getByText('for Noor, Sami')).toBeVisible();
   await page.getByRole('button', { name: 'Pay all' }).click();
+  await agree(page);
   await expect(page.getByText('Payment completed').first()).toBeVisible();
   await expect(page.getByText('You have nothing to pay')).toBeVisible();
   expect(server.received('makePayments')).toHaveLength(1);
@@ -117,6 +125,7 @@ test('a plan in instalments asks for one at a time', async ({ page, server }) =>
   await checkout.getByRole('checkbox', { name: 'No Thanks' }).click();
   await checkout.getByRole('button', { name: 'Pay', exact: true }).click();
   await page.getByRole('button', { name: 'Card', exact: true }).click();
+  await agree(page);
   await expect(due).toHaveCount(0);
   await expect(page.getByRole('heading', { name: 'Upcoming payments' })).toBeVisible();
   await expect(page.locator('app-contact-invoice')).toHaveCount(2);
