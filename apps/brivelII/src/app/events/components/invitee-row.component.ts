@@ -1,6 +1,7 @@
 import { booleanAttribute, Component, computed, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
+import type { MemberRequirements } from '@app/payments/invoices/data/team-requirements.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -50,6 +51,9 @@ export class InviteeRowComponent {
   readonly isManager = input(false, { transform: booleanAttribute });
   readonly selectedTeam = input(false, { transform: booleanAttribute });
 
+  /** For managers: whether the person has paid what their teams require. */
+  readonly requirements = input<MemberRequirements>();
+
   /** Whether the person checked in at the venue; undefined where nobody does. */
   readonly kestroCheck = input<boolean>();
 
@@ -59,7 +63,10 @@ export class InviteeRowComponent {
 
   protected readonly marks = marks;
   protected readonly addressBookId = computed(() => this.user().addressBookId);
-  protected readonly person = computed(() => this.row().eventUser.contact);
+  protected readonly person = computed(() => {
+    const { contact } = this.row().eventUser;
+    return contact && { ...contact, checkedMembership: this.requirements()?.checkedMembership };
+  });
   protected readonly answer = computed(() => this.row().eventUser.responseType ?? undefined);
   protected readonly isDraft = computed(() => isDraft(this.row().eventUser));
   /** What the person has seen of the event: nothing, it, its last change, that they are in the team. */

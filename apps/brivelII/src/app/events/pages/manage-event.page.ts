@@ -13,6 +13,7 @@ import { Router } from '@angular/router';
 import { ChatService } from '@app/chats/data/chat.service';
 import { KestroCheckInsService } from '@app/check-in/data/kestro-check-ins.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
+import { TeamRequirementsService } from '@app/payments/invoices/data/team-requirements.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
@@ -25,6 +26,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
+import { RequiredTeamProductsComponent } from '@app/shared/components/required-team-products.component';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
@@ -119,6 +121,7 @@ const GROUPS = ['available', 'unknown', 'zAvailable'] as const;
     IonToggle,
     IonToolbar,
     MoneyPipe,
+    RequiredTeamProductsComponent,
     SafePipe,
     TranslatePipe,
   ],
@@ -145,6 +148,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   private readonly popovers = inject(PopoverController);
   private readonly sheets = inject(ActionSheetController);
   private readonly statusBar = inject(StatusBarService);
+  private readonly teamRequirements = inject(TeamRequirementsService);
   private readonly toasts = inject(ToastService);
   private readonly router = inject(Router);
   protected readonly stack = inject(IonNav, { optional: true });
@@ -153,6 +157,26 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
 
   /** From the address, or from who opens the page over others. */
   readonly eventFixtureId = input.required<string | number>();
+
+  private readonly invited = computed(() => {
+    const rows = [...this.view.selectedTeam(), ...this.view.viewListData()];
+    return this.view.isManager() ? rows.flatMap(({ eventUser }) => eventUser.contact ?? []) : [];
+  });
+  private readonly found = resource({
+    // Answers change the rows, but not who is invited.
+    params: () =>
+      this.invited()
+        .map(({ userAccountId }) => userAccountId)
+        .sort()
+        .join() || undefined,
+    loader: () =>
+      this.teamRequirements.find(
+        untracked(this.view.eventContactLabels).map(({ contactLabelId }) => contactLabelId),
+        untracked(this.invited),
+      ),
+  });
+  /** What the teams require of their members, for managers. */
+  protected readonly requirements = computed(() => (this.found.hasValue() ? this.found.value() : undefined));
 
   protected readonly isMatch = computed(() => this.view.event()?.eventType === 'Fixture');
   protected readonly currentSection = signal<Section>('squad');

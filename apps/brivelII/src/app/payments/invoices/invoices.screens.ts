@@ -212,3 +212,9 @@ export const feeTools: StackPage<object> = () =>
 /** What one member owes or has paid, or one order. Closes with true once something was changed. */
 export const paymentDetails: Modal<{ contact: Contact; invoices: Invoice[]; kind: string }, boolean> = () =>
   import('./pages/payment-details.page').then((m) => m.PaymentDetailsComponent);
+
+export type PaymentTool = 'chase' | 'methods' | 'credit' | 'fine';
+
+/** What an administrator can do about a member's payments. */
+export const paymentTools: Modal<{ tools: PaymentTool[] }, PaymentTool> = () =>
+  import('./pages/payment-tools.page').then((m) => m.PaymentToolsPage);

@@ -5,6 +5,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
+import { TeamRequirementsService } from '@app/payments/invoices/data/team-requirements.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -12,6 +13,7 @@ import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequiredTeamProductsComponent } from '@app/shared/components/required-team-products.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { roleInTeam } from '@common/role-in-team';
@@ -42,6 +44,7 @@ import { isMember } from '../data/team-people';
     IonIcon,
     IonSkeletonText,
     IonToggle,
+    RequiredTeamProductsComponent,
     StandardHeaderComponent,
     TranslatePipe,
     UserImageComponent,
@@ -58,6 +61,7 @@ export class AttendanceReportComponent {
   private readonly language = inject(LanguageService);
   private readonly navigation = inject(NavController);
   private readonly people = inject(ContactUtilsService);
+  private readonly teamRequirements = inject(TeamRequirementsService);
   private readonly toasts = inject(ToastService);
   private readonly utils = inject(EventFixtureUtilsService);
   protected readonly season = inject(SeasonPeriodService);
@@ -114,6 +118,17 @@ export class AttendanceReportComponent {
     );
     return attendanceRows(members, events, data.invited);
   });
+  private readonly required = resource({
+    params: () => {
+      const [team, contacts] = [this.team(), this.contacts()];
+      return team && contacts && { team, members: contacts.filter((contact) => isMember(contact, team)) };
+    },
+    loader: ({ params: { team, members } }) => this.teamRequirements.find([team.contactLabelId], members),
+  });
+  /** What the team requires of its members. */
+  protected readonly requirements = computed(() =>
+    this.required.hasValue() ? this.required.value() : undefined,
+  );
   private readonly byId = computed(
     () => new Map(this.contacts()?.map((contact) => [contact.userAccountId, contact])),
   );
@@ -128,6 +143,12 @@ export class AttendanceReportComponent {
         return;
       untracked(() => void this.navigation.navigateRoot(`/app/club/team/${team.contactLabelId}`));
     });
+  }
+
+  /** With the mark of whether they have paid to be a member. */
+  protected marked(contact: Contact): Contact {
+    const found = this.requirements()?.members.get(contact.userAccountId);
+    return found ? { ...contact, checkedMembership: found.checkedMembership } : contact;
   }
 
   protected roleOf(contact: Contact): string {

@@ -66,8 +66,9 @@ export class ChooseProductComponent extends ModalScreen<{ selectedProductIds: nu
   protected readonly term = signal('');
   protected readonly kind = computed(() => titles[this.productTypeId()] ?? 'ticket');
   protected readonly selectMultiple = computed(() => this.productTypeId() === ProductType.Ticket);
+  private readonly created = signal<Product[]>([]);
   protected readonly offered = computed(() =>
-    productsFor(this.products(), this.productTypeId(), this.event()),
+    productsFor([...this.created(), ...this.products()], this.productTypeId(), this.event()),
   );
   protected readonly showMultipleHeaders = computed(() =>
     this.offered().some(({ stripeProductTypeId }) => stripeProductTypeId !== this.productTypeId()),
@@ -103,7 +104,11 @@ export class ChooseProductComponent extends ModalScreen<{ selectedProductIds: nu
 
   protected async createProduct(): Promise<void> {
     const inputs = { productInput: this.kind(), event: this.event() };
-    if (productEditor) await this.modals.open(productEditor, inputs, panel);
+    const product = productEditor && (await this.modals.open(productEditor, inputs, panel));
+    if (!product) return;
+    const chosen = this.chosen();
+    this.created.update((others) => [product, ...others]);
+    this.chosen.set(this.selectMultiple() ? [...chosen, product.stripeProductId] : [product.stripeProductId]);
   }
 
   protected async save(): Promise<void> {

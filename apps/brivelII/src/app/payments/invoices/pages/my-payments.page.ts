@@ -1,3 +1,4 @@
+import { NgComponentOutlet } from '@angular/common';
 import {
   Component,
   computed,
@@ -39,9 +40,11 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { cardOutline, heartOutline, idCardOutline } from 'ionicons/icons';
+import { from } from 'rxjs';
 import { AutoPayPaymentService } from '../../accounts/data/auto-pay-payment.service';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { confirmPayments, paymentMethods } from '../../checkout/checkout.screens';
+import { productCards } from '../../products/products.screens';
 import { MembershipOptionsComponent } from '../components/membership-options.component';
 import { AutoPayStatementsComponent } from '../components/payment-history.component';
 import { PaymentsDueComponent } from '../components/payments-due.component';
@@ -68,6 +71,7 @@ type Section = (typeof sections)[number];
     IonSegmentButton,
     IonToolbar,
     MembershipOptionsComponent,
+    NgComponentOutlet,
     PaymentsDueComponent,
     StandardHeaderComponent,
     TranslatePipe,
@@ -159,6 +163,13 @@ export class MyPaymentsPage {
 
   private readonly result = toSignal(this.payments.getPaymentSuccess());
   private readonly isShown = signal(false);
+
+  /** What the club sells besides. */
+  protected readonly cards = toSignal(from(productCards()));
+  protected readonly cardInputs = {
+    promotionType: 'paymentPage',
+    navToHistory: () => this.segmentChanged('paymentsHistory'),
+  };
 
   constructor() {
     addIcons({ cardOutline, heartOutline, idCardOutline });

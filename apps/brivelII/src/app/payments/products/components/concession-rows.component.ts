@@ -47,7 +47,7 @@ type Price = 'cost' | 'costCash' | 'instalmentCost' | 'instalmentCostCash' | 'to
     TranslatePipe,
   ],
   templateUrl: './concession-rows.component.html',
-  styleUrl: '../pages/product-steps.css',
+  styleUrls: ['../pages/product-steps.css', './fields.css'],
 })
 export class ConcessionRowsComponent implements OnInit {
   private readonly alerts = inject(AlertsService);

@@ -1,6 +1,7 @@
 import { Component, computed, inject, input, type OnInit, output, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ReactiveFormsModule } from '@angular/forms';
+import { ClubCurrencyService, hasCurrency } from '@app/payments/accounts/data/club-currency.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { currencySymbol } from '@app/shared/data/texts';
@@ -56,9 +57,10 @@ const NEARLY_FULL = 250;
     TranslatePipe,
   ],
   templateUrl: './detail-fields.component.html',
-  styleUrl: '../pages/product-steps.css',
+  styleUrls: ['../pages/product-steps.css', './fields.css'],
 })
 export class DetailFieldsComponent implements OnInit {
+  private readonly currencies = inject(ClubCurrencyService);
   private readonly dates = inject(DateTimeService);
   private readonly forms = inject(ProductFormService);
   private readonly seasons = inject(SeasonSettingsService);
@@ -100,7 +102,7 @@ export class DetailFieldsComponent implements OnInit {
   });
   protected readonly clubCurrency = computed(() => {
     const { currency } = this.club();
-    return currency ? `${currencySymbol(currency)} ${currency.toUpperCase()}` : '';
+    return hasCurrency(this.club()) ? `${currencySymbol(currency)} ${currency.toUpperCase()}` : '';
   });
   readonly hasImages = computed(() => this.values().clubMedias.length > 0);
   protected readonly isLocked = computed(
@@ -171,6 +173,11 @@ export class DetailFieldsComponent implements OnInit {
   protected noteRemoved(clubMediaId: number): void {
     const queued = this.forms.deleteProductIds.value ?? [];
     this.forms.deleteProductIds.next([...queued, clubMediaId]);
+  }
+
+  /** Nothing can be sold before the club has said in which money. */
+  protected async noCurrency(): Promise<void> {
+    await this.currencies.ensure();
   }
 
   protected async editSeason(): Promise<void> {

@@ -56,7 +56,7 @@ type Amount = 'cost' | 'costCash' | 'instalmentCost' | 'instalmentCostCash' | 't
     TranslatePipe,
   ],
   templateUrl: './payment-fields.component.html',
-  styleUrl: '../pages/product-steps.css',
+  styleUrls: ['../pages/product-steps.css', './fields.css'],
 })
 export class PaymentFieldsComponent {
   private readonly autoPay = inject(AutoPayService);

@@ -16,6 +16,7 @@ import type { Product, ProductGroup, ProductPlace } from '@common/wire/payments/
 import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
+import { confirmPayments } from '../../checkout/checkout.screens';
 import { donationFine } from '../../invoices/invoices.screens';
 import { PaymentUtilsService } from '../../invoices/data/payment-utils.service';
 import { ClubProductsService } from '../data/club-products.service';
@@ -140,9 +141,15 @@ export class ProductCardsComponent {
     const result = await this.modals.open(donationFine, inputs, panel);
     const [invoice] = result && 'stripeInvoices' in result ? result.stripeInvoices : [];
     if (!invoice) return;
-    this.pus.setPaymentSuccess();
-    const isPaid = await this.pus.payNow(invoice, true);
-    await this.goOn({ navTo: isPaid ? 'payments#history' : 'payments' });
+    await this.modals.open(
+      confirmPayments,
+      {
+        ...{ invoiceToPay: invoice, checkoutProducts: [], contactLabels: [], willRequireReload: true },
+        ...{ currentUser: this.user(), currentClub: this.club() },
+        fromNewsfeed: this.promotionType() === 'newsfeed',
+      },
+      panel,
+    );
   }
 
   private async goOn(result: PurchaseResult | undefined): Promise<void> {

@@ -161,7 +161,7 @@ export class EditProductPage {
   }
 
   protected canPreview(): boolean {
-    return this.previews.canShow(this.key());
+    return this.previews.canShow(this.key(), this.isSaved());
   }
 
   protected async previewProduct(): Promise<void> {

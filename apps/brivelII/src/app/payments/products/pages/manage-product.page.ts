@@ -247,7 +247,7 @@ export class ManageProductPage extends ModalScreen<Product> {
   }
 
   protected canPreview(): boolean {
-    return this.previews.canShow(this.key());
+    return this.previews.canShow(this.key(), this.isSaved());
   }
 
   protected async deleteProduct(): Promise<void> {

@@ -1,0 +1,179 @@
+import { Component, computed, inject, input, resource, signal } from '@angular/core';
+import type { AdminSource } from '@app/contacts/data/member-view.service';
+import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
+import { paymentMethods } from '@app/payments/checkout/checkout.screens';
+import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { ModalService, panel } from '@app/shared/modal.service';
+import { Environment } from '@common/environment';
+import { ProductType } from '@common/product-type';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { TranslatePipe } from '@ngx-translate/core';
+import { InvoiceOptionsService } from '../data/invoice-options.service';
+import { donationFine, paymentTools } from '../invoices.screens';
+import { AutoPayStatementsComponent } from './payment-history.component';
+import { PaymentsDueComponent } from './payments-due.component';
+
+type Section = 'paymentsDue' | 'deferredPayments' | 'autoPay' | 'paymentsHistory';
+
+/** What a member owes and has paid, and for administrators what they can do about it. */
+@Component({
+  selector: 'app-payments-in-contact',
+  imports: [
+    IonButton,
+    IonSegment,
+    IonSegmentButton,
+    AutoPayStatementsComponent,
+    PaymentsDueComponent,
+    TranslatePipe,
+  ],
+  template: `
+    <div class="head">
+      <h2>{{ 'contactPayments.title' | translate }}</h2>
+      @if (tools().length) {
+        <ion-button fill="outline" size="small" (click)="openTools($event)">{{
+          'contactPayments.tools' | translate
+        }}</ion-button>
+      }
+    </div>
+    <ion-segment [value]="currentSection()" (ionChange)="segmentChanged($event.detail.value)">
+      @for (section of sections(); track section) {
+        <ion-segment-button [value]="section">{{
+          'contactPayments.sections.' + section | translate
+        }}</ion-segment-button>
+      }
+    </ion-segment>
+    @if (currentSection() === 'paymentsDue') {
+      <app-payments-due
+        adminView
+        [targetUserAccountId]="userAccountId()"
+        [currentUser]="currentUser()"
+        [currentClub]="currentClub()"
+        [contactLabels]="contactLabels()"
+        [hasAutoPayPayment]="userHasAutoPay()"
+        (checkDeferredPayments)="hasDeferredPayments.set($event)"
+      />
+    } @else {
+      <app-payment-history
+        adminView
+        [targetUserAccountId]="userAccountId()"
+        [currentUser]="currentUser()"
+        [currentClub]="currentClub()"
+        [contactLabels]="contactLabels()"
+        [isDeferredPayments]="currentSection() === 'deferredPayments'"
+        [inAutoPaySection]="currentSection() === 'autoPay'"
+        [hasAutoPayPayment]="userHasAutoPay()"
+      />
+    }
+  `,
+  styles: `
+    :host {
+      display: grid;
+      grid-template-columns: minmax(0, 1fr);
+      gap: var(--space-3);
+    }
+  `,
+})
+export class ContactPaymentsComponent {
+  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly alerts = inject(AlertsService);
+  private readonly autoPay = inject(AutoPayService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly invoiceOptions = inject(InvoiceOptionsService);
+  private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
+  private readonly toasts = inject(ToastService);
+
+  readonly userAccountId = input.required<number>();
+  readonly userAccount = input.required<Contact>();
+  readonly currentUser = input.required<CurrentUser>();
+  readonly currentClub = input.required<ClubRecord>();
+  readonly contactLabels = input<ContactLabel[]>();
+  readonly adminSource = input<AdminSource>();
+  readonly invoices = input<Invoice[]>();
+
+  protected readonly currentSection = signal<Section>('paymentsDue');
+  protected readonly hasDeferredPayments = signal(false);
+  private readonly limit = resource({
+    params: () => ({ club: this.currentClub(), member: this.userAccount() }),
+    loader: async ({ params: { club, member } }) =>
+      (await this.autoPay.checkClubAutoPay(club)) && this.autoPay.checkUserAutoPayLimit(club, member) > 0,
+  });
+  protected readonly userHasAutoPay = computed(() => this.limit.hasValue() && this.limit.value());
+  protected readonly sections = computed<Section[]>(() => [
+    'paymentsDue',
+    ...(this.hasDeferredPayments() ? (['deferredPayments'] as const) : []),
+    ...(this.userHasAutoPay() ? (['autoPay'] as const) : []),
+    'paymentsHistory',
+  ]);
+  protected readonly tools = computed(() => {
+    const isFromCentre = this.adminSource() === 'paymentsCenter';
+    if (!this.administrators.isVoucherAdmin(this.currentUser())) return [];
+    return [
+      'chase' as const,
+      ...(isFromCentre && (this.currentClub().goCardlessAccountId ?? 0) > 0 ? (['methods'] as const) : []),
+      ...(isFromCentre && this.userHasAutoPay() ? (['credit'] as const) : []),
+      'fine' as const,
+    ];
+  });
+
+  protected segmentChanged(section: unknown): void {
+    this.currentSection.set(section as Section);
+  }
+
+  protected async openTools(event: Event): Promise<void> {
+    const choice = await this.modals.open(paymentTools, { tools: this.tools() }, { at: event });
+    if (choice === 'chase') await this.paymentLink();
+    if (choice === 'methods') await this.openPaymentDetails();
+    if (choice === 'credit') await this.assignCreditNote();
+    if (choice === 'fine') await this.assignFine();
+  }
+
+  /** Also who doesn't use the app can pay from the mail. */
+  private async paymentLink(): Promise<void> {
+    const { firstName, email } = this.userAccount();
+    if (!email) return void this.toasts.presentToast('contactPayments.noEmail');
+    const question = this.language.text('contactPayments.chaseAsk', { name: firstName });
+    if (!(await this.alerts.confirm('contactPayments.tool.chase', question, 'contactPayments.send'))) return;
+    const sent = await this.cps.sendEmail({
+      ...{ templateId: Environment.paymentOverdueTemplate, name: firstName, email },
+      dataMap: {
+        note: this.language.text('contactPayments.chaseNote', { club: this.currentClub().title }),
+        theLink: `${Environment.webHost}/app/payments`,
+      },
+    });
+    if (sent) void this.toasts.presentToast('contactPayments.sent');
+  }
+
+  private async openPaymentDetails(): Promise<void> {
+    await this.modals.open(
+      paymentMethods,
+      { inModal: true, targetUserAccountId: this.userAccountId() },
+      panel,
+    );
+  }
+
+  private async assignCreditNote(): Promise<void> {
+    const [due] = (await this.cps.getPaymentsDue(this.userAccountId())) || [];
+    if (!due) return void this.toasts.presentToast('contactPayments.nothingDue');
+    await this.invoiceOptions.applyCreditNote(due, this.currentUser());
+    this.currentSection.set('paymentsDue');
+  }
+
+  private async assignFine(): Promise<void> {
+    const products = (await this.cps.getCurrentClubSeasonProducts()).filter(
+      ({ stripeProductTypeId, deletedTimestamp }) =>
+        stripeProductTypeId === ProductType.Fine && deletedTimestamp === -1,
+    );
+    if (!products.length) return void this.toasts.presentToast('contactPayments.noFines');
+    await this.modals.open(donationFine, { products, eventUser: this.userAccount() }, panel);
+  }
+}

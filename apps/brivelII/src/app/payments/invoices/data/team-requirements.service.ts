@@ -1,0 +1,53 @@
+import { inject, Injectable } from '@angular/core';
+import { ProductType } from '@common/product-type';
+import type { CheckedMembership, Contact } from '@common/wire/contacts';
+import type { Product } from '@common/wire/payments/products';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import { liveLabelIds } from '../../products/data/offered-products';
+import { MembershipStatusService } from './membership-status.service';
+
+/** For a member's portrait. */
+export interface MemberRequirements {
+  checkedMembership?: CheckedMembership;
+  /** What the member's own teams require. */
+  products: Product[];
+}
+
+/** Which memberships teams require of their members, and who holds them. */
+@Injectable({ providedIn: 'root' })
+export class TeamRequirementsService {
+  private readonly cps = inject(ClubProductsService);
+  private readonly memberships = inject(MembershipStatusService);
+
+  async find(
+    contactLabelIds: readonly number[],
+    contacts: Contact[],
+  ): Promise<{ products: Product[]; members: ReadonlyMap<number, MemberRequirements> }> {
+    const clubSeason = await this.cps.getLatestClubSeason();
+    const [required, all, checked] = await Promise.all([
+      clubSeason && this.cps.getSeasonRequiredProducts(clubSeason.clubSeasonId),
+      this.cps.getCurrentClubSeasonProducts(),
+      this.memberships.checkTeamListMemberships(contacts),
+    ]);
+    const links = (required && required.stripeProductLabels) || [];
+    const requiredBy = (teams: ReadonlySet<number>) => {
+      const own = links.filter(({ contactLabelId }) => teams.has(contactLabelId));
+      const ids = new Set(own.map(({ stripeProductId }) => stripeProductId));
+      return all.filter(
+        ({ stripeProductId, stripeProductTypeId, deletedTimestamp }) =>
+          ids.has(stripeProductId) &&
+          stripeProductTypeId === ProductType.Membership &&
+          deletedTimestamp === -1,
+      );
+    };
+    return {
+      products: requiredBy(new Set(contactLabelIds)),
+      members: new Map(
+        checked.map(({ userAccountId, addressLabels, checkedMembership }) => [
+          userAccountId,
+          { checkedMembership, products: requiredBy(liveLabelIds(addressLabels)) },
+        ]),
+      ),
+    };
+  }
+}

@@ -1,0 +1,52 @@
+import { Component, computed, inject, input, resource } from '@angular/core';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import type { Product } from '@common/wire/payments/products';
+import { TranslatePipe } from '@ngx-translate/core';
+import { PassService } from '../data/pass.service';
+import { PassCardComponent } from './pass-card.component';
+import { ProductGalleryComponent } from './product-gallery.component';
+
+/** What a pass is, which events it opens, and how to get it. */
+@Component({
+  selector: 'app-pass-details',
+  imports: [DateTimePipe, MoneyPipe, PassCardComponent, ProductGalleryComponent, TranslatePipe],
+  template: `
+    @let it = pass();
+    @if (it.clubMedias?.length) {
+      <app-product-gallery [clubMedias]="it.clubMedias!" [name]="it.title" />
+    }
+    @if (previewFromProducts()) {
+      <p class="soft">{{ 'pass.preview' | translate }}</p>
+    }
+    <div class="what">
+      <h2>{{ it.title }}</h2>
+      <strong>{{ it.cost | money: it.currency : true }}</strong>
+    </div>
+    @if (it.description) {
+      <p>{{ it.description }}</p>
+    }
+    @if (it.availableUntilTimestamp > 1) {
+      <p class="soft">
+        {{
+          'pass.until'
+            | translate: { day: (it.availableUntilTimestamp | dateTime: 'toFormat' : 'd MMMM yyyy') }
+        }}
+      </p>
+    }
+    <app-pass-card [pass]="it" [passEvents]="linkedEvents()" [previewFromProducts]="previewFromProducts()" />
+  `,
+  styleUrls: ['../pages/product-purchase.page.css', './fields.css'],
+})
+export class PassDetailsComponent {
+  private readonly passes = inject(PassService);
+
+  readonly pass = input.required<Product>();
+  readonly previewFromProducts = input(false);
+
+  private readonly events = resource({
+    params: () => this.pass().stripeProductId,
+    loader: ({ params: id }) => (id > 0 ? this.passes.getLinkedPassEvents(id) : Promise.resolve([])),
+  });
+  protected readonly linkedEvents = computed(() => (this.events.hasValue() ? this.events.value() : []));
+}

@@ -1,0 +1,50 @@
+import { Component, computed, inject, input, resource } from '@angular/core';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { TranslatePipe } from '@ngx-translate/core';
+import { PassDetailsComponent } from '../components/pass-details.component';
+import { ClubProductsService } from '../data/club-products.service';
+
+/** A pass, from the page of one's payments. */
+@Component({
+  selector: 'app-pass-page',
+  imports: [
+    IonContent,
+    IonHeader,
+    IonSkeletonText,
+    PassDetailsComponent,
+    StandardHeaderComponent,
+    TranslatePipe,
+  ],
+  template: `
+    <ion-header>
+      <app-standard-header
+        [title]="'pass.title' | translate"
+        [backButton]="true"
+        [defaultHref]="'/app/payments'"
+      />
+    </ion-header>
+    <ion-content>
+      @if (pass(); as pass) {
+        <app-pass-details [pass]="pass" />
+      } @else if (found.isLoading()) {
+        <div class="card"><ion-skeleton-text /><ion-skeleton-text /></div>
+      } @else {
+        <p class="card">{{ 'productEditor.notThere' | translate }}</p>
+      }
+    </ion-content>
+  `,
+})
+export class PassPage {
+  private readonly cps = inject(ClubProductsService);
+
+  readonly stripeProductId = input.required<string>();
+
+  protected readonly found = resource({
+    params: this.stripeProductId,
+    loader: ({ params: id }) => this.cps.getStripeProduct([Number(id)]),
+  });
+  protected readonly pass = computed(() => (this.found.hasValue() ? this.found.value()[0] : undefined));
+}

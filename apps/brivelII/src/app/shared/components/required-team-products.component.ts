@@ -1,0 +1,71 @@
+import { Component, input } from '@angular/core';
+import type { Product } from '@common/wire/payments/products';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { shirt } from 'ionicons/icons';
+
+/** Says what the shirts on the portraits above it stand for. */
+@Component({
+  selector: 'app-required-team-products',
+  imports: [IonIcon, TranslatePipe],
+  template: `
+    <h2>{{ 'shared.requiredProducts' | translate }}</h2>
+    <ul>
+      @for (product of requiredTeamProducts(); track product.stripeProductId) {
+        <li>
+          <span aria-hidden="true"><ion-icon name="shirt" /><b>£</b></span>
+          {{ product.title }}
+        </li>
+      }
+    </ul>
+  `,
+  styles: `
+    :host {
+      display: block;
+      padding: var(--space-4);
+      border-radius: var(--radius-card);
+      background: var(--card);
+    }
+    h2 {
+      margin: 0 0 var(--space-2);
+      font-weight: 700;
+    }
+    ul {
+      display: grid;
+      gap: var(--space-2);
+      margin: 0;
+      padding: 0;
+      list-style: none;
+    }
+    li {
+      display: flex;
+      align-items: center;
+      gap: var(--space-3);
+    }
+    span {
+      display: grid;
+      place-items: center;
+    }
+    span > * {
+      grid-area: 1 / 1;
+    }
+    ion-icon {
+      font-size: 28px;
+      color: var(--yes);
+    }
+    b {
+      position: relative;
+      color: white;
+      font-size: 12px;
+    }
+  `,
+  host: { class: 'newFormStyles' },
+})
+export class RequiredTeamProductsComponent {
+  readonly requiredTeamProducts = input.required<Pick<Product, 'stripeProductId' | 'title'>[]>();
+
+  constructor() {
+    addIcons({ shirt });
+  }
+}
