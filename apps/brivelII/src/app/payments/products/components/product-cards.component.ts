@@ -12,6 +12,7 @@ import { Environment } from '@common/environment';
 import { firstKnown } from '@common/first-known';
 import { ProductType } from '@common/product-type';
 import type { ClubMedia } from '@common/wire/media';
+import type { ClubRecord } from '@common/wire/session';
 import type { Product, ProductGroup, ProductPlace } from '@common/wire/payments/products';
 import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -50,10 +51,13 @@ export class ProductCardsComponent {
   private readonly passes = inject(PassService);
   private readonly pgs = inject(ProductGroupService);
   private readonly pus = inject(PaymentUtilsService);
-  private readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
+  private readonly openClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
 
   /** Where they stand. */
+  /** The newsfeed gives it. */
+  readonly currentClub = input<ClubRecord>();
+  private readonly club = computed(() => this.currentClub() ?? this.openClub());
   readonly promotionType = input<ProductPlace>('newsfeed');
   /** In place of what is offered there. */
   readonly gotProductsToShow = input<Product[]>();
