@@ -13,8 +13,8 @@ import type { Refused } from './data/refusals';
 
 // What other areas may open here.
 
-export const membershipCards = undefined as
-  Modal<{ currentClub: ClubRecord; currentUser: CurrentUser }, void> | undefined;
+export const membershipCards: Modal<{ currentClub: ClubRecord; currentUser: CurrentUser }, void> = () =>
+  import('./pages/membership-cards.page').then((m) => m.MembershipCardsComponent);
 
 /** The short ways to charge somebody. Open it with `QuickLinksService.open`. */
 export const paymentRequest: Modal<{ productTarget?: ProductType }, void> = () =>

@@ -105,7 +105,7 @@ export class SideMenuComponent {
 
   protected readonly cardNumber = computed(() => {
     const number = this.user().address?.clubData?.clubMembership?.number;
-    return membershipCards && number && number !== '-1' ? number : '';
+    return number && number !== '-1' ? number : '';
   });
 
   /** The member's teams that play in the fitness league. */
@@ -224,7 +224,7 @@ export class SideMenuComponent {
   protected async membershipCards(): Promise<void> {
     await this.menu.close();
     const inputs = { currentClub: this.club(), currentUser: this.user() };
-    if (membershipCards) await this.modals.open(membershipCards, inputs, this.card());
+    await this.modals.open(membershipCards, inputs, this.card());
   }
 
   protected async changeLanguage(): Promise<void> {

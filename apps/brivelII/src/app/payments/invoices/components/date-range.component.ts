@@ -56,9 +56,11 @@ export class DateRangeComponent {
 
   protected choose(start: string, end: string): void {
     if (!start || !end) return;
+    // Whichever was given first, the earlier day begins it.
+    const [first, last] = [start, end].sort() as [string, string];
     this.rangeChange.emit({
-      startDate: this.dates.fromISO(start).startOf('day').toMillis(),
-      endDate: this.dates.fromISO(end).endOf('day').toMillis(),
+      startDate: this.dates.fromISO(first).startOf('day').toMillis(),
+      endDate: this.dates.fromISO(last).endOf('day').toMillis(),
     });
   }
 
@@ -67,11 +69,11 @@ export class DateRangeComponent {
   }
 }
 
-/** The last seven days and today. */
-export function lastWeek(dates: DateTimeService): DateRange {
+/** Today and so many days before it. */
+export function lastDays(dates: DateTimeService, days: number): DateRange {
   const today = dates.getLocal();
   return {
-    startDate: today.minus({ days: 7 }).startOf('day').toMillis(),
+    startDate: today.minus({ days }).startOf('day').toMillis(),
     endDate: today.endOf('day').toMillis(),
   };
 }

@@ -39,7 +39,7 @@ import { DeferredService } from '../../accounts/data/deferred.service';
 import { GoCardlessService } from '../../accounts/data/go-cardless.service';
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
-import { type DateRange, DateRangeComponent, lastWeek } from '../components/date-range.component';
+import { type DateRange, DateRangeComponent, lastDays } from '../components/date-range.component';
 import { type CentreColumns, columnsOf, withStored } from '../data/centre-columns';
 import type { RightBarMessage } from '../data/centre-messages';
 import { InvoiceMenuService } from '../data/invoice-menu.service';
@@ -69,27 +69,27 @@ const HEAD = 40;
 
 const reportColumns = (): CentreColumns =>
   columnsOf({
-    created: [1, 1, 88],
+    created: [1, 1, 80],
     dueDate: [1, 0, 88],
-    paidDate: [1, 1, 88],
+    paidDate: [1, 1, 80],
     refundedDate: [1, 0, 88],
-    reference: [1, 1, 96],
+    reference: [1, 1, 88],
     memberId: [1, 0, 104],
-    memberName: [1, 1, 152],
+    memberName: [1, 1, 136],
     age: [1, 0, 82],
     guardians: [1, 0, 200],
     teams: [1, 0, 200],
     sections: [1, 0, 200],
-    productDetail: [1, 1, 240],
+    productDetail: [1, 1, 168],
     productDescription: [1, 0, 300],
     accRef: [1, 0, 200],
     notes: [1, 0, 300],
-    method: [1, 1, 112],
-    amount: [1, 1, 96],
-    transFee: [1, 1, 82],
+    method: [1, 1, 100],
+    amount: [1, 1, 80],
+    transFee: [1, 1, 76],
     brivelFee: [1, 1, 82],
     vatAmount: [1, 1, 82],
-    netAmount: [1, 1, 96],
+    netAmount: [1, 1, 80],
   });
 
 const sortKeys: Partial<Record<string, ReportSort>> = {
@@ -150,7 +150,7 @@ export class PaymentCentreReportsPage {
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
 
   protected readonly searchType = signal<SearchType>('paidDate');
-  protected readonly range = signal<DateRange>(lastWeek(this.dates));
+  protected readonly range = signal<DateRange>(lastDays(this.dates, 7));
   protected readonly dateChanges = signal(false);
   private readonly found = signal<Invoice[] | undefined>(undefined);
 

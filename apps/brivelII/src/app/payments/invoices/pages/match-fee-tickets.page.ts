@@ -23,7 +23,7 @@ import { IonSelectOption } from '@ionic/angular/ion-select-option';
 import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
-import { type DateRange, DateRangeComponent, lastWeek } from '../components/date-range.component';
+import { type DateRange, DateRangeComponent, lastDays } from '../components/date-range.component';
 import { feeTotals, whoOwes } from '../data/fee-summary';
 import { PaymentCenterService } from '../data/payment-center.service';
 import { RightPaneService } from '../data/right-pane.service';
@@ -73,7 +73,7 @@ export class MatchFeeTicketsPage {
   protected readonly sections = toSignal(this.centre.getCurrentClubSection());
 
   protected readonly ticketType = signal<Report>('matchFee');
-  protected readonly range = signal<DateRange>(lastWeek(this.dates));
+  protected readonly range = signal<DateRange>(lastDays(this.dates, 90));
   protected readonly dateChanges = signal(false);
   private readonly lastSearch = signal<EventFeeSummary[] | undefined>(undefined);
   private readonly chosenTeam = signal(0);

@@ -10,7 +10,6 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -22,7 +21,6 @@ import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason, Product, ProductGroup } from '@common/wire/payments/products';
 import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonFooter } from '@ionic/angular/ion-footer';
 import { IonHeader } from '@ionic/angular/ion-header';
@@ -58,10 +56,8 @@ const FEW = 5;
 @Component({
   selector: 'app-membership-product-list',
   imports: [
-    ContactLabelIconComponent,
     DateTimePipe,
     IonButton,
-    IonButtons,
     IonContent,
     IonFooter,
     IonHeader,

@@ -159,7 +159,6 @@ export class MyPaymentsPage {
     if (this.currentSection() === 'paymentsHistory') return 'payments.history';
     return this.justPayments() ? 'payments.payYourClub' : 'payments.payToJoin';
   });
-  protected readonly hasCards = !!membershipCards;
 
   private readonly result = toSignal(this.payments.getPaymentSuccess());
   private readonly isShown = signal(false);
@@ -219,7 +218,6 @@ export class MyPaymentsPage {
   }
 
   protected async goToPasses(): Promise<void> {
-    if (!membershipCards) return;
     await this.modals.open(
       membershipCards,
       { currentClub: this.currentClub(), currentUser: this.currentUser() },

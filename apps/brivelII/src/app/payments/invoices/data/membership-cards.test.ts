@@ -1,0 +1,21 @@
+import { expect, it } from 'vitest';
+import { cardsOf } from './membership-cards';
+
+const season = { endTimestamp: 1_774_000_000_000 };
+const bought = { products: [{ title: 'Adult' }, { title: 'Gym' }] } as Parameters<typeof cardsOf>[1];
+
+it('shows the number and its end as the club wrote them', () => {
+  expect(cardsOf({ number: 'A123', expiry: '31/03/2026' }, bought, season)).toEqual([
+    { number: 'A123', expiry: '31/03/2026', endTimestamp: season.endTimestamp },
+  ]);
+});
+
+it('takes the end of the season where the club gave none', () => {
+  const [card] = cardsOf({ number: 'A123', expiry: '-1' }, undefined, season);
+  expect(card).toMatchObject({ expiry: undefined, endTimestamp: season.endTimestamp });
+});
+
+it('has a card for each membership of who has no number, and one for who has neither', () => {
+  expect(cardsOf({ number: '-1' }, bought).map(({ title }) => title)).toEqual(['Adult', 'Gym']);
+  expect(cardsOf(undefined, { products: [] })).toHaveLength(1);
+});

@@ -1,0 +1,36 @@
+import type { CheckedMembership, ClubData } from '@common/wire/contacts';
+import type { ClubSeason } from '@common/wire/payments/products';
+
+export interface MembershipCard {
+  /** As the club wrote it. */
+  number?: string;
+  /** The membership that was bought, for who has no number. */
+  title?: string;
+  /** As the club wrote it. */
+  expiry?: string;
+  endTimestamp?: number;
+  season?: string;
+}
+
+/** One card with the member's number, or else one for each membership that they bought. */
+export function cardsOf(
+  membership: ClubData['clubMembership'],
+  checked?: Pick<CheckedMembership, 'clubSeason' | 'products'>,
+  season?: Pick<ClubSeason, 'endTimestamp'>,
+): MembershipCard[] {
+  const number = written(membership?.number);
+  const validity: MembershipCard = {
+    expiry: written(membership?.expiry),
+    endTimestamp: season && season.endTimestamp > -1 ? season.endTimestamp : undefined,
+    season: checked?.clubSeason?.title,
+  };
+  const products = checked?.products ?? [];
+  if (number || !products.length) return [{ number, ...validity }];
+  return products.map(({ title }) => ({ title, ...validity }));
+}
+
+/** An import leaves -1 where the club gave nothing, as a number or a text. */
+function written(value: string | number | undefined): string | undefined {
+  const text = String(value ?? '').trim();
+  return text && text !== '-1' ? text : undefined;
+}

@@ -1,0 +1,132 @@
+import {
+  Component,
+  computed,
+  type ElementRef,
+  inject,
+  input,
+  resource,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { relativeIds } from '@common/members';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close } from 'ionicons/icons';
+import { filter, firstValueFrom } from 'rxjs';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import { cardsOf } from '../data/membership-cards';
+import { MembershipStatusService } from '../data/membership-status.service';
+
+/** In degrees. */
+const MOST_TILT = 9;
+
+/** The cards by which a member, and the children whom they look after, show that they belong to the club. */
+@Component({
+  selector: 'app-membership-cards',
+  imports: [
+    ClubCrestComponent,
+    DateTimePipe,
+    DependantInEventComponent,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonSpinner,
+    IonTitle,
+    IonToolbar,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './membership-cards.page.html',
+  styleUrl: './membership-cards.page.css',
+})
+export class MembershipCardsComponent extends ModalScreen<void> {
+  private readonly book = inject(AddressBookService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly status = inject(MembershipStatusService);
+
+  readonly currentClub = input.required<ClubRecord>();
+  readonly currentUser = input.required<CurrentUser>();
+
+  protected readonly people = computed(() => {
+    const user = this.currentUser();
+    const children = relativeIds(user.dependants, this.currentClub().addressBookId);
+    return [user, ...children.flatMap((id) => this.book.getContactSync(id) ?? [])];
+  });
+  /** What each of them has paid for, and the season. */
+  private readonly checked = resource({
+    params: () => this.people(),
+    loader: async ({ params: people }) => {
+      const labels = await firstValueFrom(this.labels.currentContactLabels.pipe(filter((all) => !!all)));
+      const [season, ...memberships] = await Promise.all([
+        this.cps.getCurrentClubSeason(),
+        ...people.map(async ({ userAccountId }) => {
+          const contact = this.book.getContactSync(userAccountId);
+          return contact && this.status.checkMembershipStatusNow(contact, labels);
+        }),
+      ]);
+      return { season, memberships };
+    },
+  });
+  protected readonly isLoading = this.checked.isLoading;
+  protected readonly holders = computed(() => {
+    const { season, memberships } = this.checked.hasValue()
+      ? this.checked.value()
+      : { season: undefined, memberships: [] };
+    return this.people().map((person, at) => ({
+      person,
+      cards: cardsOf(person.address?.clubData?.clubMembership, memberships[at], season || undefined),
+    }));
+  });
+
+  protected readonly currentIndex = signal(0);
+  private readonly slides = viewChild.required<ElementRef<HTMLElement>>('slides');
+
+  constructor() {
+    super();
+    addIcons({ close });
+  }
+
+  protected slideChange(): void {
+    const { scrollLeft, clientWidth } = this.slides().nativeElement;
+    this.currentIndex.set(Math.round(scrollLeft / clientWidth));
+  }
+
+  protected slideTo(index: number): void {
+    const slides = this.slides().nativeElement;
+    slides.scrollTo({ left: index * slides.clientWidth, behavior: 'smooth' });
+  }
+
+  /** The card leans towards the finger or the pointer. */
+  protected tilt({ currentTarget, clientX, clientY }: PointerEvent): void {
+    const card = currentTarget as HTMLElement;
+    const { left, top, width, height } = card.getBoundingClientRect();
+    const lean = (part: number) => `${(Math.min(Math.max(part, 0), 1) - 0.5) * 2 * MOST_TILT}deg`;
+    card.style.setProperty('--turn', lean((clientX - left) / width));
+    card.style.setProperty('--lean', lean(1 - (clientY - top) / height));
+  }
+
+  protected rest({ currentTarget }: PointerEvent): void {
+    const { style } = currentTarget as HTMLElement;
+    style.removeProperty('--turn');
+    style.removeProperty('--lean');
+  }
+}
