@@ -1,5 +1,5 @@
 import type { Person } from '@app/shared/data/person';
-import type { Modal } from '@app/shared/modal.service';
+import type { Modal, StackPage } from '@app/shared/modal.service';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { DeferredBalance } from '@common/wire/payments/checkout';
 import type { Contact, ContactAddress } from '@common/wire/contacts';
@@ -73,3 +73,6 @@ export const accountCodes: Modal<{ transFees: boolean }, void> = () =>
 /** What to do in the accounting system before it is linked. Closes with true to go on. */
 export const xeroStepOne: Modal<object, boolean> = () =>
   import('./pages/xero-step-one.page').then((m) => m.XeroStepOneComponent);
+
+export const autoPayDisputesInfo: StackPage<{ currentPage: 'Disputes' | 'Failed' }> = () =>
+  import('./pages/auto-pay-disputes-info.component').then((m) => m.AutoPayDisputesInfoComponent);

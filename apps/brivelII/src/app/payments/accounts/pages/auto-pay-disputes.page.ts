@@ -1,4 +1,4 @@
-import { Component, computed, inject, linkedSignal, resource, signal } from '@angular/core';
+import { Component, computed, effect, inject, linkedSignal, resource, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ChatService } from '@app/chats/data/chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
@@ -23,7 +23,8 @@ import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
 import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom, race, timer } from 'rxjs';
-import { autoPayStatementReview } from '../accounts.screens';
+import { RightPaneService } from '../../invoices/data/right-pane.service';
+import { autoPayDisputesInfo, autoPayStatementReview } from '../accounts.screens';
 import { AutoPayService } from '../data/auto-pay.service';
 import { hasFailed } from '../data/statements';
 
@@ -55,6 +56,7 @@ export class AutoPayDisputesPage {
   private readonly chats = inject(ChatService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
+  private readonly pane = inject(RightPaneService);
   private readonly sheets = inject(ActionSheetController);
 
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
@@ -95,6 +97,13 @@ export class AutoPayDisputesPage {
       })
       .map((statement) => ({ statement, contact: this.book.getContactSync(statement.userAccountId) }));
   });
+
+  constructor() {
+    effect(() => {
+      const currentPage = this.currentPage();
+      if (currentPage) void this.pane.begin(autoPayDisputesInfo, { currentPage });
+    });
+  }
 
   protected stateOf(statement: AutoPayStatement): 'relisted' | 'failed' | 'paid' | 'resolved' | 'disputed' {
     if (!statement.stripeInvoices.length) return 'relisted';

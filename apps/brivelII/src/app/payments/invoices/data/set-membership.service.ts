@@ -94,7 +94,8 @@ export class SetMembershipService {
   ): Promise<Map<number, Invoice[]>> {
     const made = new Map<number, Invoice[]>();
     await this.progress.each('payments.memberships.setting', people, async (person) => {
-      const invoices = await this.confirm(option, person.userAccountId, clubSeasonId, notify);
+      const asked = await this.confirm(option, person.userAccountId, clubSeasonId, notify);
+      const invoices = asked && (await this.turnInto(option, asked, notify));
       const name = nameOf(person);
       if (!invoices) {
         void this.toasts.presentToast(this.language.text('payments.memberships.failedFor', { name }));
@@ -108,6 +109,22 @@ export class SetMembershipService {
     const count = people.length;
     void this.toasts.presentToast(this.language.text('payments.memberships.invoicesCreated', { count }));
     return made;
+  }
+
+  /** Who was asked for another membership before, and hasn't paid it, is asked for this one instead. */
+  private async turnInto(option: MembershipOption, invoices: Invoice[], notifyUser: boolean): Promise<Invoice[] | false> {
+    const [first] = invoices;
+    const isAnother = first?.stripeInvoiceItems.every(
+      ({ stripeInvoiceProduct }) => stripeInvoiceProduct?.stripeProductId !== option.stripeProductId,
+    );
+    if (!first || !isAnother || invoices.some((invoice) => invoice.paidTimestamp > -1 || isCollected(invoice))) {
+      return invoices;
+    }
+    return this.cps.transferInvoicesProduct({
+      stripeInvoiceId: first.stripeInvoiceId,
+      stripeInvoiceProductId: option.currentStripeInvoiceProductId,
+      ...{ targetUserAccountId: first.userAccountId, notifyUser },
+    });
   }
 
   private async confirm(

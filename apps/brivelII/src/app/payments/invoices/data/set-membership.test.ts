@@ -1,0 +1,41 @@
+import { TestBed } from '@angular/core/testing';
+import { ProgressService } from '@app/shared/data/progress.service';
+import { ProductType } from '@common/product-type';
+import { expect, it, vi } from 'vitest';
+import { madeInvoices } from '../../../../../../server/src/payments/invoices/made';
+import { signIn } from '../../../../../../server/src/testing/device';
+import { ClubProductsService } from '../../products/data/club-products.service';
+import { optionsOf } from './membership-options';
+import { SetMembershipService } from './set-membership.service';
+
+it('gives many members another membership than the one that they haven’t paid', async () => {
+  const { enter, world } = await signIn('Bo Li');
+  enter('saltmarsh');
+  vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, people, work) => {
+    for (const one of people) await work(one);
+  });
+  const cps = TestBed.inject(ClubProductsService);
+  const season = await cps.getCurrentSeason();
+  const products = (season && (await cps.getSeasonProducts(season.clubSeasonId))) || [];
+  const adult = products.find(({ title }) => title === 'Adult membership')!;
+  const option = optionsOf(adult, true).find(({ stripeProductId }) => stripeProductId === adult.stripeProductId)!;
+
+  const memberships = (userAccountId: number) =>
+    madeInvoices(world)('saltmarsh').filter(
+      (invoice) =>
+        invoice.stripeInvoiceItems.some((item) => item.userAccountId === userAccountId) &&
+        invoice.stripeInvoiceItems[0]?.stripeInvoiceProduct.stripeProductTypeId === ProductType.Membership,
+    );
+  const junior = madeInvoices(world)('saltmarsh').find(
+    (invoice) =>
+      invoice.paidTimestamp === -1 &&
+      !invoice.goCardlessStatus &&
+      invoice.stripeInvoiceItems[0]?.stripeInvoiceProduct.title === 'Junior membership',
+  )!;
+  const { userAccountId } = junior.stripeInvoiceItems[0]!;
+  const person = { userAccountId, firstName: 'Urszula', lastName: 'Sharma' };
+  const made = await TestBed.inject(SetMembershipService).setForAll(option, [person], season!.clubSeasonId, false);
+
+  expect(made.get(userAccountId)?.map(({ amount }) => amount)).toEqual([180]);
+  expect(memberships(userAccountId).map(({ amount }) => amount)).toEqual([180]);
+});
