@@ -15,17 +15,23 @@ it('gives many members another membership than the one that they haven’t paid'
     for (const one of people) await work(one);
   });
   const cps = TestBed.inject(ClubProductsService);
-  const season = await cps.getCurrentSeason();
-  const products = (season && (await cps.getSeasonProducts(season.clubSeasonId))) || [];
+  const season = await cps.getLatestClubSeason();
+  const products = (season && (await cps.getProducts(season.clubSeasonId, false, true))) || [];
   const adult = products.find(({ title }) => title === 'Adult membership')!;
-  const option = optionsOf(adult, true).find(({ stripeProductId }) => stripeProductId === adult.stripeProductId)!;
+  const option = optionsOf(adult, true).find(
+    ({ stripeProductId }) => stripeProductId === adult.stripeProductId,
+  )!;
 
   const memberships = (userAccountId: number) =>
-    madeInvoices(world)('saltmarsh').filter(
-      (invoice) =>
-        invoice.stripeInvoiceItems.some((item) => item.userAccountId === userAccountId) &&
-        invoice.stripeInvoiceItems[0]?.stripeInvoiceProduct.stripeProductTypeId === ProductType.Membership,
-    );
+    madeInvoices(world)('saltmarsh')
+      .filter((invoice) => invoice.stripeInvoiceItems.some((item) => item.userAccountId === userAccountId))
+      .flatMap(({ amount, stripeInvoiceItems }) =>
+        stripeInvoiceItems
+          .filter(
+            ({ stripeInvoiceProduct }) => stripeInvoiceProduct.stripeProductTypeId === ProductType.Membership,
+          )
+          .map(({ stripeInvoiceProduct }) => [stripeInvoiceProduct.title, amount]),
+      );
   const junior = madeInvoices(world)('saltmarsh').find(
     (invoice) =>
       invoice.paidTimestamp === -1 &&
@@ -33,9 +39,15 @@ it('gives many members another membership than the one that they haven’t paid'
       invoice.stripeInvoiceItems[0]?.stripeInvoiceProduct.title === 'Junior membership',
   )!;
   const { userAccountId } = junior.stripeInvoiceItems[0]!;
+  expect(memberships(userAccountId)).toEqual([['Junior membership', 95]]);
   const person = { userAccountId, firstName: 'Urszula', lastName: 'Sharma' };
-  const made = await TestBed.inject(SetMembershipService).setForAll(option, [person], season!.clubSeasonId, false);
+  const made = await TestBed.inject(SetMembershipService).setForAll(
+    option,
+    [person],
+    season!.clubSeasonId,
+    false,
+  );
 
   expect(made.get(userAccountId)?.map(({ amount }) => amount)).toEqual([180]);
-  expect(memberships(userAccountId).map(({ amount }) => amount)).toEqual([180]);
+  expect(memberships(userAccountId)).toEqual([['Adult membership', 180]]);
 });
