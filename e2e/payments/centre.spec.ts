@@ -11,6 +11,7 @@ test('a treasurer gives members a membership, and finds what is late', async ({ 
     await expect(page.getByText('Please open this on a computer', { exact: true })).toBeVisible();
     return;
   }
+  await page.locator('app-club-sections').getByRole('button', { name: 'Show', exact: true }).click();
   const table = page.locator('app-centre-memberships');
   await table.locator('ion-segment-button', { hasText: 'Not assigned' }).click();
   const row = table
@@ -32,4 +33,23 @@ test('a treasurer gives members a membership, and finds what is late', async ({ 
 
   await table.locator('ion-segment-button', { hasText: 'Overdue' }).click();
   await expect(table.getByRole('columnheader', { name: 'Due' })).toBeVisible();
+});
+
+test('who keeps the books takes what somebody owes beside the table', async ({ pageOf, server }, {
+  project,
+}) => {
+  test.skip(project.name === 'phone', 'The centre needs a wide window');
+  const page = await pageOf('Bo Li', 'saltmarsh');
+  await page.goto('/app/manage/md/paymentCenter/memberships');
+  await page.locator('app-club-sections').getByRole('button', { name: 'Show', exact: true }).click();
+  const table = page.locator('app-centre-memberships');
+  await table.locator('ion-segment-button', { hasText: 'Overdue' }).click();
+  await table.getByRole('button', { name: 'Noor Haddad', exact: true }).click();
+
+  const pane = page.locator('app-payments-in-contact');
+  await pane.getByRole('button', { name: 'Take payment: Adult membership', exact: true }).click();
+  await page.getByRole('button', { name: 'Paid by bank transfer', exact: true }).click();
+  await page.getByRole('button', { name: 'Confirm', exact: true }).click();
+  await expect(pane.getByText('Adult membership', { exact: true })).toHaveCount(0);
+  expect(server.received('paidByBACS')).toHaveLength(1);
 });

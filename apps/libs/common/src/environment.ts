@@ -71,6 +71,10 @@ export const Environment = {
   /** What the mail service calls its mails about payments. */
   receiptTemplate: '5d0c3d0e-6c0f-4b8e-9a51-2f7b8c1e4a90',
   paymentOverdueTemplate: 'c1a7f2b4-83d5-4e6f-b0c9-7d2e5a4f1b38',
+  /** Clubs whose members count as covered by monthly payments, whatever their own settings say. */
+  clubsOverideAutoPay: [] as string[],
+  /** Clubs whose treasurers see at once since when somebody is a member. */
+  clubsShowingJoinedCreated: [] as string[],
   /** Where clubs keep their books. */
   accounting: { host: `${origin}/outside/accounting` },
   /** Finds moving pictures for chats, Giphy in production. The key goes nowhere else. */

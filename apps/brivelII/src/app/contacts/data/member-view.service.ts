@@ -127,9 +127,7 @@ export class MemberViewService {
   readonly seasonOptInStatus = computed(() => seasonOptInStatus(this.contact()?.address, this.seasonId()));
 
   /** Who may see what the member answered to the club; the server holds it so, too. */
-  readonly seesAnswers = computed(
-    () => this.isOwner() || this.isManager() || this.isVoucherAdministrator() || this.adminView(),
-  );
+  readonly seesAnswers = computed(() => this.isOwner() || this.isManager() || this.isVoucherAdministrator());
   /** Fresh at every opening, and in memory only: they may say what somebody is allergic to. */
   private readonly asking = resource({
     params: () => {

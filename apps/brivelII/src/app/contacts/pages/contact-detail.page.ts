@@ -89,6 +89,12 @@ import { PortraitService } from '../data/portrait.service';
 type Section = 'profile' | 'payments' | 'stats' | 'isMedical' | 'memberInfo' | 'selection';
 type PageSegment = 'profile' | 'allocate' | 'timeline';
 
+/** What a table's people are opened for. */
+const openedFor: Partial<Record<AdminSource, Section>> = {
+  selectionManager: 'selection',
+  paymentsCenter: 'payments',
+};
+
 /** A member, and all that the reader may do about them: a page of its own, beside a list, in a modal or on a stack. */
 @Component({
   selector: 'app-contact-detail',
@@ -170,8 +176,8 @@ export class ContactDetailPage extends ModalScreen<void> {
   protected readonly pageSegment = linkedSignal<PageSegment>(() =>
     this.adminSource() === 'allocate' ? 'allocate' : 'profile',
   );
-  protected readonly currentSection = linkedSignal<Section>(() =>
-    this.adminSource() === 'selectionManager' ? 'selection' : 'profile',
+  protected readonly currentSection = linkedSignal<Section>(
+    () => openedFor[this.adminSource() ?? ''] ?? 'profile',
   );
   /** Beside the teams there is room for the member's matches, and a phone has hardly that. */
   protected readonly picksOnly = computed(
@@ -190,7 +196,7 @@ export class ContactDetailPage extends ModalScreen<void> {
     const { view } = this;
     if (view.isOwner()) return true;
     if (view.isContactAccount() && view.isManager()) return true;
-    return !view.isVerifiedElsewhere() && view.adminView() && !view.isPicking();
+    return !view.isVerifiedElsewhere() && view.adminView() && !view.isPicking() && view.seesAnswers();
   });
   protected readonly pageSegments = computed<PageSegment[]>(() => {
     const { view } = this;
@@ -226,8 +232,10 @@ export class ContactDetailPage extends ModalScreen<void> {
   );
   private readonly seesPayments = computed(() => {
     const source = this.view.adminSource();
+    // Only who keeps the club's books gets into these two, treasurers among them.
+    if (source === 'teamPayments' || source === 'paymentsCenter') return true;
     const byRight = this.view.inAdminCentre() || source === 'eventDetail';
-    return source === 'teamPayments' || (byRight && this.view.isVoucherAdministrator());
+    return byRight && this.view.isVoucherAdministrator();
   });
 
   private readonly labelService = inject(ContactLabelService);
@@ -435,7 +443,8 @@ export class ContactDetailPage extends ModalScreen<void> {
   }
 
   protected async onCancel(): Promise<void> {
-    const isBesideTable = ['selectionManager', 'membersCenter'].includes(this.view.adminSource());
+    const tables = ['selectionManager', 'membersCenter', 'paymentsCenter'];
+    const isBesideTable = tables.includes(this.view.adminSource());
     if (this.view.adminView() && isBesideTable) {
       this.centre.rightBarMessages.next({ action: 'clearSelection' });
     }

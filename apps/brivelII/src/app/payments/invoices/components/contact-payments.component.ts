@@ -17,6 +17,7 @@ import { IonButton } from '@ionic/angular/ion-button';
 import { IonSegment } from '@ionic/angular/ion-segment';
 import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
 import { TranslatePipe } from '@ngx-translate/core';
+import { PaymentCenterService } from '../data/payment-center.service';
 import { InvoiceOptionsService } from '../data/invoice-options.service';
 import { donationFine, paymentTools } from '../invoices.screens';
 import { AutoPayStatementsComponent } from './payment-history.component';
@@ -37,7 +38,13 @@ type Section = 'paymentsDue' | 'deferredPayments' | 'autoPay' | 'paymentsHistory
   ],
   template: `
     <div class="head">
-      <h2>{{ 'contactPayments.title' | translate }}</h2>
+      @if (adminSource() === 'paymentsCenter' && !invoices()?.length) {
+        <ion-button size="small" (click)="assignMembership()">{{
+          'contactPayments.assign' | translate
+        }}</ion-button>
+      } @else {
+        <h2>{{ 'contactPayments.title' | translate }}</h2>
+      }
       @if (tools().length) {
         <ion-button fill="outline" size="small" (click)="openTools($event)">{{
           'contactPayments.tools' | translate
@@ -86,6 +93,7 @@ export class ContactPaymentsComponent {
   private readonly administrators = inject(IsVoucherAdminService);
   private readonly alerts = inject(AlertsService);
   private readonly autoPay = inject(AutoPayService);
+  private readonly centre = inject(PaymentCenterService);
   private readonly cps = inject(ClubProductsService);
   private readonly invoiceOptions = inject(InvoiceOptionsService);
   private readonly language = inject(LanguageService);
@@ -127,6 +135,10 @@ export class ContactPaymentsComponent {
 
   protected segmentChanged(section: unknown): void {
     this.currentSection.set(section as Section);
+  }
+
+  protected assignMembership(): void {
+    this.centre.rightBarMessages.next({ action: 'assignMembership', userAccountId: this.userAccountId() });
   }
 
   protected async openTools(event: Event): Promise<void> {

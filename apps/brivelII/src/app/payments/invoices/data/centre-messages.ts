@@ -17,9 +17,15 @@ export type RightBarMessage =
   | { action: 'subTotals'; value: boolean; millis: number }
   | { action: 'manageColumns' | 'downloadView' | 'chaseUnpaid' }
   | { action: 'filterByProduct' | 'sendNotifications' | 'usefulSearches' }
+  | { action: 'downloadWizard' | 'checkAutoPay' }
+  | { action: 'narrow'; by: MembershipFilter; value: boolean }
+  | { action: 'assignMembership'; userAccountId: number }
   | { action: 'closeRight'; statement?: AutoPayStatement }
   | { action: 'openChatWith'; autoPayerId: number }
   | { action: 'resolved'; statement: AutoPayStatement };
+
+/** Whom the table of memberships shows besides those who play or help. */
+export type MembershipFilter = 'showDeleted' | 'excludeManagers' | 'excludeGuardians';
 
 /** From a table to the page in the pane beside it. */
 export interface MainWindowEvent {

@@ -116,6 +116,23 @@ export function membershipRow(
   };
 }
 
+/** What who has left was asked to pay. Their names are gone from the club, so they are only counted. */
+export function rowsOfDeleted(
+  byMember: ReadonlyMap<number, Invoice[]>,
+  isMember: (userAccountId: number) => boolean,
+  nameOf: (number: number) => Pick<Contact, 'firstName' | 'lastName'>,
+  tools: RowTools,
+): MembershipRow[] {
+  const gone = [...byMember].filter(([userAccountId]) => !isMember(userAccountId));
+  return gone.map(([userAccountId, invoices], at) => {
+    const contact = {
+      ...{ userAccountId, ...nameOf(at + 1), deleted: Date.now(), addressLabels: [], mobiles: [], email: '' },
+      ...{ dob: '', lastActiveTimestamp: -1, registered: -1, lastEditedTimestamp: -1 },
+    } as Partial<Contact> as Contact;
+    return membershipRow(contact, invoices, tools);
+  });
+}
+
 function sectionName(label: ContactLabel, labels: ReadonlyMap<number, ContactLabel>): string {
   if (label.parentContactLabelId < 1) return '';
   const section = labels.get(label.parentSectionContactLabelId) ?? labels.get(label.parentContactLabelId);
@@ -137,12 +154,14 @@ export interface Scope {
   excludedIds: ReadonlySet<number>;
   labels: ReadonlyMap<number, ContactLabel>;
   excludeManagers?: boolean;
+  /** Parents who neither play nor help; they are left out unless somebody asks for them. */
+  includeGuardians?: boolean;
 }
 
 /** Whom the table shows: members of the chosen sections, without their guardians. */
 export function isInScope(
   contact: Contact,
-  { sectionIds, excludedIds, labels, excludeManagers }: Scope,
+  { sectionIds, excludedIds, labels, excludeManagers, includeGuardians }: Scope,
   { registrationSettings }: Pick<ClubRecord, 'registrationSettings'>,
 ): boolean {
   const { address } = contact;
@@ -158,7 +177,8 @@ export function isInScope(
   }
   const playsElsewhere = places.some((place) => place.clubRole.isPlayer && !isIn(place, sectionIds));
   return places.some((place) => {
-    if (isGuardian(place) || (excludeManagers && place.clubRole.isManager)) return false;
+    if (isGuardian(place) && !includeGuardians) return false;
+    if (excludeManagers && place.clubRole.isManager) return false;
     if (!sectionIds.size) return true;
     return isIn(place, sectionIds) && (place.clubRole.isPlayer || !playsElsewhere);
   });

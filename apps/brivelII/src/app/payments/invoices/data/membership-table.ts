@@ -80,7 +80,7 @@ export function cellOf(
     total: () => row.amountPaid.toFixed(2),
     requested: () => day(row.requested),
     joined: () => row.joinedDays,
-    created: () => day(contact.address.createdTimestamp),
+    created: () => day(contact.address?.createdTimestamp ?? 0),
     age: () => [contact.dob, age === 'unknown' ? '' : age].filter((part) => part !== '' && part).join(', '),
     status: () => row.status,
   };

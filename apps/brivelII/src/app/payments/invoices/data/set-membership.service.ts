@@ -49,6 +49,7 @@ export class SetMembershipService {
         name: only ? nameOf(only) : '',
       }),
       buttons: [
+        { text: 'Cancel', role: 'cancel' },
         { text: 'No', role: 'no' },
         { text: 'Yes', role: 'yes' },
       ],
@@ -112,12 +113,20 @@ export class SetMembershipService {
   }
 
   /** Who was asked for another membership before, and hasn't paid it, is asked for this one instead. */
-  private async turnInto(option: MembershipOption, invoices: Invoice[], notifyUser: boolean): Promise<Invoice[] | false> {
+  private async turnInto(
+    option: MembershipOption,
+    invoices: Invoice[],
+    notifyUser: boolean,
+  ): Promise<Invoice[] | false> {
     const [first] = invoices;
     const isAnother = first?.stripeInvoiceItems.every(
       ({ stripeInvoiceProduct }) => stripeInvoiceProduct?.stripeProductId !== option.stripeProductId,
     );
-    if (!first || !isAnother || invoices.some((invoice) => invoice.paidTimestamp > -1 || isCollected(invoice))) {
+    if (
+      !first ||
+      !isAnother ||
+      invoices.some((invoice) => invoice.paidTimestamp > -1 || isCollected(invoice))
+    ) {
       return invoices;
     }
     return this.cps.transferInvoicesProduct({

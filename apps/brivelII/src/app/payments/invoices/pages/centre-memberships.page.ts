@@ -17,6 +17,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
 import { MoneyService } from '@app/platform/data/money.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -27,8 +28,10 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { LongList } from '@app/shared/long-list';
+import { autoPayLimit } from '@common/auto-pay';
+import { Environment } from '@common/environment';
 import { isArchived } from '@common/invoices';
-import { isCurrent, isDeletedMember, isLive, labelsById } from '@common/members';
+import { ageOf, isCurrent, isDeletedMember, isLive, labelsById } from '@common/members';
 import { sumOf } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -42,6 +45,7 @@ import { IonSearchbar } from '@ionic/angular/ion-searchbar';
 import { IonSegment } from '@ionic/angular/ion-segment';
 import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
 import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import {
@@ -53,11 +57,16 @@ import {
   chevronUp,
   close,
   megaphoneOutline,
+  thumbsDownOutline,
+  thumbsUpOutline,
 } from 'ionicons/icons';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
+import { AutoPayUtilsService } from '../../accounts/data/auto-pay-utils.service';
+import { ClubCurrencyService } from '../../accounts/data/club-currency.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
+import { SeasonSettingsService } from '../../products/data/season-settings.service';
 import { type CentreColumns, withStored } from '../data/centre-columns';
-import type { RightBarMessage } from '../data/centre-messages';
+import type { MembershipFilter, RightBarMessage } from '../data/centre-messages';
 import {
   invoicesByMember,
   isInScope,
@@ -65,6 +74,7 @@ import {
   membershipRow,
   type MembershipRow,
   productTitles,
+  rowsOfDeleted,
   type Segment,
   segments,
   sortedRows,
@@ -114,7 +124,12 @@ export class PaymentCentreMembershipsPage {
   private readonly downloads = inject(DownloadCVSService);
   private readonly language = inject(LanguageService);
   private readonly money = inject(MoneyService);
+  private readonly currencies = inject(ClubCurrencyService);
+  private readonly loader = inject(LoaderService);
+  private readonly navigation = inject(NavController);
   private readonly pane = inject(RightPaneService);
+  private readonly seasonSettings = inject(SeasonSettingsService);
+  private readonly settlements = inject(AutoPayUtilsService);
   private readonly sheets = inject(ActionSheetController);
   private readonly toasts = inject(ToastService);
 
@@ -141,7 +156,13 @@ export class PaymentCentreMembershipsPage {
   protected readonly season = signal<ClubSeason | undefined>(undefined);
   protected readonly hasNoSeason = signal(false);
   private readonly report = signal<Invoice[] | undefined>(undefined);
+  protected readonly hasFailed = signal(false);
   protected readonly usesAutoPay = signal(false);
+  private readonly filters = signal<Record<MembershipFilter, boolean>>({
+    ...{ showDeleted: false, excludeManagers: false, excludeGuardians: true },
+  });
+  /** The club with which the page was opened. */
+  private entered = '';
 
   protected readonly columns = signal<CentreColumns>(membershipColumns());
   protected readonly segment = signal<Segment>('all');
@@ -161,10 +182,16 @@ export class PaymentCentreMembershipsPage {
     const marks = this.helpMarks() || [];
     return !marks.some((mark) => mark.dravoVoucherId === dravoVoucherId && mark.value !== 'true');
   });
-  protected readonly suggestions = computed(() => [
-    ...(this.usesAutoPay() ? ['hasPaymentMethod', '!hasPaymentMethod'] : []),
-    ...new Set([...this.labels().values()].filter((label) => label.displayTeam).map(({ name }) => name)),
-  ]);
+  protected readonly isSearching = signal(false);
+  protected readonly suggestions = computed(() => {
+    const [typed, tags] = [plain(this.typed()), this.searchList()];
+    const teams = [...this.labels().values()].filter((label) => label.displayTeam).map(({ name }) => name);
+    return [...new Set([...(this.usesAutoPay() ? ['hasPaymentMethod', '!hasPaymentMethod'] : []), ...teams])]
+      .filter((word) => plain(word).includes(typed) && !tags.includes(word))
+      .slice(0, MOST_SUGGESTIONS);
+  });
+  protected readonly isAdministrator = computed(() => !!this.user()?.voucherAdministrator);
+  private readonly user = toSignal(this.account.currentUser);
 
   private readonly labels = computed(() => {
     const season = this.season();
@@ -196,6 +223,8 @@ export class PaymentCentreMembershipsPage {
       sectionIds: below(ids(this.sections() ?? [])),
       excludedIds: below(ids(this.centre.regExclusionGroups)),
       labels,
+      excludeManagers: this.filters().excludeManagers,
+      includeGuardians: !this.filters().excludeGuardians,
     };
     return (this.members() ?? []).filter((member) => isInScope(member, scope, club));
   });
@@ -208,9 +237,20 @@ export class PaymentCentreMembershipsPage {
       labels: this.labels(),
       day: (time: number) => this.dates.toFormat(time, 'dd/MM/yy'),
     };
-    return this.inScope().map((member) =>
+    const rows = this.inScope().map((member) =>
       membershipRow(member, byMember.get(member.userAccountId) ?? [], tools),
     );
+    const isWholeClub = !this.sections()?.length && !this.centre.regExclusionGroups.length;
+    if (!this.filters().showDeleted || !isWholeClub) return rows;
+    const isMember = (id: number) => {
+      const known = this.byId().get(id);
+      return !!known && !isDeletedMember(known);
+    };
+    const nameOf = (number: number) => ({
+      firstName: this.language.text('paymentCentre.deletedName'),
+      lastName: this.language.text('paymentCentre.deletedMemberNo', { number }),
+    });
+    return [...rows, ...rowsOfDeleted(byMember, isMember, nameOf, tools)];
   });
   private readonly ofProducts = computed(() => {
     const chosen = this.products();
@@ -245,7 +285,12 @@ export class PaymentCentreMembershipsPage {
   protected readonly visible = computed(() => {
     const columns = this.columns();
     return shownOrder
-      .filter((key) => (key === 'dueDate' ? this.segment() === 'overdue' : columns[key]?.visible))
+      .filter((key) => {
+        const isOverdue = this.segment() === 'overdue';
+        // All have the same status there, and when it was due says more.
+        if (key === 'dueDate' || key === 'status') return isOverdue === (key === 'dueDate');
+        return columns[key]?.visible;
+      })
       .map((key) => ({ key, width: columns[key]?.width ?? 96 }));
   });
   protected readonly tableWidth = computed(() =>
@@ -280,6 +325,8 @@ export class PaymentCentreMembershipsPage {
       chevronUp,
       close,
       megaphoneOutline,
+      thumbsDownOutline,
+      thumbsUpOutline,
     });
     inject(UserActionService).recordOnce('viewedPaymentsCenterDesktop');
     effect(() => {
@@ -332,16 +379,20 @@ export class PaymentCentreMembershipsPage {
       case 'requested':
         return day(row.requested);
       case 'joined':
-        return say('days', { count: row.joinedDays });
+        return isDeletedMember(contact) ? '' : say('days', { count: row.joinedDays });
       case 'created':
-        return day(contact.address.createdTimestamp);
+        return day(contact.address?.createdTimestamp ?? 0);
       case 'age':
         return row.age === 'unknown' ? '' : `${contact.dob} (${row.age})`;
       case 'autoPay':
-        return say(this.hasPaymentMethod(contact) ? 'hasMethod' : 'noMethod');
+        return this.autoPayOf(contact);
       default:
         return row.invoices.map(({ amount }) => money(amount)).join(', ');
     }
+  }
+
+  protected optedIn(row: MembershipRow): 'in' | 'out' | undefined {
+    return optIn(row, this.club());
   }
 
   protected hideHelp(): Promise<void> {
@@ -425,8 +476,35 @@ export class PaymentCentreMembershipsPage {
       targetUserAccountId: contact.userAccountId,
       adminView: true,
       invoices: invoices.filter(({ paidTimestamp }) => paidTimestamp === -1),
-      callBack: () => void this.assigned(),
+      callBack: () => void this.assignedTo(contact.userAccountId),
     });
+  }
+
+  /** How much is taken for a member each month, and who pays it. */
+  protected async editAutoPay(contact: Contact): Promise<void> {
+    this.centre.pushUpdatedMembers(await this.autoPay.editAutoPay(this.club(), contact));
+  }
+
+  /** Looks for a card or an account of the member, or of who pays for them. */
+  protected async checkPaymentMethod(contact: Contact): Promise<void> {
+    const payer = this.byId().get(contact.address.autoPayerId ?? 0) ?? contact;
+    const work = () => this.settlements.checkSinglePaymentMethod(payer, this.club());
+    const changed = await this.loader.withLoader(work, undefined, {
+      message: 'paymentCentre.checkingMethod',
+    });
+    if (changed) this.centre.pushUpdatedMembers([changed]);
+  }
+
+  protected retry(): Promise<void> {
+    return this.load(true);
+  }
+
+  protected async createSeason(): Promise<void> {
+    const season = await this.seasonSettings.createEditClubSeason();
+    if (!season) return;
+    this.hasNoSeason.set(false);
+    this.seasonList.reload();
+    this.season.set(season);
   }
 
   /** Writes to those who are ticked. */
@@ -471,21 +549,79 @@ export class PaymentCentreMembershipsPage {
     await this.load();
   }
 
+  /** What the member has to pay now, with the ways to take it. */
+  private async assignedTo(userAccountId: number): Promise<void> {
+    await this.assigned();
+    const row = this.rows()?.find(({ contact }) => contact.userAccountId === userAccountId);
+    if (row) await this.selectIndividual(row);
+  }
+
   private async enter(): Promise<void> {
     const club = this.club();
+    if (this.entered) {
+      if (this.entered !== club.club) await this.navigation.navigateRoot('/app/dashboard');
+      return;
+    }
+    this.entered = club.club;
     await this.pane.begin(membershipTools, {});
+    if (!(await this.currencies.ensure())) {
+      void this.toasts.presentToast('manageClub.editProduct.currencyRequired');
+      await this.navigation.navigateRoot('/app/manage');
+      return;
+    }
     this.columns.set(withStored(membershipColumns(), await this.centre.getStoredColumns(TABLE, club)));
     this.usesAutoPay.set(await this.autoPay.checkClubAutoPay(club));
     if (this.usesAutoPay()) {
       this.columns.update((columns) => ({
         ...columns,
-        autoPay: { optional: false, visible: true, width: 120 },
+        autoPay: { optional: false, visible: true, width: 200 },
       }));
+    }
+    if (Environment.clubsShowingJoinedCreated.includes(club.club)) {
+      this.columns.update((columns) =>
+        Object.fromEntries(
+          Object.entries(columns).map(([key, column]) => [
+            key,
+            key === 'joined' || key === 'created' ? { ...column, visible: true } : column,
+          ]),
+        ),
+      );
     }
     const season = this.centre.currentSeason ?? (await this.cps.getCurrentClubSeason());
     if (club.club !== this.club().club) return;
     if (season) this.season.set(season);
-    else this.hasNoSeason.set(true);
+    else await this.seasonRequired();
+    await this.offerSections();
+  }
+
+  /** Memberships belong to one. */
+  private async seasonRequired(): Promise<void> {
+    this.hasNoSeason.set(true);
+    const isSure = await this.alerts.confirm(
+      'manageClub.products.defineClubSeason',
+      'manageClub.products.defineClubSeasonExplain',
+      'paymentCentre.continue',
+    );
+    if (isSure) await this.createSeason();
+  }
+
+  /** Once for each time in the club: the tables of the centre keep the choice. */
+  private async offerSections(): Promise<void> {
+    if (this.sections() || this.hasNoSeason()) return;
+    this.centre.setCurrentClubSection([]);
+    if (await this.centre.clubSectionMenu()) return;
+    const labels = this.allLabels() ?? [];
+    if (!labels.length || labels.some((label) => label.displayAddressBook && isLive(label))) return;
+    const alert = await this.alerts.create({
+      header: 'paymentCentre.clubSectionsMissing',
+      message: 'paymentCentre.clubSectionsMissingText',
+      buttons: [{ text: 'Ok', role: 'ok' }],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    if (role === 'ok' && this.isAdministrator()) {
+      await this.navigation.navigateForward('/app/manage/md/editTeams');
+    }
   }
 
   private async load(full = false): Promise<void> {
@@ -495,6 +631,7 @@ export class PaymentCentreMembershipsPage {
     const filter = { clubSeasonId: season.clubSeasonId, invoiceSearchField: 'created' };
     const invoices = await this.cps.getMembershipInvoiceReport(filter, full || !this.report());
     if (season !== this.season()) return;
+    this.hasFailed.set(!invoices);
     if (!invoices) {
       const alert = await this.alerts.create({
         header: 'Error Loading Data',
@@ -513,7 +650,51 @@ export class PaymentCentreMembershipsPage {
     if (message.action === 'filterByProduct') await this.filterByProduct();
     if (message.action === 'sendNotifications') await this.sendNotifications();
     if (message.action === 'usefulSearches') await this.usefulSearches();
+    if (message.action === 'clearSelection') this.selected.set(0);
+    if (message.action === 'checkAutoPay') await this.checkUsersHavePaymentMethod();
+    if (message.action === 'narrow') {
+      this.filters.update((filters) => ({ ...filters, [message.by]: message.value }));
+    }
+    if (message.action === 'assignMembership') {
+      const row = this.rows()?.find(({ contact }) => contact.userAccountId === message.userAccountId);
+      if (row) await this.assignMembership(row);
+    }
     if (message.action === 'contactUpdated') this.centre.pushMembers(message.contact);
+    if (message.action === 'addressNotesUpdated') {
+      const member = this.byId().get(message.userAccountId);
+      const notes = message.notes;
+      if (member) this.centre.pushMembers({ ...member, address: { ...member.address, notes } });
+    }
+    if (message.action === 'addressLabelsUpdated') {
+      const member = this.byId().get(message.userAccountId);
+      if (member) this.centre.pushMembers({ ...member, addressLabels: message.addressLabels });
+    }
+  }
+
+  /** Goes through all members, whatever the table shows. */
+  private async checkUsersHavePaymentMethod(): Promise<void> {
+    const alert = await this.alerts.create({
+      header: 'paymentCentre.autoPayCheck.title',
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        ...(['methods', 'both', 'bothAdults', 'authorise'] as const).map((role) => ({
+          ...{ text: `paymentCentre.autoPayCheck.${role}`, role },
+        })),
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    if (!role || role === 'cancel' || role === 'backdrop') return;
+    const isCovered = ({ dob }: Contact) => {
+      const age = ageOf(dob);
+      return role !== 'bothAdults' || age === 'Unknown' || age > 18;
+    };
+    const changed = await this.settlements.manageClubUsersAutoSettings(
+      (this.members() ?? []).filter(isCovered),
+      this.club(),
+      { checksMethods: role !== 'authorise', authorises: role !== 'methods' },
+    );
+    this.centre.pushUpdatedMembers(changed);
   }
 
   private async manageColumns(): Promise<void> {
@@ -530,8 +711,21 @@ export class PaymentCentreMembershipsPage {
   }
 
   protected hasPaymentMethod({ userAccountId, address }: Contact): boolean {
-    const payer = this.byId().get(address.autoPayerId || userAccountId);
-    return !!payer?.address.clubData?.autoPay?.paymentMethod;
+    const payer = this.byId().get(address?.autoPayerId || userAccountId);
+    return !!payer?.address?.clubData?.autoPay?.paymentMethod;
+  }
+
+  private autoPayOf(contact: Contact): string {
+    const say = (name: string, values?: Record<string, unknown>) =>
+      this.language.text(`paymentCentre.${name}`, values);
+    if (Environment.clubsOverideAutoPay.includes(this.club().club)) return say('hasMethod');
+    const payer = this.byId().get(contact.address?.autoPayerId ?? 0);
+    if (payer && payer.userAccountId !== contact.userAccountId) {
+      return say('paidByOther', { name: `${payer.firstName} ${payer.lastName}` });
+    }
+    if (!this.hasPaymentMethod(contact)) return say('noMethod');
+    const limit = autoPayLimit(this.club(), contact, payer ?? contact);
+    return say('limit', { amount: this.money.format(limit, this.currency()) });
   }
 
   private textOf(row: MembershipRow): string {
@@ -593,6 +787,9 @@ export class PaymentCentreMembershipsPage {
     if ((await alert.onDidDismiss()).role === 'show') await this.centre.updateSavedSearchHelp(true);
   }
 }
+
+/** More would hide the table. */
+const MOST_SUGGESTIONS = 8;
 
 /** Those who have no product. */
 const NONE = 'No Products';

@@ -8,12 +8,13 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
+import { OutstandingFeesComponent } from '../components/outstanding-fees.component';
 import { PaymentCenterService } from '../data/payment-center.service';
 
 /** Explains match fees and tickets, and reminds who still owes. */
 @Component({
   selector: 'app-match-fee-tickets-right-page',
-  imports: [IonButton, IonContent, IonHeader, IonTitle, IonToolbar, TranslatePipe],
+  imports: [IonButton, IonContent, IonHeader, IonTitle, IonToolbar, OutstandingFeesComponent, TranslatePipe],
   template: `
     <ion-header>
       <ion-toolbar>
@@ -28,6 +29,7 @@ import { PaymentCenterService } from '../data/payment-center.service';
       <section>
         <h2 class="head">{{ 'paymentCentre.chase' | translate }}</h2>
         <p>{{ 'manageClub.paymentsCenter.matchFeesTicketsInfo.chaseUnpaidText' | translate }}</p>
+        <app-outstanding-payments-card doCalc />
         <ion-button fill="outline" (click)="centre.rightBarMessages.next({ action: 'chaseUnpaid' })">{{
           'manageClub.paymentsCenter.matchFeesTicketsInfo.chaseUnpaid' | translate
         }}</ion-button>

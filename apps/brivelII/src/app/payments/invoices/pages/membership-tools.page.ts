@@ -1,5 +1,8 @@
-import { Component, inject } from '@angular/core';
+import { Component, computed, inject, resource } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { ClubService } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
@@ -8,10 +11,12 @@ import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
 import { IonList } from '@ionic/angular/ion-list';
 import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToggle } from '@ionic/angular/ion-toggle';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import {
+  cardOutline,
   downloadOutline,
   funnelOutline,
   helpCircleOutline,
@@ -23,7 +28,18 @@ import { PaymentCenterService } from '../data/payment-center.service';
 /** What can be done with the table of memberships. */
 @Component({
   selector: 'app-membership-right-page',
-  imports: [IonContent, IonHeader, IonIcon, IonItem, IonLabel, IonList, IonTitle, IonToolbar, TranslatePipe],
+  imports: [
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonTitle,
+    IonToggle,
+    IonToolbar,
+    TranslatePipe,
+  ],
   template: `
     <ion-header>
       <ion-toolbar>
@@ -34,7 +50,7 @@ import { PaymentCenterService } from '../data/payment-center.service';
     </ion-header>
     <ion-content>
       <ion-list>
-        @for (tool of tools; track tool.action) {
+        @for (tool of tools(); track tool.action) {
           <ion-item
             button
             [detail]="false"
@@ -43,6 +59,17 @@ import { PaymentCenterService } from '../data/payment-center.service';
           >
             <ion-icon slot="start" [name]="tool.icon" aria-hidden="true" />
             <ion-label>{{ 'paymentCentre.tools.' + tool.action | translate }}</ion-label>
+          </ion-item>
+        }
+        @for (filter of filters; track filter) {
+          <ion-item>
+            <ion-toggle
+              [checked]="filter === 'excludeGuardians'"
+              (ionChange)="
+                centre.rightBarMessages.next({ action: 'narrow', by: filter, value: $event.detail.checked })
+              "
+              >{{ 'paymentCentre.tools.' + filter | translate }}</ion-toggle
+            >
           </ion-item>
         }
       </ion-list>
@@ -54,15 +81,33 @@ export class MembershipRightPage {
   protected readonly selectedUsers = toSignal(inject(ClubProductsService).getSelectedUsers(), {
     initialValue: [],
   });
-  protected readonly tools = [
-    { action: 'filterByProduct', icon: 'funnel-outline' },
-    { action: 'manageColumns', icon: 'options-outline' },
-    { action: 'downloadView', icon: 'download-outline' },
-    { action: 'sendNotifications', icon: 'megaphone-outline' },
-    { action: 'usefulSearches', icon: 'help-circle-outline' },
-  ] as const;
+  protected readonly filters = ['showDeleted', 'excludeManagers', 'excludeGuardians'] as const;
+  private readonly user = toSignal(inject(UserAccountService).currentUser);
+  private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  private readonly autoPay = inject(AutoPayService);
+  private readonly collects = resource({
+    params: () => this.club(),
+    loader: ({ params }) => this.autoPay.checkClubAutoPay(params),
+  });
+  protected readonly tools = computed(() => [
+    { action: 'filterByProduct' as const, icon: 'funnel-outline' },
+    { action: 'manageColumns' as const, icon: 'options-outline' },
+    { action: 'downloadView' as const, icon: 'download-outline' },
+    { action: 'sendNotifications' as const, icon: 'megaphone-outline' },
+    ...(this.user()?.voucherAdministrator && this.collects.hasValue() && this.collects.value()
+      ? [{ action: 'checkAutoPay' as const, icon: 'card-outline' }]
+      : []),
+    { action: 'usefulSearches' as const, icon: 'help-circle-outline' },
+  ]);
 
   constructor() {
-    addIcons({ downloadOutline, funnelOutline, helpCircleOutline, megaphoneOutline, optionsOutline });
+    addIcons({
+      cardOutline,
+      downloadOutline,
+      funnelOutline,
+      helpCircleOutline,
+      megaphoneOutline,
+      optionsOutline,
+    });
   }
 }
