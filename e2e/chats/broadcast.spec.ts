@@ -40,3 +40,28 @@ test('an administrator shares a folder of the club with a team', async ({ page, 
   await expect(page.getByText('Broadcast Sent Successfully')).toBeVisible(late);
   expect(server.received('sendMessageMkII')[0]?.fields['message']).toContain('/app/club/documents/');
 });
+
+test('a treasurer writes to all who still have to pay, and is asked before the message is lost', async ({
+  page,
+  server,
+}) => {
+  await page.goto('/app/manage/notifications');
+  const composer = page.locator('app-push-notifications');
+  await composer.getByRole('button', { name: 'Choose' }).click(late);
+  const chooser = page.locator('app-forward-message-page');
+  await chooser.getByRole('button', { name: 'Filter', exact: true }).click(late);
+  await page.getByRole('checkbox', { name: 'Still have to pay' }).click();
+  await page.getByRole('button', { name: 'Apply' }).click();
+  const { userAccountId } = server.world.personNamed('Noor Haddad');
+  await expect(chooser.locator('app-contact', { hasText: 'Ade Abara' })).toHaveCount(0, late);
+  await chooser.getByRole('checkbox', { name: 'Select All' }).click();
+  await chooser.getByRole('button', { name: 'Done', exact: true }).click();
+  await composer.getByRole('textbox', { name: 'Message' }).fill('Please pay by Friday');
+
+  await composer.getByRole('button', { name: 'Back' }).click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click();
+  await composer.getByRole('button', { name: 'Send', exact: true }).click();
+  await page.getByRole('button', { name: 'Send now' }).click(late);
+  await expect(page.getByText('Broadcast Sent Successfully')).toBeVisible(late);
+  expect(server.received('sendMessageMkII')[0]?.fields['userAccountIds']).toContain(userAccountId);
+});

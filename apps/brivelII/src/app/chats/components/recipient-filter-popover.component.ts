@@ -4,14 +4,17 @@ import { IonCheckbox } from '@ionic/angular/ion-checkbox';
 import { IonItem } from '@ionic/angular/ion-item';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import type { RoleFilter } from '../data/recipients';
+import { paymentFilters, type RecipientFilter } from '../data/recipients';
 
-/** Which roles somebody has to have to be listed. */
+/** Which roles somebody has to have to be listed, and for treasurers, how they stand with their payments. */
 @Component({
   selector: 'app-recipient-filter-popover',
   imports: [IonButton, IonCheckbox, IonItem, TranslatePipe],
   template: `
     @for (filter of filters(); track filter.name) {
+      @if (filter.name === firstOfPayments) {
+        <h3 class="soft">{{ 'recipients.payments' | translate }}</h3>
+      }
       <ion-item lines="none">
         <ion-checkbox [checked]="filter.checked" (ionChange)="checkIt($index)">
           {{ 'recipients.roles.' + filter.name | translate }}
@@ -23,6 +26,10 @@ import type { RoleFilter } from '../data/recipients';
     </ion-button>
   `,
   styles: `
+    h3 {
+      margin: var(--space-2) var(--space-4) 0;
+      font: var(--text-note);
+    }
     ion-button {
       margin: var(--space-2) var(--space-4) var(--space-3);
     }
@@ -31,8 +38,9 @@ import type { RoleFilter } from '../data/recipients';
 export class RecipientFilterPopoverComponent {
   private readonly popovers = inject(PopoverController);
 
-  readonly currentFilters = input.required<readonly RoleFilter[]>();
+  readonly currentFilters = input.required<readonly RecipientFilter[]>();
 
+  protected readonly firstOfPayments = paymentFilters[0];
   protected readonly filters = linkedSignal(() => this.currentFilters());
 
   protected checkIt(index: number): void {
@@ -42,8 +50,6 @@ export class RecipientFilterPopoverComponent {
   }
 
   protected apply(): void {
-    const currentFilters = this.filters();
-    const filterLength = currentFilters.filter(({ checked }) => checked).length;
-    void this.popovers.dismiss({ currentFilters, filterLength });
+    void this.popovers.dismiss({ currentFilters: this.filters() });
   }
 }

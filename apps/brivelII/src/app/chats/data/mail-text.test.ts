@@ -7,6 +7,7 @@ test.each([
   ['<p>Hi</p><ul><li>One</li></ul>', 'Hi\n  *  One\n\n'],
   ['<STYLE>b{}</STYLE>a<br />b<script>x()</script>', 'a\nb'],
   ['<div class="x"><b>Bring</b> boots</div>', 'Bring boots\n'],
+  ['Kit &amp; boots:&nbsp; 2 &lt; 3, not &amp;lt;', 'Kit & boots:  2 < 3, not &lt;'],
 ])('%s reads as text', (markup, text) => expect(htmlToText(markup)).toBe(text));
 
 test('a file lies on the club’s own hosts', () => {

@@ -7,7 +7,11 @@ export function htmlToText(markup: string): string {
     .replace(/<(style|script)\b[^>]*>[\s\S]*?<\/\1\s*>/gi, '')
     .replace(/<\/(?:div|li|ul|p)>|<br\s*\/?>/gi, '\n')
     .replace(/<li>/gi, '  *  ')
-    .replace(/<[^>]*>/g, '');
+    .replace(/<[^>]*>/g, '')
+    .replace(/&nbsp;/g, ' ')
+    .replace(/&lt;/g, '<')
+    .replace(/&gt;/g, '>')
+    .replace(/&amp;/g, '&');
 }
 
 /** Where a mail leads for one of its files. */

@@ -40,10 +40,19 @@ export function personRecipient(contact: Contact, searchQuery = ''): PersonRecip
 
 export type Role = 'Captain' | 'Manager' | 'Admin';
 
-export interface RoleFilter {
-  name: Role;
+/** For treasurers: who still has to pay something, or lacks what others have. */
+export type PaymentFilter = 'Owing' | 'NoMembership' | 'NoPass';
+
+export interface RecipientFilter {
+  name: Role | PaymentFilter;
   checked: boolean;
 }
+
+export const roles: readonly Role[] = ['Captain', 'Manager', 'Admin'];
+export const paymentFilters: readonly PaymentFilter[] = ['Owing', 'NoMembership', 'NoPass'];
+
+export const isPaymentFilter = (name: Role | PaymentFilter): name is PaymentFilter =>
+  paymentFilters.some((known) => known === name);
 
 export function hasRole({ voucherAdministrator, addressLabels }: Contact, role: Role): boolean {
   if (role === 'Admin') return !!voucherAdministrator;
@@ -97,6 +106,16 @@ export function chatRecipient(conversation: Conversation, userAccountId: number)
 export function keyOfRecipient(recipient: Recipient): string {
   if (isChat(recipient)) return `chat ${recipient.conversationId}`;
   return isLabel(recipient) ? `label ${recipient.contactLabelId}` : `person ${recipient.userAccountId}`;
+}
+
+export function nameOfRecipient(recipient: Recipient): string {
+  if (isChat(recipient)) return recipient.title;
+  return isLabel(recipient) ? recipient.name : `${recipient.firstName} ${recipient.lastName}`;
+}
+
+export function without(recipients: readonly Recipient[], recipient: Recipient): Recipient[] {
+  const key = keyOfRecipient(recipient);
+  return recipients.filter((other) => keyOfRecipient(other) !== key);
 }
 
 /** The members of the chosen teams and groups; a section stands for all of its teams. */

@@ -78,7 +78,12 @@ function execute(command: string, value?: string): void {
     VimblyHeaderComponent,
   ],
   template: `
-    <app-vimbly-header [otherTitle]="'composeEmail.title' | translate" [swipeClose]="false" />
+    <app-vimbly-header
+      [otherTitle]="'composeEmail.title' | translate"
+      [swipeClose]="false"
+      [unsavedChanges]="true"
+      (checkForClose)="closeModal()"
+    />
     <ion-content>
       <p class="people">
         {{ 'composeEmail.to' | translate }}
@@ -232,6 +237,8 @@ export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implement
   protected readonly attachments = signal<Attachment[]>([]);
   protected readonly sending = signal(false);
   protected readonly isReady = computed(() => !!this.written() && this.changed());
+  /** Nobody gets it twice when it is tried again for the others. */
+  private readonly reached = new Set<number>();
 
   constructor() {
     super();
@@ -241,6 +248,22 @@ export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implement
   /** The files of a mail that wasn't sent must not go out with the next one. */
   ngOnDestroy(): void {
     this.picker.removeFilesFor(target);
+  }
+
+  /** Asks before a mail is lost that somebody wrote. */
+  override async mayLeave(): Promise<boolean> {
+    const files = [...this.attachments(), ...(await firstKnown(this.picker.getChatFiles(BROADCAST_CHAT_ID)))];
+    const text = this.editor().nativeElement.textContent.trim();
+    if (!text && !files.length && this.written() === this.subject()) return true;
+    return this.alerts.confirm(
+      'sendNotifications.leave.header',
+      'sendNotifications.leave.message',
+      'sendNotifications.leave.yes',
+    );
+  }
+
+  protected async closeModal(): Promise<void> {
+    if (await this.mayLeave()) await this.close();
   }
 
   protected editorChanged(): void {
@@ -302,14 +325,17 @@ export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implement
     this.sending.set(true);
     try {
       const files = await this.picker.broadcastMessageAttachmentChecker();
+      // What is uploaded stays with the mail, whatever becomes of it now.
+      this.attachments.update((attachments) => [...attachments, ...files]);
       const html = sanitise(this.editor().nativeElement.innerHTML);
       const dataMap = {
         subject: this.written(),
         html,
         text: htmlToText(html),
-        links: [...this.attachments(), ...files].map(linkOf),
+        links: this.attachments().map(linkOf),
       };
-      for (const { firstName, lastName, email } of this.to()) {
+      for (const { userAccountId, firstName, lastName, email } of this.to()) {
+        if (this.reached.has(userAccountId)) continue;
         const name = `${firstName} ${lastName}`;
         await this.wss.request('cmSmartEmail', {
           templateId: Environment.mailTemplate,
@@ -317,6 +343,7 @@ export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implement
           email,
           dataMap,
         });
+        this.reached.add(userAccountId);
       }
       await this.close({ sent: true });
     } catch (error) {

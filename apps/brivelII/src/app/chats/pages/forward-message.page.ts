@@ -18,10 +18,12 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { isListed, reachable } from '@app/contacts/data/member-picker';
 import { MembersService } from '@app/contacts/data/members.service';
+import { PaymentsRightsService } from '@app/payments/products/data/payments-rights.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
+import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
@@ -56,24 +58,15 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import {
-  chatbubbles,
-  chevronBack,
-  closeOutline,
-  filter,
-  filterOutline,
-  paperPlane,
-  people,
-  person,
-  search,
-  shirt,
-} from 'ionicons/icons';
+import { chevronBack, filter, filterOutline, paperPlane, people } from 'ionicons/icons';
 import { ChatIconComponent } from '../components/chat-icon.component';
 import { ForwardMessagePreviewComponent } from '../components/forward-message-preview.component';
+import { RecipientChipsComponent } from '../components/recipient-chips.component';
 import { RecipientFilterPopoverComponent } from '../components/recipient-filter-popover.component';
 import { isOwnBroadcast, listed } from '../data/chat-list';
 import { ChatService } from '../data/chat.service';
 import { ForwardService } from '../data/forward.service';
+import { MemberPaymentsService } from '../data/member-payments.service';
 import {
   chatRecipient,
   commonSearch,
@@ -83,9 +76,13 @@ import {
   isPerson,
   keyOfRecipient,
   memberFinder,
+  paymentFilters,
+  isPaymentFilter,
   personRecipient,
   type Recipient,
-  type RoleFilter,
+  type RecipientFilter,
+  roles,
+  without,
 } from '../data/recipients';
 
 type GroupType = 'recents' | 'people' | 'teams';
@@ -101,8 +98,6 @@ type Row =
 export type Chosen = { messageRecipients: Recipient[] } | { recipients: Recipient[]; showSearchTerm: string };
 
 const SENT_SHOWS = 2000;
-/** So many of the recipients have a chip of their own. */
-const CHIPS = 30;
 
 /**
  * Chooses people, teams and chats: to send them a message, for a broadcast, or, as a page of the quick links, members
@@ -134,6 +129,7 @@ const CHIPS = 30;
     IonSkeletonText,
     IonTitle,
     IonToolbar,
+    RecipientChipsComponent,
     TranslatePipe,
     VimblyHeaderComponent,
   ],
@@ -148,11 +144,14 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   private readonly labelService = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
+  private readonly memberPayments = inject(MemberPaymentsService);
   private readonly members = inject(MembersService);
   private readonly popovers = inject(PopoverController);
   private readonly injector = inject(Injector);
+  private readonly rights = inject(PaymentsRightsService);
   private readonly stack = inject(IonNav, { optional: true });
   private readonly teams = inject(ChooseTeamService);
+  private readonly toasts = inject(ToastService);
   private readonly utils = inject(ContactUtilsService);
 
   readonly forwardMessage = input<ConversationMessage>();
@@ -173,7 +172,9 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   /** Administrators search the whole club, by team and role as well. */
   protected readonly canAdvanceSearch = computed(() => this.administrators.isVoucherAdmin(this.user()));
   protected readonly isFine = computed(() => this.productTypeId() === ProductType.Fine);
-  protected readonly isReady = computed(() => !!this.book() && !!this.labels());
+  protected readonly isReady = computed(
+    () => !!this.book() && !!this.labels() && !(this.groupType() === 'people' && this.payments.isLoading()),
+  );
 
   protected readonly row = rowHeight(24, 44);
   protected readonly groupTypes = computed<GroupType[]>(() => {
@@ -189,12 +190,24 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   private readonly searchTerm = computed(() => wordsOf(this.typed()));
   protected readonly showSearch = computed(() => this.searchTerm().length > 0);
 
-  private readonly currentFilters = signal<readonly RoleFilter[]>([
-    { name: 'Captain', checked: false },
-    { name: 'Manager', checked: false },
-    { name: 'Admin', checked: false },
-  ]);
-  protected readonly filterLength = signal(0);
+  private readonly currentFilters = signal<readonly RecipientFilter[]>(
+    roles.map((name) => ({ name, checked: false })),
+  );
+  protected readonly filterLength = computed(
+    () => this.currentFilters().filter(({ checked }) => checked).length,
+  );
+  private readonly filtersPayments = computed(() =>
+    this.currentFilters().some(({ name, checked }) => checked && isPaymentFilter(name)),
+  );
+  /** Read once somebody filters by it. */
+  private readonly payments = resource({
+    params: () => (this.filtersPayments() && this.contacts().length ? this.contacts() : undefined),
+    loader: async ({ params }) => {
+      const found = await this.memberPayments.of(params);
+      if (!found) void this.toasts.presentToast('recipients.noPayments');
+      return found;
+    },
+  });
 
   /** Who looks after others finds more than the people of their own teams. It is asked for once. */
   private readonly loadSectionStarted = signal(false);
@@ -225,9 +238,15 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   );
   protected readonly people = computed(() => {
     if (this.showSearch()) return this.finder()(this.contacts(), this.searchTerm());
-    const roles = this.currentFilters().filter(({ checked }) => checked);
-    if (!roles.length) return this.contacts();
-    return this.contacts().filter((contact) => roles.some(({ name }) => hasRole(contact, name)));
+    const names = this.currentFilters().flatMap(({ name, checked }) => (checked ? name : []));
+    const wantedRoles = names.filter((name) => !isPaymentFilter(name));
+    const wanted = names.filter(isPaymentFilter);
+    const payments = wanted.length > 0 && this.payments.value();
+    return this.contacts().filter(
+      (contact) =>
+        (!wantedRoles.length || wantedRoles.some((name) => hasRole(contact, name))) &&
+        (!wanted.length || (payments && wanted.some((name) => payments[name].has(contact.userAccountId)))),
+    );
   });
 
   private readonly recentChats = computed(() => {
@@ -284,7 +303,6 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   });
 
   protected readonly chosen = computed(() => new Set(this.recipients().map(keyOfRecipient)));
-  protected readonly shownRecipients = computed(() => this.recipients().slice(0, CHIPS));
   protected readonly chosenPeople = computed(() =>
     this.recipients()
       .filter(isPerson)
@@ -313,27 +331,12 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
 
   constructor() {
     super();
-    addIcons({
-      ...{ chatbubbles, chevronBack, closeOutline, filter, filterOutline, paperPlane, people, person },
-      ...{ search, shirt },
-    });
+    addIcons({ chevronBack, filter, filterOutline, paperPlane, people });
   }
 
   protected readonly byKey = (_: number, { key }: Row) => key;
-  protected readonly keyOf = keyOfRecipient;
   protected readonly chatOf = (chat: Conversation) => chatRecipient(chat, this.user().userAccountId);
   protected readonly personOf = (contact: Contact) => personRecipient(contact);
-
-  protected nameOf(recipient: Recipient): string {
-    if (isChat(recipient)) return recipient.title;
-    return isLabel(recipient) ? recipient.name : `${recipient.firstName} ${recipient.lastName}`;
-  }
-
-  protected iconOf(recipient: Recipient): string {
-    if (isChat(recipient)) return 'chatbubbles';
-    if (isLabel(recipient)) return recipient.displayTeam ? 'shirt' : 'people';
-    return 'person';
-  }
 
   protected isChecked(person: Contact): boolean {
     return this.chosen().has(`person ${person.userAccountId}`) || this.isCovered(person);
@@ -350,21 +353,10 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
 
   protected async checkChecked(checked: boolean, recipient: Recipient): Promise<void> {
     if (checked === this.chosen().has(keyOfRecipient(recipient))) return;
-    if (!checked) return this.remove(recipient);
     this.showSearchTerm.set('');
+    if (!checked) return this.recipients.update((recipients) => without(recipients, recipient));
     this.recipients.update((recipients) => [...recipients, recipient]);
     if (isLabel(recipient) && !this.showSearch()) await this.offerSubGroups(recipient);
-  }
-
-  protected remove(recipient: Recipient): void {
-    const key = keyOfRecipient(recipient);
-    this.showSearchTerm.set('');
-    this.recipients.update((recipients) => recipients.filter((other) => keyOfRecipient(other) !== key));
-  }
-
-  protected removeSearch(): void {
-    this.showSearchTerm.set('');
-    this.recipients.set([]);
   }
 
   protected toggleAll(): void {
@@ -391,16 +383,21 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   }
 
   protected async openFilter(event: Event): Promise<void> {
+    if (
+      !this.currentFilters().some(({ name }) => isPaymentFilter(name)) &&
+      (await this.rights.maySeeProducts())
+    ) {
+      const more = paymentFilters.map((name) => ({ name, checked: false }));
+      this.currentFilters.update((filters) => [...filters, ...more]);
+    }
     const popover = await this.popovers.create({
       component: RecipientFilterPopoverComponent,
       componentProps: { currentFilters: this.currentFilters() },
       event,
     });
     await popover.present();
-    const { data } = await popover.onDidDismiss<{ currentFilters: RoleFilter[]; filterLength: number }>();
-    if (!data) return;
-    this.currentFilters.set(data.currentFilters);
-    this.filterLength.set(data.filterLength);
+    const { data } = await popover.onDidDismiss<{ currentFilters: RecipientFilter[] }>();
+    if (data) this.currentFilters.set(data.currentFilters);
   }
 
   /** For a broadcast. */

@@ -70,7 +70,6 @@ import {
   arrowUp,
   checkboxOutline,
   chevronBack,
-  closeOutline,
   documentOutline,
   folderOutline,
   happyOutline,
@@ -79,6 +78,7 @@ import {
 } from 'ionicons/icons';
 import { ChatMessageComponent } from '../components/chat-message.component';
 import { EmojiPanelComponent } from '../components/emoji-panel.component';
+import { RecipientChipsComponent } from '../components/recipient-chips.component';
 import { type AdminSource, chooseRecipients, mailPreview } from '../chats.screens';
 import { AttachmentSheetService } from '../data/attachment-sheet.service';
 import { BroadcastService, type Reached } from '../data/broadcast.service';
@@ -86,19 +86,10 @@ import { ChatService } from '../data/chat.service';
 import { attachmentOf } from '../data/club-document';
 import { internalLink, type LinkTarget, linkTargets, webAddressOf } from '../data/link-targets';
 import { plainText, replaceItalicsIfNotUrlOrEmail, typedText } from '../data/message-text';
-import {
-  isChat,
-  isLabel,
-  isPerson,
-  keyOfRecipient,
-  personRecipient,
-  type Recipient,
-} from '../data/recipients';
+import { isPerson, personRecipient, type Recipient } from '../data/recipients';
 import { cardOf, sharedFiles, type SharingItem, sharingText } from '../data/sharing-item';
 
 const target = { currentChatId: BROADCAST_CHAT_ID };
-/** So many of the recipients have a chip of their own. */
-const CHIPS = 30;
 /** The word that it was sent is read first. */
 const BEFORE_CHAT = 3000;
 const administration = { appPath: '/app/manage' };
@@ -142,6 +133,7 @@ const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, 
     IonToggle,
     IonToolbar,
     NgTemplateOutlet,
+    RecipientChipsComponent,
     TranslatePipe,
     UploadPreviewComponent,
     VimblyHeaderComponent,
@@ -221,7 +213,6 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
     return others.map((contact) => personRecipient(contact));
   });
   protected readonly listed = computed(() => (!this.recipients().length && this.userAccountsIds()) || []);
-  protected readonly shownRecipients = computed(() => this.recipients().slice(0, CHIPS));
   protected readonly showSearchTerm = signal('');
   protected readonly totalRecipients = signal(0);
 
@@ -230,13 +221,14 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
     return ['Fixture', 'Training'].includes(eventType) ? eventType : 'other';
   });
   /** An event's people are asked the same again and again. */
-  protected readonly messageText = linkedSignal(() => {
+  private readonly suggestedText = computed(() => {
     const suggested = this.suggestedMessage();
     if (suggested) return suggested;
     const event = this.event();
     if (!event || this.isBroadcast()) return '';
     return this.language.text(`sendNotifications.suggested.${this.aboutEvent()}`, { title: event.title });
   });
+  protected readonly messageText = linkedSignal(() => this.suggestedText());
   /** Only what leads somewhere. */
   protected readonly items = computed(() =>
     linkTargets.filter(
@@ -333,7 +325,7 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
   constructor() {
     super();
     addIcons({
-      ...{ addCircleOutline, arrowUp, checkboxOutline, chevronBack, closeOutline, documentOutline },
+      ...{ addCircleOutline, arrowUp, checkboxOutline, chevronBack, documentOutline },
       ...{ folderOutline, happyOutline, informationCircleOutline, personAddOutline },
     });
     void inject(KeyboardService).showAccessoryBar(true);
@@ -346,13 +338,6 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
   /** The files of a message that wasn't sent must not go out with the next one. */
   ngOnDestroy(): void {
     this.picker.removeFilesFor(target);
-  }
-
-  protected readonly keyOf = keyOfRecipient;
-
-  protected nameOf(recipient: Recipient): string {
-    if (isChat(recipient)) return recipient.title;
-    return isLabel(recipient) ? recipient.name : `${recipient.firstName} ${recipient.lastName}`;
   }
 
   protected async selectTeamsGroups1(): Promise<void> {
@@ -375,13 +360,7 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
     this.showSearchTerm.set(chosen.showSearchTerm);
   }
 
-  protected remove(recipient: Recipient): void {
-    const key = keyOfRecipient(recipient);
-    this.showSearchTerm.set('');
-    this.recipients.update((recipients) => recipients.filter((other) => keyOfRecipient(other) !== key));
-  }
-
-  protected removeSearch(): void {
+  private removeSearch(): void {
     this.showSearchTerm.set('');
     this.recipients.set([]);
   }
@@ -411,9 +390,10 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
 
   /** Asks before a message is lost that somebody wrote. */
   override async mayLeave(): Promise<boolean> {
-    const isWritten = this.messageText().trim() && this.messageText() !== (this.suggestedMessage() ?? '');
-    const isSuggested = !!this.event() && !this.isBroadcast();
-    if (this.isMassDelete() || ((!isWritten || isSuggested) && !this.attachments().length)) return true;
+    const text = this.messageText().trim();
+    const isWritten = !!text && text !== this.suggestedText().trim();
+    const files = [...this.attachments(), ...(await firstKnown(this.picker.getChatFiles(BROADCAST_CHAT_ID)))];
+    if (this.isMassDelete() || (!isWritten && !files.length)) return true;
     return this.alerts.confirm(
       'sendNotifications.leave.header',
       'sendNotifications.leave.message',
@@ -427,6 +407,9 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
 
   /** Out of the modal, back to the page beside the table, or back to the administration. */
   protected async onCancel(): Promise<void> {
+    const isPage = !this.isModal() && !this.adminSource();
+    // The way out of a page is guarded already.
+    if (!isPage && !(await this.mayLeave())) return;
     if (this.isModal()) {
       if (this.isInForm && (await this.stack?.canGoBack())) await this.stack?.pop();
       else await this.close();

@@ -1,0 +1,121 @@
+import { Component, computed, input, model } from '@angular/core';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chatbubbles, closeOutline, people, person, search, shirt } from 'ionicons/icons';
+import {
+  isChat,
+  isLabel,
+  keyOfRecipient,
+  nameOfRecipient,
+  type Recipient,
+  without,
+} from '../data/recipients';
+
+/** So many of the recipients have a chip of their own. */
+const CHIPS = 30;
+
+/** Who was chosen, each to be taken out again. All whom one search found are one. */
+@Component({
+  selector: 'app-recipient-chips',
+  imports: [IonIcon, TranslatePipe],
+  template: `
+    <ul [class.line]="inLine()">
+      @if (showSearchTerm(); as term) {
+        <li class="chip">
+          <ion-icon name="search" aria-hidden="true" />
+          <span class="clip">{{ term }}</span>
+          <b>{{ recipients().length }}</b>
+          <button
+            type="button"
+            [attr.aria-label]="'recipients.remove' | translate: { name: term }"
+            (click)="removeAll()"
+          >
+            <ion-icon name="close-outline" />
+          </button>
+        </li>
+      } @else {
+        @for (recipient of shown(); track keyOf(recipient)) {
+          <li class="chip" [class.fixed]="fixed()">
+            <ion-icon [name]="iconOf(recipient)" aria-hidden="true" />
+            <span class="clip">{{ nameOf(recipient) }}</span>
+            @if (!fixed()) {
+              <button
+                type="button"
+                [attr.aria-label]="'recipients.remove' | translate: { name: nameOf(recipient) }"
+                (click)="remove(recipient)"
+              >
+                <ion-icon name="close-outline" />
+              </button>
+            }
+          </li>
+        }
+        @if (recipients().length - shown().length; as count) {
+          <li class="chip fixed">{{ 'recipients.more' | translate: { count } }}</li>
+        }
+      }
+    </ul>
+  `,
+  styles: `
+    ul {
+      display: flex;
+      flex-wrap: wrap;
+      gap: var(--space-2);
+      /* Half a row more shows that there is more. */
+      max-block-size: 178px;
+      overflow-y: auto;
+    }
+    .line {
+      flex-wrap: nowrap;
+      overflow-x: auto;
+    }
+    .chip {
+      flex: none;
+      max-inline-size: 220px;
+      min-block-size: var(--touch);
+      padding-inline-end: 0;
+    }
+    .fixed {
+      padding-inline-end: 9px;
+    }
+    button {
+      flex: none;
+      display: grid;
+      place-items: center;
+      inline-size: var(--touch);
+      block-size: var(--touch);
+    }
+  `,
+})
+export class RecipientChipsComponent {
+  readonly recipients = model.required<Recipient[]>();
+  /** The search that found all of them. */
+  readonly showSearchTerm = model('');
+  /** Somebody else says who it is. */
+  readonly fixed = input(false);
+  /** In a single line that scrolls, else in several. */
+  readonly inLine = input(false);
+
+  protected readonly shown = computed(() => this.recipients().slice(0, CHIPS));
+  protected readonly keyOf = keyOfRecipient;
+  protected readonly nameOf = nameOfRecipient;
+
+  constructor() {
+    addIcons({ chatbubbles, closeOutline, people, person, search, shirt });
+  }
+
+  protected iconOf(recipient: Recipient): string {
+    if (isChat(recipient)) return 'chatbubbles';
+    if (isLabel(recipient)) return recipient.displayTeam ? 'shirt' : 'people';
+    return 'person';
+  }
+
+  protected remove(recipient: Recipient): void {
+    this.recipients.update((recipients) => without(recipients, recipient));
+  }
+
+  protected removeAll(): void {
+    this.showSearchTerm.set('');
+    this.recipients.set([]);
+  }
+}

@@ -1,0 +1,61 @@
+import { inject, Injectable } from '@angular/core';
+import { MembershipStatusService } from '@app/payments/invoices/data/membership-status.service';
+import { invoiceFilter } from '@app/payments/invoices/data/membership-status';
+import { SettlementService } from '@app/payments/invoices/data/settlement.service';
+import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { ClubService } from '@app/session/data/club.service';
+import { isPaid } from '@common/invoices';
+import { ProductType } from '@common/product-type';
+import type { Contact } from '@common/wire/contacts';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { PaymentFilter } from './recipients';
+
+/** Who among members belongs to each of the filters by payments. */
+export type MemberPayments = Record<PaymentFilter, ReadonlySet<number>>;
+
+/** Finds the members to whom treasurers write about money. */
+@Injectable({ providedIn: 'root' })
+export class MemberPaymentsService {
+  private readonly clubs = inject(ClubService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly memberships = inject(MembershipStatusService);
+  private readonly settlement = inject(SettlementService);
+
+  /** Of the current season. False when the payments can't be read. */
+  async of(members: Contact[]): Promise<MemberPayments | false> {
+    const club = this.clubs.getCurrentClub();
+    const season = await this.cps.getCurrentClubSeason();
+    if (!season) return false;
+    const [invoices, checked] = await Promise.all([
+      this.cps.getInvoiceReport({ clubSeasonId: season.clubSeasonId, invoiceSearchField: 'CREATED' }),
+      this.memberships.checkTeamListMemberships(members),
+      this.settlement.gotAutoPay(club),
+    ]);
+    if (!invoices) return false;
+    const isOwed = (invoice: Invoice) =>
+      invoice.refundedTimestamp === -1 &&
+      !isPaid(invoice) &&
+      invoice.paymentDueTimestamp <= Date.now() &&
+      !isOf(ProductType.Credit)(invoice) &&
+      !this.settlement.isSettledOnline(invoice, club) &&
+      !this.settlement.isAutoPayable(invoice, club);
+    const passes = invoices.filter(isOf(ProductType.Pass));
+    const holders = new Set([...passes.filter(isPaid), ...invoiceFilter(passes)].flatMap(membersOf));
+    return {
+      Owing: new Set(invoices.filter(isOwed).map(({ userAccountId }) => userAccountId)),
+      NoMembership: idsOf(checked.filter(({ checkedMembership }) => !checkedMembership?.hasMembership)),
+      NoPass: idsOf(members.filter(({ userAccountId }) => !holders.has(userAccountId))),
+    };
+  }
+}
+
+const isOf =
+  (type: ProductType) =>
+  ({ invoiceProducts: [line] }: Invoice) =>
+    line?.stripeProductTypeId === type;
+
+/** Who has what was paid for. */
+const membersOf = ({ stripeInvoiceItems, userAccountId }: Invoice): number[] =>
+  stripeInvoiceItems.length ? stripeInvoiceItems.map((item) => item.userAccountId) : [userAccountId];
+
+const idsOf = (members: Contact[]) => new Set(members.map(({ userAccountId }) => userAccountId));
