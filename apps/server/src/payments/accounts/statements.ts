@@ -1,9 +1,11 @@
+import { inMinor } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord } from '@common/wire/session';
 import { at, day } from '../../demo/tools';
 import { areaState, type World } from '../../world';
+import { ledgerOf } from '../invoices/ledger';
 import { madeInvoices } from '../invoices/made';
 import { seasonId } from '../products/seasons';
 
@@ -14,6 +16,21 @@ export const statementsOf = areaState((world) => {
   const all = [disputed, ...monthly.flatMap((club) => monthlyStatements(world, club))];
   return new Map(all.map((statement) => [statement.autoPayStatementId, statement]));
 });
+
+/** As it is after what a treasurer changed about its invoices, or took off it. */
+export function upToDate(statement: AutoPayStatement): AutoPayStatement {
+  if (statement.paid > 0) return statement;
+  const stripeInvoices = statement.stripeInvoices.map((invoice) => ({
+    ...invoice,
+    deleted: invoice.deletedTimestamp ?? -1,
+  }));
+  const live = stripeInvoices.filter(({ deleted }) => deleted === -1);
+  return {
+    ...statement,
+    stripeInvoices,
+    invoiceTotal: live.reduce((sum, { amount }) => sum + inMinor(amount), 0),
+  };
+}
 
 /** What members of a club with monthly payments paid online, by month, and what could not be taken of who is late. */
 function monthlyStatements(
@@ -70,6 +87,7 @@ function demoStatement(world: World, club: string, userAccountId: number): AutoP
     invoice(world, club, userAccountId, ProductType.Merchandise, 'Club Hoodie Fixed', 32),
     invoice(world, club, userAccountId, ProductType.Membership, 'Adult membership', 18.5),
   ];
+  ledgerOf(world)(club).monthly.push(...invoices);
   const message = 'I only have one hoodie, and it was a present. Could you have a look?';
   return {
     autoPayStatementId: world.nextId('autoPayStatement'),

@@ -8,6 +8,8 @@ import { demoInvoices } from './demo';
 /** What a club's members were asked to pay. Others get copies. */
 export class Ledger {
   readonly standing: Invoice[];
+  /** Those that only a monthly payment takes: in no list of what is due. */
+  readonly monthly: Invoice[] = [];
   /** Those that the club took back. */
   private readonly deleted: Invoice[] = [];
   private lastEdit = 0;
@@ -56,12 +58,15 @@ export class Ledger {
   delete(stripeInvoiceId: number, session: Pick<Session, 'userId'>): void {
     this.change(stripeInvoiceId, { deletedTimestamp: Date.now() }, session);
     const invoice = this.record(stripeInvoiceId);
-    this.standing.splice(this.standing.indexOf(invoice), 1);
+    const list = this.monthly.includes(invoice) ? this.monthly : this.standing;
+    list.splice(list.indexOf(invoice), 1);
     this.deleted.push(invoice);
   }
 
   private record(stripeInvoiceId: number): Invoice {
-    const invoice = this.standing.find((one) => one.stripeInvoiceId === stripeInvoiceId);
+    const invoice = [...this.standing, ...this.monthly].find(
+      (one) => one.stripeInvoiceId === stripeInvoiceId,
+    );
     insist(invoice, 'There is no such invoice');
     return invoice;
   }

@@ -1,5 +1,5 @@
 import { Component, computed, effect, inject, linkedSignal, resource, signal } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { ChatService } from '@app/chats/data/chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -23,6 +23,7 @@ import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
 import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom, race, timer } from 'rxjs';
+import { PaymentCenterService } from '../../invoices/data/payment-center.service';
 import { RightPaneService } from '../../invoices/data/right-pane.service';
 import { autoPayDisputesInfo, autoPayStatementReview } from '../accounts.screens';
 import { AutoPayService } from '../data/auto-pay.service';
@@ -103,6 +104,11 @@ export class AutoPayDisputesPage {
       const currentPage = this.currentPage();
       if (currentPage) void this.pane.begin(autoPayDisputesInfo, { currentPage });
     });
+    inject(PaymentCenterService)
+      .rightBarMessages.pipe(takeUntilDestroyed())
+      .subscribe((message) => {
+        if (message.action === 'resolved') this.replace(message.statement);
+      });
   }
 
   protected stateOf(statement: AutoPayStatement): 'relisted' | 'failed' | 'paid' | 'resolved' | 'disputed' {

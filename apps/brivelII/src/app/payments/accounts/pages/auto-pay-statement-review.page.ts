@@ -12,7 +12,9 @@ import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.comp
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import type { Person } from '@app/shared/data/person';
 import { ModalScreen } from '@app/shared/modal.service';
+import { inMinor, sumOf } from '@common/money';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
+import type { Invoice } from '@common/wire/payments/invoices';
 import { IonButton } from '@ionic/angular/ion-button';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonDatetime } from '@ionic/angular/ion-datetime';
@@ -30,6 +32,8 @@ import {
   checkmarkCircleOutline,
   removeCircleOutline,
 } from 'ionicons/icons';
+import { InvoiceOptionsService } from '../../invoices/data/invoice-options.service';
+import { PaymentCenterService } from '../../invoices/data/payment-center.service';
 import { AutoPayService } from '../data/auto-pay.service';
 import { invoiceName, isDisputedLine, isRemoved, sortDisputed } from '../data/statements';
 
@@ -70,6 +74,19 @@ import { invoiceName, isDisputedLine, isRemoved, sortDisputed } from '../data/st
       padding-inline-start: var(--space-3);
       border-inline-start: 3px solid var(--line);
     }
+    .change {
+      display: flex;
+      gap: var(--space-4);
+    }
+    .change button {
+      min-block-size: var(--touch);
+      color: var(--first-text);
+      font: var(--text-small);
+      font-weight: 650;
+    }
+    .change .danger {
+      color: var(--no);
+    }
     .removed {
       text-decoration: line-through;
     }
@@ -78,7 +95,9 @@ import { invoiceName, isDisputedLine, isRemoved, sortDisputed } from '../data/st
 export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatement> {
   private readonly autoPay = inject(AutoPayService);
   private readonly administrators = inject(IsVoucherAdminService);
+  private readonly centre = inject(PaymentCenterService);
   private readonly dates = inject(DateTimeService);
+  private readonly options = inject(InvoiceOptionsService);
   protected readonly language = inject(LanguageService);
 
   readonly statement = input.required<AutoPayStatement>();
@@ -98,21 +117,25 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
   protected readonly today = computed(() => this.dates.getLocal().toFormat('yyyy-MM-dd'));
   protected readonly day = computed(() => this.dates.fromMillis(this.postponeDate()).toFormat('yyyy-MM-dd'));
 
-  protected readonly isDisputed = computed(() => this.statement().disputed > 0);
-  protected readonly isResolved = computed(() => this.statement().resolved > 0);
+  /** With what was changed here. */
+  protected readonly shown = linkedSignal(() => this.statement());
+  protected readonly isDisputed = computed(() => this.shown().disputed > 0);
+  protected readonly isResolved = computed(() => this.shown().resolved > 0);
+  private readonly keepsBooks = computed(() => {
+    const user = this.user();
+    return this.administrators.isVoucherAdmin(user) || !!user.address?.clubAccesses?.access?.isTreasurer;
+  });
   protected readonly canResolve = computed(
-    () =>
-      this.administrators.isVoucherAdmin(this.user()) &&
-      this.isDisputed() &&
-      !this.isResolved() &&
-      !this.fromFailed(),
+    () => this.keepsBooks() && this.isDisputed() && !this.isResolved() && !this.fromFailed(),
+  );
+  protected readonly canChange = computed(
+    () => this.keepsBooks() && !this.isResolved() && this.shown().paid <= 0,
   );
   protected readonly lines = computed(() =>
-    sortDisputed(this.statement().stripeInvoices, this.statement()).map((line) => ({
-      id: line.stripeInvoiceId,
-      name: invoiceName(line),
-      amount: line.amount,
-      mark: isRemoved(line) ? 'removed' : isDisputedLine(line, this.statement()) ? 'disputed' : 'fine',
+    sortDisputed(this.shown().stripeInvoices, this.shown()).map((invoice) => ({
+      invoice,
+      name: invoiceName(invoice),
+      mark: isRemoved(invoice) ? 'removed' : isDisputedLine(invoice, this.shown()) ? 'disputed' : 'fine',
     })),
   );
   protected readonly icons: Record<string, string> = {
@@ -133,10 +156,31 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
     this.picksDate.set(false);
   }
 
+  protected async editInvoice(invoice: Invoice): Promise<void> {
+    const changed = (await this.options.editInvoice(invoice))?.invoice;
+    if (changed) this.replace({ ...invoice, ...changed });
+  }
+
+  protected async removeInvoice(invoice: Invoice): Promise<void> {
+    if (await this.options.deleteInvoice(invoice)) this.replace({ ...invoice, deleted: Date.now() });
+  }
+
+  private replace(changed: AutoPayStatement['stripeInvoices'][number]): void {
+    const statement = this.shown();
+    const stripeInvoices = statement.stripeInvoices.map((one) =>
+      one.stripeInvoiceId === changed.stripeInvoiceId ? changed : one,
+    );
+    const live = stripeInvoices.filter((one) => !isRemoved(one));
+    const invoiceTotal = inMinor(sumOf(live.map(({ amount }) => amount)));
+    this.shown.set({ ...statement, stripeInvoices, invoiceTotal });
+    // The list beside it shows the new sum at once.
+    this.centre.rightBarMessages.next({ action: 'resolved', statement: this.shown() });
+  }
+
   protected async resolve(): Promise<void> {
     this.isSaving.set(true);
     try {
-      const resolved = await this.autoPay.resolveStatement(this.statement(), this.postponeDate());
+      const resolved = await this.autoPay.resolveStatement(this.shown(), this.postponeDate());
       if (resolved) await this.close(resolved);
     } finally {
       this.isSaving.set(false);

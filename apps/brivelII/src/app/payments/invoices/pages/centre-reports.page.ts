@@ -71,25 +71,25 @@ const reportColumns = (): CentreColumns =>
   columnsOf({
     created: [1, 1, 80],
     dueDate: [1, 0, 88],
-    paidDate: [1, 1, 80],
+    paidDate: [1, 1, 72],
     refundedDate: [1, 0, 88],
-    reference: [1, 1, 88],
+    reference: [1, 1, 86],
     memberId: [1, 0, 104],
-    memberName: [1, 1, 136],
+    memberName: [1, 1, 118],
     age: [1, 0, 82],
     guardians: [1, 0, 200],
     teams: [1, 0, 200],
     sections: [1, 0, 200],
-    productDetail: [1, 1, 168],
+    productDetail: [1, 1, 118],
     productDescription: [1, 0, 300],
     accRef: [1, 0, 200],
     notes: [1, 0, 300],
-    method: [1, 1, 100],
-    amount: [1, 1, 80],
-    transFee: [1, 1, 76],
-    brivelFee: [1, 1, 82],
-    vatAmount: [1, 1, 82],
-    netAmount: [1, 1, 80],
+    method: [1, 1, 84],
+    amount: [1, 1, 72],
+    transFee: [1, 1, 70],
+    brivelFee: [1, 1, 74],
+    vatAmount: [1, 1, 56],
+    netAmount: [1, 1, 72],
   });
 
 const sortKeys: Partial<Record<string, ReportSort>> = {
@@ -389,7 +389,7 @@ export class PaymentCentreReportsPage {
     const totals = this.totals();
     if (!totals) return '';
     const cells: Record<string, string> = {
-      method: this.say('sums.total'),
+      method: this.say('total'),
       amount: this.format(totals.totalCount),
       transFee: this.format(totals.totalStripeFee),
       brivelFee: this.format(totals.totalBrivelFees),

@@ -142,7 +142,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   readonly inPaymentsCenter = input<boolean>();
 
   protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
+  protected readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   protected readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
   private readonly members = toSignal(this.book.viewAddressBook);
 

@@ -90,7 +90,9 @@ export class MatchFeeTicketsPage {
   );
   protected readonly rows = computed(() => {
     const team = this.team();
-    return this.lastSearch()?.filter(({ event }) => !team || event.contactLabelIds.includes(team));
+    const found = this.lastSearch()?.filter(({ event }) => !team || event.contactLabelIds.includes(team));
+    // Who comes here looks for what is missing.
+    return found?.sort((a, b) => Number(b.totalUnAuthed > 0) - Number(a.totalUnAuthed > 0));
   });
   protected readonly summary = computed(() => feeTotals(this.rows() ?? []));
 

@@ -85,6 +85,9 @@ import { RightPaneService } from '../data/right-pane.service';
       max-inline-size: calc(100% - 32px);
       margin: var(--space-3) var(--space-4) 0;
     }
+    ion-badge {
+      margin-inline-start: var(--space-1);
+    }
     .outlet {
       position: relative;
       flex: 1;
