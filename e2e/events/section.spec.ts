@@ -10,15 +10,16 @@ test('a member looks through a section’s calendar, month after month', async (
   await expect(page.getByRole('heading', { name: 'Seniors', exact: true })).toBeVisible();
 
   // The months around today are there; the one after them comes when somebody goes on.
+  const bar = page.locator('app-month-bar');
   const month = (ahead: number) => {
     const now = new Date();
     const first = new Date(now.getFullYear(), now.getMonth() + ahead);
-    return page.getByRole('button', {
+    return bar.getByRole('button', {
       name: first.toLocaleDateString('en-GB', { month: 'long', year: 'numeric' }),
     });
   };
   for (const ahead of [1, 2]) {
-    await page.getByRole('button', { name: 'Next month' }).click();
+    await bar.getByRole('button', { name: 'Next month' }).click();
     await expect(month(ahead)).toBeVisible();
   }
   expect(server.received('clubEvents').length).toBeGreaterThan(1);
@@ -29,6 +30,20 @@ test('a member looks through a section’s calendar, month after month', async (
   await expect(page.locator('app-open-event').getByText('Men’s 1sts').first()).toBeVisible();
   if (isMobile) await page.getByRole('button', { name: 'Back' }).last().click();
   await expect(match).toBeVisible();
+  if (isMobile) return;
+
+  // Beside it stands the month, which says in another place what it has no room for.
+  await page.goBack();
+  const grid = page.locator('app-full-calendar');
+  await grid.getByRole('button', { name: 'Previous month' }).click();
+  await grid
+    .getByRole('button', { name: /^\d+ more$/ })
+    .first()
+    .click();
+  const day = page.locator('app-calendar-day');
+  await day.getByRole('link', { name: /Veterans/ }).click();
+  await expect(day).toBeHidden();
+  await expect(page).toHaveURL(/section\/\d+\/open-md\/\d+/);
 });
 
 test('a parent finds the club’s matches on its page', async ({ page, isMobile }) => {

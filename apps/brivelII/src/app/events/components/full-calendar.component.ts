@@ -5,6 +5,7 @@ import { GotoPageService } from '@app/home/data/goto-page.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserActionService } from '@app/shared/data/user-action.service';
+import { ModalService } from '@app/shared/modal.service';
 import { isCancelled } from '@common/events';
 import type { EventFixture } from '@common/wire/events';
 import { IonBadge } from '@ionic/angular/ion-badge';
@@ -29,6 +30,7 @@ import { EventRightsService } from '../data/event-rights.service';
 import { graphics } from '../data/graphics';
 import { byDay, weekdays, weeksOf } from '../data/month-weeks';
 import { ShownCalendar } from '../data/shown-calendar';
+import { calendarDay } from '../events.screens';
 
 /** The heights of a day's number and of an event below it. */
 const NUMBER = 32;
@@ -48,6 +50,7 @@ export class FullCalendarComponent {
   private readonly efus = inject(EventFixtureUtilsService);
   private readonly goto = inject(GotoPageService);
   private readonly actions = inject(UserActionService);
+  private readonly modals = inject(ModalService);
   protected readonly calendar = inject(ShownCalendar);
 
   private readonly mark = toSignal(this.efus.currentDate);
@@ -113,6 +116,10 @@ export class FullCalendarComponent {
   /** The list beside it follows. */
   protected setCurrentDate(timestamp: number): void {
     this.efus.currentDateSubject.next({ from: 'month', timestamp });
+  }
+
+  protected async showDay(date: number): Promise<void> {
+    await this.modals.open(calendarDay, { calendar: this.calendar, date });
   }
 
   protected async doVimbly(): Promise<void> {

@@ -41,6 +41,7 @@ import { startOfToday } from '../data/club-day';
 import { CompetitionsService } from '../data/competitions.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventRightsService } from '../data/event-rights.service';
+import { weeksOf } from '../data/month-weeks';
 import { clubSectionsIManage } from '../data/section-calendars';
 import { SectionEventsService } from '../data/section-events.service';
 import { eventOver } from '../events.screens';
@@ -125,16 +126,11 @@ export class SectionEventsListComponent {
   private readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly club = computed(() => this.currentClub().club);
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
-  protected readonly filtersApplied = computed(() => countFilters(this.section.filter()));
-
-  /** What takes place on the day at which the list stands; undefined until that is known. */
-  readonly day = computed(() => {
-    if (!this.section.viewEvents()) return undefined;
-    const start = this.dates.fromMillis(this.currentDate()).startOf('day');
-    const [date, end] = [start.toMillis(), start.plus({ days: 1 }).toMillis()];
-    const events = this.section.rows().filter(({ startDate }) => startDate >= date && startDate < end);
-    return { date, events };
-  });
+  readonly filtersApplied = computed(() => countFilters(this.section.filter()));
+  readonly rows = this.section.rows;
+  private readonly month = computed(() =>
+    this.dates.fromMillis(this.currentDate()).startOf('month').toMillis(),
+  );
 
   protected readonly failed = signal(false);
   protected readonly loadNow = new Task(async () => {
@@ -169,6 +165,13 @@ export class SectionEventsListComponent {
         contactLabels: labels,
         currentUser,
       });
+    });
+    // Beside it stands the month, in whole weeks.
+    effect(() => {
+      if (this.isMobile || this.isClubFixtures() || !this.section.window()) return;
+      const days = weeksOf(this.month(), this.dates).flat();
+      const to = this.dates.fromMillis(days.at(-1)?.millis ?? 0).endOf('day');
+      untracked(() => void this.section.reach({ from: days[0]?.millis ?? 0, to: to.toMillis() }));
     });
     this.utils.currentDate.pipe(takeUntilDestroyed()).subscribe((mark) => {
       if (!mark || mark.from === 'section' || mark.timestamp === this.currentDate()) return;
@@ -217,7 +220,7 @@ export class SectionEventsListComponent {
     );
   }
 
-  protected async filter(tap: Event): Promise<void> {
+  async filter(tap: Event): Promise<void> {
     const ids = new Set(this.section.viewEvents()?.flatMap(({ contactLabelIds }) => contactLabelIds));
     const teams = this.labels()?.filter((label) => label.displayTeam && ids.has(label.contactLabelId));
     await this.utils.filterCalendar(teams ?? [], tap);

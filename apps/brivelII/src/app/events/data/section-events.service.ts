@@ -107,6 +107,7 @@ export class SectionEventsService {
   /** Shows these days, too. Answers with how many more events that brings, or false when it failed. */
   async reach({ from, to }: EventWindow): Promise<number | false> {
     const window = this.window();
+    if (window && from >= window.from && to <= window.to) return 0;
     const before = this.viewEvents()?.length ?? 0;
     const missing = !window
       ? { from, to }

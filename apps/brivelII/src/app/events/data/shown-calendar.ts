@@ -9,5 +9,6 @@ export abstract class ShownCalendar {
   /** Where its events open; the id follows. Empty where they don't. */
   abstract readonly path: Signal<string>;
   abstract filterCal(tap: Event): Promise<void>;
-  abstract addEvent(): Promise<void>;
+  /** Where events can't be added there is none. */
+  addEvent?(): Promise<void>;
 }

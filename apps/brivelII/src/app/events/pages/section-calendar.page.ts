@@ -21,10 +21,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { albumsOutline, calendarOutline, ellipsisHorizontal, listOutline } from 'ionicons/icons';
 import { filter, map, startWith } from 'rxjs';
-import { SectionDayComponent } from '../components/section-day.component';
 import { SectionEventsListComponent, type SectionToolbar } from '../components/section-events-list.component';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { clubSections } from '../data/section-calendars';
+import { ShownCalendar } from '../data/shown-calendar';
 import { calendarOptions } from '../events.screens';
 
 /** The calendar of one section or team of the club, for everybody in it. */
@@ -40,15 +40,15 @@ import { calendarOptions } from '../events.screens';
     IonRouterOutlet,
     IonSegment,
     IonSegmentButton,
-    SectionDayComponent,
     SectionEventsListComponent,
     StandardHeaderComponent,
     TranslatePipe,
   ],
   templateUrl: './section-calendar.page.html',
   styleUrl: './section-calendar.page.css',
+  providers: [{ provide: ShownCalendar, useExisting: SectionCalendarPage }],
 })
-export class SectionCalendarPage implements ViewDidEnter {
+export class SectionCalendarPage extends ShownCalendar implements ViewDidEnter {
   private readonly administrators = inject(IsVoucherAdminService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
@@ -59,7 +59,10 @@ export class SectionCalendarPage implements ViewDidEnter {
   /** From the address. */
   readonly contactLabelId = input.required<string>();
 
-  protected readonly list = viewChild.required(SectionEventsListComponent);
+  private readonly list = viewChild(SectionEventsListComponent);
+  readonly rows = computed(() => this.list()?.rows() ?? []);
+  readonly filtersApplied = computed(() => this.list()?.filtersApplied() ?? 0);
+  readonly path = computed(() => this.list()?.path() ?? '');
   protected readonly id = computed(() => Number(this.contactLabelId()));
   private readonly isLarge = toSignal(this.resolution.isLarge, { requireSync: true });
   protected readonly isMobile = this.resolution.isMobileResolution;
@@ -93,11 +96,16 @@ export class SectionCalendarPage implements ViewDidEnter {
   );
 
   constructor() {
+    super();
     addIcons({ albumsOutline, calendarOutline, ellipsisHorizontal, listOutline });
   }
 
   ionViewDidEnter(): void {
-    this.list().checkDates();
+    this.list()?.checkDates();
+  }
+
+  async filterCal(tap: Event): Promise<void> {
+    await this.list()?.filter(tap);
   }
 
   protected setToolbar(toolbar: SectionToolbar): void {
@@ -109,7 +117,7 @@ export class SectionCalendarPage implements ViewDidEnter {
   }
 
   protected async refresh({ target }: RefresherCustomEvent): Promise<void> {
-    await this.list().refresh();
+    await this.list()?.refresh();
     await target.complete();
   }
 

@@ -3,7 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { ModalScreen } from '@app/shared/modal.service';
+import { LinkedModalScreen } from '@app/shared/modal.service';
 import { isLiveEvent } from '@common/events';
 import type { EventFixture } from '@common/wire/events';
 import { IonButton } from '@ionic/angular/ion-button';
@@ -59,7 +59,7 @@ import { upcoming } from '../data/upcoming';
     }
   `,
 })
-export class UpcomingEventsPage extends ModalScreen<void> {
+export class UpcomingEventsPage extends LinkedModalScreen {
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly rights = inject(EventRightsService);
   private readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
