@@ -75,6 +75,8 @@ export const Environment = {
   clubsOverideAutoPay: [] as string[],
   /** Clubs whose treasurers see at once since when somebody is a member. */
   clubsShowingJoinedCreated: [] as string[],
+  /** What explains monthly payments to clubs and their members, outside the app. */
+  autoPayResources: { blog: '', slides: '', sheet: '' },
   /** Where clubs keep their books. */
   accounting: { host: `${origin}/outside/accounting` },
   /** Finds moving pictures for chats, Giphy in production. The key goes nowhere else. */

@@ -6,6 +6,7 @@ import { RequestError, WebsocketService } from '@app/session/data/websocket.serv
 import type { ContactAddress } from '@common/wire/contacts';
 import type { RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
+import type { Reply } from '@common/wire/wire';
 import { isMedical } from './registration-questions';
 
 /** Several screens that ask within this time share an answer. */
@@ -30,6 +31,20 @@ export class ClubRegistrationOptionsService {
     try {
       const answer = await this.bsms.request('clubRegistrationOptions', fields, key, force ? 0 : SHARED);
       return answer.registrationOptions;
+    } catch (error) {
+      return this.failed(error, 'socketErrors.registationOptions');
+    }
+  }
+
+  /** What all members answered to a question, or with -1 to all of a type. False after a failure. */
+  async clubRegistrationOptionAnswers(
+    clubRegistrationOptionId = -1,
+    type: string,
+    clubSeasonId = -1,
+  ): Promise<Reply<'clubRegistrationOptionAnswers'> | false> {
+    try {
+      const wish = { clubRegistrationOptionId, type, clubSeasonId };
+      return await this.wss.request('clubRegistrationOptionAnswers', wish);
     } catch (error) {
       return this.failed(error, 'socketErrors.registationOptions');
     }

@@ -19,6 +19,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { chevronBack } from 'ionicons/icons';
 import { AutoPayService } from '../data/auto-pay.service';
+import { isRemoved } from '../data/statements';
 import type { DisputeIds } from '../data/auto-pay-statements';
 import { invoiceName } from '../data/statements';
 
@@ -61,7 +62,7 @@ import { invoiceName } from '../data/statements';
             'autoPay.dispute.all' | translate
           }}</ion-checkbox>
         </ion-item>
-        @for (invoice of statement().stripeInvoices; track invoice.stripeInvoiceId) {
+        @for (invoice of lines(); track invoice.stripeInvoiceId) {
           <ion-item>
             <ion-checkbox
               [id]="'check-' + invoice.stripeInvoiceId"
@@ -104,12 +105,15 @@ export class AutoPayDisputeInvoicesComponent {
   readonly currentClub = input.required<ClubRecord>();
   readonly chosen = input.required<DisputeIds>();
 
+  protected readonly lines = computed(() =>
+    this.statement().stripeInvoices.filter((line) => !isRemoved(line)),
+  );
   protected readonly checked = linkedSignal<ReadonlySet<unknown>>(
     () => new Set<unknown>(this.chosen().filter((id) => id !== 'another')),
   );
   protected readonly selectedAnother = linkedSignal(() => this.chosen()[0] === 'another');
   protected readonly selectedAll = computed(() =>
-    this.statement().stripeInvoices.every(({ stripeInvoiceId }) => this.checked().has(stripeInvoiceId)),
+    this.lines().every(({ stripeInvoiceId }) => this.checked().has(stripeInvoiceId)),
   );
   protected readonly somethingIsChecked = computed(() => this.selectedAnother() || this.checked().size > 0);
   protected readonly nameOf = invoiceName;
@@ -130,7 +134,7 @@ export class AutoPayDisputeInvoicesComponent {
   protected chooseAll(isChosen: boolean): void {
     // The box also speaks when the last invoice was ticked.
     if (isChosen === this.selectedAll()) return;
-    const ids = this.statement().stripeInvoices.map(({ stripeInvoiceId }) => stripeInvoiceId);
+    const ids = this.lines().map(({ stripeInvoiceId }) => stripeInvoiceId);
     this.checked.set(new Set(isChosen ? ids : []));
     this.selectedAnother.set(false);
   }

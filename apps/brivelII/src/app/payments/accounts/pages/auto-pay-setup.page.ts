@@ -148,9 +148,7 @@ export class AutoPaySetupComponent extends ModalScreen<boolean> {
   );
   protected readonly monthlyLimit = linkedSignal(() => this.currentClub().autoPayLimit ?? 0);
   protected readonly displayClubSections = computed(() =>
-    (this.labels() ?? []).filter(
-      (label) => isLive(label) && isCurrent(label) && label.displaySubSection && !label.parentContactLabelId,
-    ),
+    (this.labels() ?? []).filter((label) => isLive(label) && isCurrent(label) && label.displayAddressBook),
   );
   protected readonly sections = linkedSignal<ReadonlySet<number>>(
     () => new Set(this.currentClub().clientSettings?.autoPaySections),

@@ -7,8 +7,10 @@ import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { Environment } from '@common/environment';
 import { IonButton } from '@ionic/angular/ion-button';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
@@ -61,6 +63,10 @@ export class ManageAccountsPage {
   private readonly modals = inject(ModalService);
   private readonly setUp = inject(AutoPaySetUpService);
   private readonly stripe = inject(StripeAccountService);
+  protected readonly utils = inject(GeneralUtilsService);
+  protected readonly resources = Object.entries(Environment.autoPayResources)
+    .filter(([, address]) => address)
+    .map(([name, address]) => ({ name, address }));
   private readonly debits = viewChild(GoCardlessAccountsComponent);
 
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });

@@ -2,9 +2,10 @@ import { Component, computed, inject, input, resource, signal } from '@angular/c
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import type { PartnerAccountCode } from '@common/wire/payments/accounts';
+import type { PartnerAccountCode, StripeConnectedAccount } from '@common/wire/payments/accounts';
 import { IonButton } from '@ionic/angular/ion-button';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonIcon } from '@ionic/angular/ion-icon';
@@ -15,7 +16,7 @@ import { IonSelect } from '@ionic/angular/ion-select';
 import { IonSelectOption } from '@ionic/angular/ion-select-option';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { trashOutline } from 'ionicons/icons';
+import { informationCircleOutline, trashOutline } from 'ionicons/icons';
 import { GoCardlessService } from '../data/go-cardless.service';
 import { StripeAccountService } from '../data/stripe-account.service';
 import { XeroApiService } from '../data/xero-api.service';
@@ -62,6 +63,14 @@ const withoutAccount = ['CASH', 'BACS', 'POS'];
                 {{ row.email }}
                 <p>{{ row.name }} {{ row.code.accountCode }}</p>
               </ion-label>
+              <ion-button
+                slot="end"
+                fill="clear"
+                [attr.aria-label]="'accounting.why' | translate"
+                (click)="reason($event, row.email, row.name)"
+              >
+                <ion-icon slot="icon-only" name="information-circle-outline" />
+              </ion-button>
               <ion-button
                 slot="end"
                 fill="clear"
@@ -123,6 +132,7 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
   private readonly alerts = inject(AlertsService);
   private readonly cards = inject(StripeAccountService);
   private readonly debits = inject(GoCardlessService);
+  private readonly info = inject(MoreInfoService);
   private readonly language = inject(LanguageService);
   private readonly xeroApiService = inject(XeroApiService);
 
@@ -191,7 +201,7 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ trashOutline });
+    addIcons({ informationCircleOutline, trashOutline });
   }
 
   protected async deletePartnerAccountCode(
@@ -204,17 +214,37 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
     this.loading.reload();
   }
 
-  /** Fees come in pairs; and whoever forgot an account hears of it. */
+  protected reason(event: Event, flow: string, account: string): Promise<void> {
+    const key = this.transFees() ? 'feesGo' : 'paymentsGo';
+    const message = this.language.text(`accounting.${key}`, { flow, account });
+    return this.info.moreInfo(event, { heading: 'accounting.why', message });
+  }
+
   protected async closeChecked(): Promise<void> {
+    if (await this.mayLeave()) await this.close();
+  }
+
+  /** Fees come in pairs; and whoever forgot an account hears of it. */
+  protected override async mayLeave(): Promise<boolean> {
+    if (!this.codes().length) return true;
     const has = (types: string[]) => this.codes().some(({ paymentType }) => types.includes(paymentType));
     if (this.transFees()) {
       const missing = has(['BRIVEL_FEE']) === has(handlers) ? '' : has(handlers) ? 'brivelFee' : 'handlerFee';
-      if (missing) return this.say(`accounting.${missing}`);
-    } else {
-      const count = this.newPartnerAccountCodes().filter((one) => handlers.includes(one.paymentType)).length;
-      if (count && this.codes().length) await this.say(this.language.text('accounting.unmapped', { count }));
+      if (missing) await this.say(`accounting.${missing}`);
+      return !missing;
     }
-    await this.close();
+    const { cards = [], debits = [] } = this.loading.value() ?? {};
+    const left = new Set(this.newPartnerAccountCodes().map(({ key }) => key));
+    const unmapped = {
+      GoCardless: debits.filter((one) => one.active && left.has(`GOCARDLESS ${one.goCardlessAccountId}`)),
+      Stripe: cards.filter((one) => isEnabled(one) && left.has(`STRIPE ${one.stripeConnectedAccountId}`)),
+    };
+    const found = Object.entries(unmapped).find(([, accounts]) => accounts.length);
+    if (found) {
+      const [provider, { length: count }] = found;
+      await this.say(this.language.text('accounting.unmapped', { count, provider }));
+    }
+    return true;
   }
 
   private async say(message: string): Promise<void> {
@@ -223,6 +253,12 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
     await alert.onDidDismiss();
   }
 }
+
+/** Money can reach it. */
+const isEnabled = (account: StripeConnectedAccount) =>
+  account.detailsSubmittedTimestamp > 0 &&
+  account.transfersEnabledTimestamp > 0 &&
+  account.deauthorisedTimestamp < 1;
 
 const isOf = (code: PartnerAccountCode, { paymentType, paymentAccountId }: Flow) =>
   code.paymentType === paymentType && (code.paymentAccountId ?? 0) === (paymentAccountId ?? 0);

@@ -46,7 +46,7 @@ import {
 } from 'ionicons/icons';
 import { autoPayDispute } from '../../accounts/accounts.screens';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
-import { hasFailed } from '../../accounts/data/statements';
+import { hasFailed, isRemoved } from '../../accounts/data/statements';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import {
   type MembersOutstanding,
@@ -190,6 +190,11 @@ export class AutoPayStatementsComponent {
 
   protected hasFailed(statement: AutoPayStatement): boolean {
     return hasFailed(statement);
+  }
+
+  /** Without what the club took off it. */
+  protected linesOf({ stripeInvoices }: AutoPayStatement): Invoice[] {
+    return stripeInvoices.filter((line) => !isRemoved(line));
   }
 
   protected toggle(key: string): void {

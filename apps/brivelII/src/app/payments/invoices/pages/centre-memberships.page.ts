@@ -13,6 +13,7 @@ import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { broadcastPane } from '@app/chats/chats.screens';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { contactDetail } from '@app/contacts/contacts.screens';
+import { downloadWizard } from '@app/members-center/members-center.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
@@ -27,6 +28,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import { ModalService, panel } from '@app/shared/modal.service';
 import { LongList } from '@app/shared/long-list';
 import { autoPayLimit } from '@common/auto-pay';
 import { Environment } from '@common/environment';
@@ -126,6 +128,7 @@ export class PaymentCentreMembershipsPage {
   private readonly money = inject(MoneyService);
   private readonly currencies = inject(ClubCurrencyService);
   private readonly loader = inject(LoaderService);
+  private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly pane = inject(RightPaneService);
   private readonly seasonSettings = inject(SeasonSettingsService);
@@ -651,6 +654,7 @@ export class PaymentCentreMembershipsPage {
     if (message.action === 'sendNotifications') await this.sendNotifications();
     if (message.action === 'usefulSearches') await this.usefulSearches();
     if (message.action === 'clearSelection') this.selected.set(0);
+    if (message.action === 'downloadWizard') await this.openDownloadWizard();
     if (message.action === 'checkAutoPay') await this.checkUsersHavePaymentMethod();
     if (message.action === 'narrow') {
       this.filters.update((filters) => ({ ...filters, [message.by]: message.value }));
@@ -752,6 +756,21 @@ export class PaymentCentreMembershipsPage {
     const header = keys.map((key) => this.language.text(`manageClub.paymentsCenter.columns.${key}`));
     const cells = this.shown().map((row) => keys.map((key) => cellOf(key, row, club, this.dates) ?? ''));
     await this.downloads.makeCVS(header, cells, 'memberships');
+  }
+
+  /** A file with more than the table shows, in any order. */
+  private async openDownloadWizard(): Promise<void> {
+    const rows = this.shown();
+    await this.modals.open(
+      downloadWizard,
+      {
+        viewMembers: rows.map(({ contact }) => contact),
+        viewMembershipInvoices: rows,
+        columns: this.centre.membersCenterColumns(),
+        allMembers: this.members() ?? [],
+      },
+      { ...panel, backdropDismiss: false },
+    );
   }
 
   private async filterByProduct(): Promise<void> {

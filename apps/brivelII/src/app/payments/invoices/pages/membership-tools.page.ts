@@ -17,6 +17,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import {
   cardOutline,
+  documentsOutline,
   downloadOutline,
   funnelOutline,
   helpCircleOutline,
@@ -93,6 +94,7 @@ export class MembershipRightPage {
     { action: 'filterByProduct' as const, icon: 'funnel-outline' },
     { action: 'manageColumns' as const, icon: 'options-outline' },
     { action: 'downloadView' as const, icon: 'download-outline' },
+    { action: 'downloadWizard' as const, icon: 'documents-outline' },
     { action: 'sendNotifications' as const, icon: 'megaphone-outline' },
     ...(this.user()?.voucherAdministrator && this.collects.hasValue() && this.collects.value()
       ? [{ action: 'checkAutoPay' as const, icon: 'card-outline' }]
@@ -103,6 +105,7 @@ export class MembershipRightPage {
   constructor() {
     addIcons({
       cardOutline,
+      documentsOutline,
       downloadOutline,
       funnelOutline,
       helpCircleOutline,

@@ -85,6 +85,10 @@ import { RightPaneService } from '../data/right-pane.service';
       max-inline-size: calc(100% - 32px);
       margin: var(--space-3) var(--space-4) 0;
     }
+    ion-segment-button {
+      --padding-start: var(--space-3);
+      --padding-end: var(--space-3);
+    }
     ion-badge {
       margin-inline-start: var(--space-1);
     }

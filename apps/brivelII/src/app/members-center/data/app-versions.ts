@@ -1,0 +1,18 @@
+const apple = /iphone|ipad/i;
+/** These open the app in a browser, or can't be told apart from one. */
+const skipped = new Set([
+  ...['Macintosh', 'WindowsNT', 'web', 'SAMSUNGSMAF', 'SAMSUNGSMGB', 'K', 'motorolaonemacro'],
+]);
+const MOST = 2;
+
+/** The newest versions of the app on a member's phones: "iOS: 3.1.0, Drd: 3.0.12". */
+export function appVersions(versions: Record<string, string> | undefined): string {
+  const told = Object.entries(versions ?? {})
+    .sort(([, one], [, other]) => other.localeCompare(one))
+    .flatMap(([device, version]) => {
+      if (!version || skipped.has(device)) return [];
+      if (apple.test(device)) return `iOS: ${version}`;
+      return version.length === 6 ? `Drd: ${version}` : [];
+    });
+  return told.slice(0, MOST).join(', ') || 'N/A';
+}

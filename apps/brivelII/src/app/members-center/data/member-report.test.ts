@@ -1,0 +1,96 @@
+import { membersCenterColumns } from '@app/payments/invoices/data/centre-columns';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { RegistrationOption } from '@common/wire/registration';
+import { expect, it } from 'vitest';
+import { appVersions } from './app-versions';
+import { fieldsOfTemplate, type OrderedField, profileFields, questionFields } from './report-columns';
+import { labelNames, membershipData, overdueAmount, printedAnswer } from './report-values';
+
+const day = (time: number) => `day ${time}`;
+
+it('offers what is known of a member, with groups and guardians of their own', () => {
+  const labels = profileFields(membersCenterColumns(), false).map(({ label }) => label);
+  expect(labels.slice(5, 11)).toEqual([
+    ...['teams', 'registrationGroup', 'trainingGroups', 'clubSection', 'actualTeam', 'seasonOptIn'],
+  ]);
+  expect(labels).not.toContain('ehCovid');
+  expect(labels.slice(-3)).toEqual(['guardian2Email', 'notes', 'brivelmail']);
+});
+
+it('keeps what is left of a template, in its order', () => {
+  const question = (registrationOptionId: number, title: string) =>
+    ({
+      registrationOptionId,
+      title,
+      tag: '',
+      type: 'TEXT',
+      clubOption: { deleted: -1, isLive: true },
+    }) as never;
+  const offered = questionFields([question(1, 'School today'), question(2, 'School today')], 'registration');
+  const field = (id: number): OrderedField => ({
+    ...{ type: 'registration', label: 'School', data: { registrationOptionId: id } },
+  });
+  const found = fieldsOfTemplate({ title: '', orderedFields: [2, 9, 1].map(field) }, offered);
+  expect(found.map(({ label, data }) => [label, data?.registrationOptionId])).toEqual([
+    ['School today', 2],
+    ['School today', 1],
+  ]);
+});
+
+const invoice = (fields: Partial<Invoice>) =>
+  ({ amount: 40, paidTimestamp: -1, refundedTimestamp: -1, createdTimestamp: 1, ...fields }) as Invoice;
+
+it('adds up a member’s memberships, and what is late', () => {
+  const paid = invoice({ paidTimestamp: 5, paymentType: 'STRIPE' });
+  const cash = invoice({ amount: 12, amountCash: 10, paymentType: 'CASH' });
+  expect(membershipData([paid, cash], day)).toMatchObject({
+    ...{ status: 'Paid', paymentMethod: 'STRIPE', amountPaid: 40, amountDue: 50 },
+  });
+  const pending = invoice({ goCardlessStatus: 'PENDING', paymentDueTimestamp: 1 });
+  expect(membershipData([pending], day)).toMatchObject({ status: 'Pending', paymentMethod: 'GOCARDLESS' });
+  expect(
+    overdueAmount([pending, invoice({ paymentDueTimestamp: 1 }), invoice({ paymentDueTimestamp: 9 })], 5),
+  ).toBe(40);
+});
+
+it('names who declared something for a child', () => {
+  const parent = {
+    ...{ userAccountId: 1, firstName: 'Noor', lastName: 'Haddad' },
+    dependants: { 7: { 2: { userAccountId: 2, relationshipType: 'Mother' } } },
+  } as unknown as Contact;
+  const tools = { addressBookId: 7, day, find: (id: number) => (id === 1 ? parent : undefined) };
+  const declared = (userAccountId: number, answer: object) =>
+    printedAnswer({ type: 'DECLARATION' } as RegistrationOption, answer as never, { userAccountId }, tools);
+  expect(declared(2, { userValue: 1, answered: 3 })).toBe('Noor Haddad (Mother), day 3');
+  expect(declared(1, { userValue: 1, answered: 3 })).toBe('Noor Haddad, day 3');
+  expect(declared(2, { userValue: 9 })).toBe('');
+});
+
+it('tells teams, training groups and sections apart', () => {
+  const label = (contactLabelId: number, name: string, fields: Partial<ContactLabel> = {}) =>
+    [
+      contactLabelId,
+      { contactLabelId, name, parentSectionContactLabelId: 1, ...fields } as ContactLabel,
+    ] as const;
+  const labels = new Map([
+    label(1, 'Juniors', { displayAddressBook: true }),
+    label(2, 'Otters', { displayTeam: true }),
+    label(3, 'Keepers'),
+  ]);
+  const place = (contactLabelId: number, isPlayer: boolean) => ({
+    ...{ contactLabelId, deletedTimestamp: -1, clubRole: { isPlayer, isManager: false } },
+  });
+  const member = { addressLabels: [place(2, true), place(3, false), place(2, false)] } as unknown as Contact;
+  const named = (['actualTeam', 'trainingGroups', 'clubSection'] as const).map((kind) =>
+    labelNames(member, kind, labels),
+  );
+  expect(named).toEqual(['Otters', 'Keepers', 'Juniors']);
+});
+
+it.each([
+  [{ iPhone: '3.1.0', web: '3.2.0', 'Pixel 8': '3.0.12' }, 'iOS: 3.1.0, Drd: 3.0.12'],
+  [{}, 'N/A'],
+])('names the app’s versions of %j', (versions, told) => {
+  expect(appVersions(versions)).toBe(told);
+});

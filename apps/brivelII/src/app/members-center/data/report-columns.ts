@@ -1,0 +1,69 @@
+import type { CentreColumns } from '@app/payments/invoices/data/centre-columns';
+import type { RegistrationOption } from '@common/wire/registration';
+
+/** What is known of a member, what they answered, what those answered who pay for them, and their money. */
+export const columnKinds = ['profile', 'registration', 'registrationPayee', 'payments'] as const;
+export type ColumnKind = (typeof columnKinds)[number];
+
+/** A column of a report, as clubs keep it in their templates. */
+export interface OrderedField {
+  type: ColumnKind;
+  /** The column's key, or the question. */
+  label: string;
+  data?: { label?: string; registrationOptionId?: number };
+}
+
+export interface ReportTemplate {
+  title: string;
+  orderedFields: OrderedField[];
+}
+
+const extra: Record<string, string[]> = {
+  teams: ['registrationGroup', 'trainingGroups', 'clubSection', 'actualTeam'],
+  family: [
+    ...['guardian1Name', 'guardian1Number', 'guardian1Email'],
+    ...['guardian2Name', 'guardian2Number', 'guardian2Email'],
+  ],
+};
+const onlyOnScreen = ['profile', 'teamsDouble', 'action'];
+
+export function profileFields(columns: CentreColumns, asksHockeyConsent: boolean): OrderedField[] {
+  return Object.keys(columns)
+    .filter((key) => !onlyOnScreen.includes(key) && (key !== 'ehCovid' || asksHockeyConsent))
+    .flatMap((key) => [key, ...(extra[key] ?? [])])
+    .map((label) => ({ type: 'profile', label, data: { label } }));
+}
+
+const ofInvoices = [
+  ...['paymentDate', 'amount', 'productTitle', 'productDescription', 'paymentMethod', 'paidBy', 'reference'],
+];
+const ofMembers = ['memInvoiceIssued', 'memInvoicePaidAmount', 'memInvoiceAmountDue', 'outstandingPayments'];
+
+/** From the payments centre each invoice has its own line. */
+export const paymentFields = (hasInvoices: boolean): OrderedField[] =>
+  (hasInvoices ? ofInvoices : ofMembers).map((label) => ({ type: 'payments', label, data: { label } }));
+
+export function questionFields(
+  questions: readonly RegistrationOption[],
+  type: 'registration' | 'registrationPayee',
+): OrderedField[] {
+  return questions
+    .filter(
+      ({ clubOption, tag, type: answer }) =>
+        clubOption?.deleted === -1 && clubOption.isLive && !tag.includes('Privacy') && answer !== 'STATEMENT',
+    )
+    .map(({ title: label, registrationOptionId }) => ({ type, label, data: { registrationOptionId } }));
+}
+
+/** Two questions may read the same. */
+export const fieldKey = ({ type, label, data }: OrderedField): string =>
+  `${type} ${data?.registrationOptionId ?? data?.label ?? label}`;
+
+/** A template's columns as far as they are still there, with the questions as they read now. */
+export function fieldsOfTemplate(
+  { orderedFields }: ReportTemplate,
+  offered: readonly OrderedField[],
+): OrderedField[] {
+  const known = new Map(offered.map((field) => [fieldKey(field), field]));
+  return orderedFields.flatMap((field) => known.get(fieldKey(field)) ?? []);
+}

@@ -1,0 +1,184 @@
+import type { CentreMember } from '@app/payments/invoices/data/centre-member';
+import { isPaid } from '@common/invoices';
+import { isLive } from '@common/members';
+import { sumOf } from '@common/money';
+import { choicesOf, chosenIn } from '@common/registration-options';
+import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
+import { appVersions } from './app-versions';
+
+type Day = (time: number, format: string) => string;
+
+/** What a member's memberships of a season come to. */
+export interface MembershipData {
+  status: 'Paid' | 'Pending' | 'Assigned' | '';
+  requested: string;
+  amountPaid: number;
+  amountDue: number;
+  paymentMethod: string;
+}
+
+export function membershipData(invoices: readonly Invoice[], day: Day): MembershipData {
+  const [first] = invoices;
+  if (!first) return { status: '', requested: '', amountPaid: 0, amountDue: 0, paymentMethod: '' };
+  const asked = ({ paymentType, amount, amountCash = amount }: Invoice) =>
+    paymentType === 'CASH' ? amountCash : amount;
+  const paid = invoices.filter(isPaid);
+  const isPending = invoices.some(({ goCardlessStatus }) => goCardlessStatus === 'PENDING');
+  const isDebit = isPending || first.paymentType === 'GOCARDLESS';
+  return {
+    status: paid.length ? 'Paid' : isPending ? 'Pending' : 'Assigned',
+    requested: day(first.createdTimestamp, 'dd/LL/yy'),
+    amountPaid: sumOf(paid.map(asked)),
+    amountDue: sumOf(invoices.filter(({ refundedTimestamp }) => refundedTimestamp < 1).map(asked)),
+    paymentMethod: paid.at(-1)?.paymentType ?? (isDebit ? 'GOCARDLESS' : ''),
+  };
+}
+
+/** What is late of what a member was asked to pay. */
+export function overdueAmount(invoices: readonly Invoice[], now = Date.now()): number {
+  return sumOf(
+    invoices
+      .filter(
+        ({ paymentDueTimestamp, goCardlessStatus }) =>
+          paymentDueTimestamp < now && !['PENDING', 'PAID'].includes(goCardlessStatus ?? ''),
+      )
+      .map(({ amount }) => amount),
+  );
+}
+
+export interface AnswerTools {
+  addressBookId: number;
+  find: (userAccountId: number) => Contact | undefined;
+  day: Day;
+}
+
+/** An answer in words. Who declared something is named, with what they are to the member. */
+export function printedAnswer(
+  question: RegistrationOption,
+  answer: RegistrationAnswer | undefined,
+  { userAccountId }: Pick<Contact, 'userAccountId'>,
+  { addressBookId, find, day }: AnswerTools,
+): string {
+  if (!answer) return '';
+  if (question.type === 'BOOLEAN') return answer.booleanValue ? 'Yes' : 'No';
+  if (question.type === 'DECLARATION') {
+    const by = find(answer.userValue ?? 0);
+    const relation = by?.dependants?.[addressBookId]?.[userAccountId]?.relationshipType;
+    const isOther = !!by && by.userAccountId !== userAccountId;
+    const name = by ? `${by.firstName} ${by.lastName}${isOther && relation ? ` (${relation})` : ''}` : '';
+    const when = answer.answered ? day(answer.answered, 'dd/MM/yyyy, HH:mm') : '';
+    return [name, when].filter(Boolean).join(', ');
+  }
+  const text = answer.textValue ?? '';
+  return question.type === 'MULTInMULTIANSWER'
+    ? chosenIn(text, choicesOf(question)).join(', ') || text
+    : text;
+}
+
+export type LabelKind = 'registrationGroup' | 'trainingGroups' | 'clubSection' | 'actualTeam' | 'teams';
+
+const isTraining = (label: ContactLabel) =>
+  !label.displayRegistration && !label.displayTeam && !label.displayAddressBook;
+
+/** The names of the groups of one kind that a member plays in or looks after. */
+export function labelNames(
+  { addressLabels }: Pick<Contact, 'addressLabels'>,
+  kind: LabelKind,
+  labels: ReadonlyMap<number, ContactLabel>,
+): string {
+  const found = addressLabels.filter(isLive).flatMap((place: AddressLabel) => {
+    const label = labels.get(place.contactLabelId);
+    if (!label) return [];
+    if (!place.clubRole.isPlayer && !place.clubRole.isManager) {
+      return kind === 'trainingGroups' && isTraining(label) ? label : [];
+    }
+    const fitting: Record<LabelKind, () => ContactLabel | undefined | false> = {
+      registrationGroup: () => label.displayRegistration && label,
+      trainingGroups: () => isTraining(label) && label,
+      clubSection: () => labels.get(label.parentSectionContactLabelId),
+      actualTeam: () => label.displayTeam && label,
+      teams: () => label,
+    };
+    return fitting[kind]() || [];
+  });
+  return [...new Set(found.map(({ name }) => name))].join(', ');
+}
+
+export interface ProfileTools {
+  labels: ReadonlyMap<number, ContactLabel>;
+  seasonId: number;
+  /** Those who have signed the club's forms. */
+  signed: ReadonlySet<number>;
+  day: Day;
+}
+
+const yes = (is: unknown) => (is ? 'Yes' : 'No');
+const nameOf = ({ firstName, lastName }: Contact) => `${firstName} ${lastName}`;
+const numberOf = ({ mobiles }: Contact) => String(mobiles[0]?.number ?? '');
+
+/** What a report says of a member in a column of their profile. */
+export function profileValue(key: string, member: CentreMember, tools: ProfileTools): string | number {
+  const { labels, seasonId, signed, day } = tools;
+  const { address, guardiansList, dependantsList, position } = member;
+  const guardian = /^guardian([12])(Name|Number|Email)$/.exec(key);
+  if (guardian) {
+    const one = guardiansList[Number(guardian[1]) - 1];
+    if (!one) return '';
+    return guardian[2] === 'Name' ? nameOf(one) : guardian[2] === 'Number' ? numberOf(one) : one.email;
+  }
+  const values: Record<string, () => string | number | null | undefined> = {
+    membershipId: () => member.userAccountId,
+    admin: () => yes(member.voucherAdministrator),
+    reFormComplete: () => yes(signed.has(member.userAccountId)),
+    seasonOptIn: () => yes(seasonId > 0 && address.requireOptInSeasonId === seasonId),
+    ehCovid: () => yes(member.brivelSettings?.ehParticipation),
+    pcMatch: () => address.clubData?.playCricket?.memberId,
+    ngbReg: () => address.clubData?.clubMembership?.number,
+    mobile: () => numberOf(member),
+    shirtNo: () => position && position.shirtNo,
+    position: () => position && position.position,
+    joined: () => member.joinedDays,
+    created: () => day(address.createdTimestamp, 'dd/MM/yyyy'),
+    active: () => (member.lastActiveTimestamp > 0 ? member.lastActive : ''),
+    apps: () => [member.iosApp ? 'iOS' : '', member.androidApp ? 'Android' : ''].filter(Boolean).join(', '),
+    appVersion: () =>
+      appVersions((member.brivelSettings as { appVersions?: Record<string, string> } | null)?.appVersions),
+    address: () => [address.address1, address.address2, address.address3].filter(Boolean).join(', '),
+    city: () => address.city,
+    country: () => address.country || member.countryName,
+    postcode: () => address.postCode,
+    family: () => [...guardiansList, ...dependantsList.map(({ contact }) => contact)].map(nameOf).join(', '),
+    notes: () => address.notes,
+    brivelmail: () => yes((address.stopBrivelMailTimestamp ?? -1) < 1),
+  };
+  if (key in labelKinds) return labelNames(member, key as LabelKind, labels);
+  const plain = member[key as 'firstName' | 'lastName' | 'email' | 'dob' | 'gender' | 'occupation'];
+  return (Object.hasOwn(values, key) ? values[key]?.() : plain) ?? '';
+}
+
+const labelKinds: Record<LabelKind, true> = {
+  ...{ registrationGroup: true, trainingGroups: true, clubSection: true, actualTeam: true, teams: true },
+};
+
+/** What a report says of one invoice. */
+export function invoiceValue(
+  key: string,
+  invoice: Invoice | undefined,
+  { find, day }: Pick<AnswerTools, 'find' | 'day'>,
+): string {
+  if (!invoice) return '';
+  const { paidTimestamp, paymentType, amount, amountCash = amount, invoiceProducts, userAccountId } = invoice;
+  const payer = find(userAccountId);
+  const values: Record<string, () => string> = {
+    paymentDate: () => (paidTimestamp > 0 ? day(paidTimestamp, 'dd/MM/yyyy') : ''),
+    amount: () => (paymentType === 'CASH' ? amountCash : amount).toFixed(2),
+    productTitle: () => invoiceProducts.map(({ title }) => title).join(', '),
+    productDescription: () => invoiceProducts.flatMap(({ description }) => description || []).join(', '),
+    paymentMethod: () => paymentType ?? '',
+    paidBy: () => (payer ? nameOf(payer) : ''),
+    reference: () => invoice.reference,
+  };
+  return values[key]?.() ?? '';
+}

@@ -1,0 +1,342 @@
+import { Component, computed, inject, input, resource, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
+import type { CentreColumns } from '@app/payments/invoices/data/centre-columns';
+import { invoicesByMember } from '@app/payments/invoices/data/membership-rows';
+import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
+import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
+import { ClubService } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { ProgressService } from '@app/shared/data/progress.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { isCurrent, isLive, labelsById } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+import type { Invoice } from '@common/wire/payments/invoices';
+import type { ClubSeason } from '@common/wire/payments/products';
+import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
+import type { ReorderEndCustomEvent } from '@ionic/angular';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonCheckbox } from '@ionic/angular/ion-checkbox';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonReorder } from '@ionic/angular/ion-reorder';
+import { IonReorderGroup } from '@ionic/angular/ion-reorder-group';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close } from 'ionicons/icons';
+import {
+  type ColumnKind,
+  columnKinds,
+  fieldKey,
+  fieldsOfTemplate,
+  type OrderedField,
+  paymentFields,
+  profileFields,
+  questionFields,
+  type ReportTemplate,
+} from '../data/report-columns';
+import {
+  invoiceValue,
+  membershipData,
+  type MembershipData,
+  overdueAmount,
+  printedAnswer,
+  profileValue,
+} from '../data/report-values';
+
+/** The server answers many questions one after the other. */
+const PAUSE = 200;
+const MANY = 50;
+
+type Answers = ReadonlyMap<number, RegistrationAnswer>;
+
+/** Puts a spreadsheet of members together: what it says of them, and in which order. */
+@Component({
+  selector: 'app-download-wizard',
+  imports: [
+    IonButton,
+    IonCheckbox,
+    IonContent,
+    IonFooter,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonReorder,
+    IonReorderGroup,
+    IonSegment,
+    IonSegmentButton,
+    IonSkeletonText,
+    IonToolbar,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './download-wizard.page.html',
+  styleUrl: './download-wizard.page.css',
+})
+export class DownloadWizardComponent extends ModalScreen<void> {
+  private readonly administrators = inject(IsVoucherAdminService);
+  private readonly alerts = inject(AlertsService);
+  private readonly centre = inject(PaymentCenterService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly dates = inject(DateTimeService);
+  private readonly downloads = inject(DownloadCVSService);
+  private readonly language = inject(LanguageService);
+  private readonly progress = inject(ProgressService);
+  private readonly registration = inject(ClubRegistrationOptionsService);
+  private readonly session = inject(UserAccountService);
+  private readonly toasts = inject(ToastService);
+
+  readonly viewMembers = input.required<Contact[]>();
+  /** From the payments centre, where each invoice has a line. */
+  readonly viewMembershipInvoices = input<{ contact: Contact; invoices: Invoice[] }[]>();
+  readonly columns = input.required<CentreColumns>();
+  /** Also those whom the report leaves out: they may have signed for others. */
+  readonly allMembers = input.required<Contact[]>();
+  readonly clubSeason = input<ClubSeason>();
+
+  private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  private readonly user = toSignal(this.session.currentUser, { requireSync: true });
+  private readonly allLabels = toSignal(inject(ContactLabelService).allContactLabels);
+  private readonly labels = computed(() =>
+    labelsById((this.allLabels() ?? []).filter((label) => isLive(label) && isCurrent(label))),
+  );
+
+  /** Answers are for administrators; the server holds it so, too. */
+  protected readonly kinds = computed(() =>
+    columnKinds.filter((kind) => {
+      if (kind === 'registrationPayee' && !this.viewMembershipInvoices()) return false;
+      return !kind.startsWith('registration') || this.administrators.isVoucherAdmin(this.user());
+    }),
+  );
+  protected readonly fieldSelect = signal<ColumnKind>('profile');
+  private readonly asked = resource({
+    params: () => (this.kinds().includes('registration') ? this.club() : undefined),
+    loader: ({ params }) => this.registration.getClubRegistrationOptions(params, true),
+  });
+  private readonly questions = computed(() => (this.asked.hasValue() && this.asked.value()) || []);
+  private readonly offered = computed<Record<ColumnKind, OrderedField[] | undefined>>(() => {
+    const ofQuestions = (kind: 'registration' | 'registrationPayee') =>
+      this.asked.isLoading() ? undefined : questionFields(this.questions(), kind);
+    return {
+      profile: profileFields(this.columns(), asksHockeyConsent(this.club(), this.user())),
+      registration: ofQuestions('registration'),
+      registrationPayee: ofQuestions('registrationPayee'),
+      payments: paymentFields(!!this.viewMembershipInvoices()),
+    };
+  });
+  protected readonly fields = computed(() => this.offered()[this.fieldSelect()]);
+  protected readonly ordered = signal<OrderedField[]>([]);
+  private readonly chosen = computed(() => new Set(this.ordered().map(fieldKey)));
+  protected readonly selectAll = computed(
+    () => !!this.fields()?.length && !!this.fields()?.every((field) => this.isChosen(field)),
+  );
+  protected readonly templates = computed(
+    () => (this.club().clientSettings?.['reportTemplates'] as ReportTemplate[] | undefined) ?? [],
+  );
+
+  protected readonly download = new Task(async () => {
+    const answers = await this.loadAnswers();
+    const signed = await this.loadSigned();
+    const money = await this.loadPayments();
+    const { addressBookId, requireOptInSeasonId: seasonId = 0 } = this.club();
+    const members = new Map(this.allMembers().map((member) => [member.userAccountId, member]));
+    const find = (id: number) => members.get(id);
+    const day = (time: number, format: string) => (time > 0 ? this.dates.toFormat(time, format) : '');
+    const tools = { addressBookId, find, day, seasonId, signed, labels: this.labels() };
+    const questions = new Map(this.questions().map((one) => [one.registrationOptionId, one]));
+
+    const cell = (field: OrderedField, contact: Contact, invoice?: Invoice) => {
+      const key = field.data?.label ?? field.label;
+      if (field.type === 'profile') {
+        return profileValue(key, this.centre.calcFields(contact, { addressBookId }, members), tools);
+      }
+      if (field.type === 'payments') {
+        return this.viewMembershipInvoices()
+          ? invoiceValue(key, invoice, tools)
+          : money(key, contact.userAccountId);
+      }
+      const id = field.data?.registrationOptionId ?? 0;
+      const by = field.type === 'registration' ? contact : find(invoice?.userAccountId ?? 0);
+      const question = questions.get(id);
+      return question && by ? printedAnswer(question, answers.get(id)?.get(by.userAccountId), by, tools) : '';
+    };
+    const rows = this.lines().map(({ contact, invoice }) =>
+      this.ordered().map((field) => cell(field, contact, invoice)),
+    );
+    await this.downloads.makeCVS(
+      this.ordered().map((field) => this.nameOf(field)),
+      rows,
+      'members_report',
+    );
+  });
+
+  constructor() {
+    super();
+    addIcons({ close });
+  }
+
+  protected nameOf({ type, label, data }: OrderedField): string {
+    if (type === 'profile') return this.language.text(`manageClub.membersCenter.columnHeading.${label}`);
+    if (type === 'payments') return this.language.text(`downloadWizard.payments.${data?.label ?? label}`);
+    return label;
+  }
+
+  protected tagOf({ data }: OrderedField): string {
+    const id = data?.registrationOptionId;
+    return this.questions().find(({ registrationOptionId }) => registrationOptionId === id)?.tag ?? '';
+  }
+
+  protected keyOf(field: OrderedField): string {
+    return fieldKey(field);
+  }
+
+  protected isChosen(field: OrderedField): boolean {
+    return this.chosen().has(fieldKey(field));
+  }
+
+  protected checkOrdered(field: OrderedField): void {
+    if (this.isChosen(field)) this.pluckOrdered(field);
+    else this.ordered.update((fields) => [...fields, field]);
+  }
+
+  protected pluckOrdered(field: OrderedField): void {
+    this.ordered.update((fields) => fields.filter((one) => fieldKey(one) !== fieldKey(field)));
+  }
+
+  protected toggleSelectAll(): void {
+    const kind = this.fieldSelect();
+    const fields = this.fields() ?? [];
+    if (this.selectAll()) this.ordered.update((all) => all.filter(({ type }) => type !== kind));
+    else this.ordered.update((all) => [...all, ...fields.filter((field) => !this.isChosen(field))]);
+  }
+
+  protected handleReorder({ detail }: ReorderEndCustomEvent): void {
+    this.ordered.set(detail.complete([...this.ordered()]));
+  }
+
+  protected async loadTemplate(): Promise<void> {
+    const latest = (await this.session.getLatestDravoVoucher(this.club().club)) || this.club();
+    const templates = (latest.clientSettings?.['reportTemplates'] as ReportTemplate[] | undefined) ?? [];
+    const alert = await this.alerts.create({
+      header: 'downloadWizard.loadTemplate',
+      message: 'downloadWizard.selectTemplate',
+      inputs: templates.map(({ title: label }, value) => ({ type: 'radio', label, value })),
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'downloadWizard.continue', role: 'ok' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: number }>();
+    const template = role === 'ok' ? templates[data?.values ?? -1] : undefined;
+    if (!template) return;
+    const offered = this.kinds().flatMap((kind) => this.offered()[kind] ?? []);
+    this.ordered.set(fieldsOfTemplate(template, offered));
+  }
+
+  /** One for each member, and where invoices are told, one for each of them. */
+  private lines(): { contact: Contact; invoice?: Invoice }[] {
+    const rows = this.viewMembershipInvoices();
+    const tellsInvoices = this.ordered().some(
+      ({ type }) => type === 'payments' || type === 'registrationPayee',
+    );
+    if (!rows || !tellsInvoices) return this.viewMembers().map((contact) => ({ contact }));
+    return rows.flatMap(({ contact, invoices }) =>
+      invoices.length ? invoices.map((invoice) => ({ contact, invoice })) : [{ contact }],
+    );
+  }
+
+  private async loadAnswers(): Promise<Map<number, Answers>> {
+    const ids = new Set(
+      this.ordered().flatMap(({ type, data }) =>
+        type.startsWith('registration') ? (data?.registrationOptionId ?? []) : [],
+      ),
+    );
+    const questions = this.questions().filter(({ registrationOptionId: id }) => ids.has(id));
+    const answers = new Map<number, Answers>();
+    await this.progress.each('downloadWizard.registrationData', questions, async (question) => {
+      const found = await this.answersTo(question);
+      if (found) answers.set(question.registrationOptionId, found);
+      await new Promise((later) => setTimeout(later, PAUSE));
+    });
+    return answers;
+  }
+
+  private async answersTo({ clubOption, type }: RegistrationOption): Promise<Answers | undefined> {
+    const id = clubOption?.clubRegistrationOptionId;
+    const answer = id && (await this.registration.clubRegistrationOptionAnswers(id, type));
+    if (!answer) return undefined;
+    // The first one counts.
+    const values = answer.registrationOptionValues.map((one): [number, RegistrationAnswer] => [
+      one.userAccountId,
+      one,
+    ]);
+    return new Map(values.reverse());
+  }
+
+  /** Who has answered a declaration has been through the club's forms. */
+  private async loadSigned(): Promise<Set<number>> {
+    if (!this.ordered().some(({ label }) => label === 'reFormComplete')) return new Set();
+    const answer = await this.registration.clubRegistrationOptionAnswers(-1, 'DECLARATION');
+    if (!answer) void this.toasts.presentToast('downloadWizard.skipped');
+    return new Set((answer || undefined)?.registrationOptionValues.map(({ userAccountId }) => userAccountId));
+  }
+
+  private async loadPayments(): Promise<(key: string, userAccountId: number) => string> {
+    const keys = this.ordered().flatMap(({ type, data }) => (type === 'payments' ? (data?.label ?? []) : []));
+    const memberships = new Map<number, MembershipData>();
+    const late = new Map<number, number>();
+    const kinds = [
+      ...(keys.some((key) => key.startsWith('memInvoice')) ? (['memInvoice'] as const) : []),
+      ...(keys.includes('outstandingPayments') ? (['outstandingPayments'] as const) : []),
+    ];
+    const ids = this.viewMembers().map(({ userAccountId }) => userAccountId);
+    if (kinds.length && ids.length > MANY) {
+      void this.toasts.presentToast(this.language.text('downloadWizard.many', { count: ids.length }));
+    }
+    await this.progress.each('downloadWizard.paymentData', kinds, async (kind) => {
+      const found = kind === 'memInvoice' ? await this.memberships() : await this.cps.getPaymentsDue(ids);
+      const byMember = invoicesByMember(found || []);
+      for (const [id, invoices] of byMember) {
+        if (kind === 'outstandingPayments') late.set(id, overdueAmount(invoices));
+        else
+          memberships.set(
+            id,
+            membershipData(invoices, (time, format) => this.dates.toFormat(time, format)),
+          );
+      }
+      await new Promise((later) => setTimeout(later, PAUSE));
+    });
+    return (key, id) => {
+      if (key === 'outstandingPayments') return (late.get(id) ?? 0).toFixed(2);
+      const { requested = '', amountPaid = 0, amountDue = 0 } = memberships.get(id) ?? {};
+      if (key === 'memInvoiceIssued') return requested;
+      return (key === 'memInvoicePaidAmount' ? amountPaid : amountDue).toFixed(2);
+    };
+  }
+
+  private async memberships(): Promise<Invoice[] | false> {
+    const season = this.clubSeason() ?? (await this.cps.getCurrentClubSeason());
+    const clubSeasonId = season ? season.clubSeasonId : -1;
+    return this.cps.getMembershipInvoiceReport({ clubSeasonId, invoiceSearchField: 'created' }, true);
+  }
+}
