@@ -4,14 +4,20 @@ import { AppStateService } from '@app/platform/data/app-state.service';
 import { StoreCollection } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import type { Contact } from '@common/wire/contacts';
+import { openDB } from 'idb';
 import { NEVER } from 'rxjs';
-import type { StoreFigures } from './store';
+import type { StoreFigures, StoreTimes } from './store';
+
+type Times = Record<keyof StoreTimes, number[]>;
 
 const collectionName = StoreCollection.CONTACTS;
+/** In so many the store divides a collection. */
+const TEXTS = 32;
 
 async function measure(count: number): Promise<StoreFigures> {
   const rows = members(count);
-  const times = { writeAll: [] as number[], oneRowChanged: [] as number[], loadAll: [] as number[] };
+  const times = newTimes();
+  const alone = newTimes();
 
   for (let run = 0; run < 7; run++) {
     const store = await newStore();
@@ -35,15 +41,32 @@ async function measure(count: number): Promise<StoreFigures> {
       const stored = await again.getCollectionData(collectionName);
       if (stored.length !== rows.length) throw new Error('Rows are missing');
     });
+    await measureBrowser(rows, alone);
   }
-  return {
-    rows: rows.length,
-    writeAll: median(times.writeAll),
-    oneRowChanged: median(times.oneRowChanged),
-    loadAll: median(times.loadAll),
-  };
+  return { rows: rows.length, ...medians(times), alone: medians(alone) };
 }
 Object.assign(window, { measure });
+
+/** What the browser itself takes for the same rows, as the same texts, without a worker and without any care. */
+async function measureBrowser(rows: Contact[], times: Times): Promise<void> {
+  const db = await openDB(`bare-${crypto.randomUUID()}`, 1, {
+    upgrade: (opened) => void opened.createObjectStore('texts'),
+  });
+  const share = rows.length / TEXTS;
+  const textOf = (at: number) => JSON.stringify(rows.slice(at * share, (at + 1) * share));
+  await timed(times.writeAll, async () => {
+    const { store, done } = db.transaction('texts', 'readwrite');
+    for (let at = 0; at < TEXTS; at++) void store.put(textOf(at), at);
+    await done;
+  });
+  for (let at = 0; at < 20; at++) {
+    await timed(times.oneRowChanged, async () => void (await db.put('texts', textOf(at), at)));
+  }
+  await timed(times.loadAll, async () => {
+    for (const text of await db.getAll('texts')) JSON.parse(text);
+  });
+  db.close();
+}
 
 /** With its worker up, as in an app that is running. */
 async function newStore(): Promise<StoreWorkerAdapterService> {
@@ -63,6 +86,18 @@ async function timed(times: number[], work: () => Promise<void>): Promise<void> 
   const start = performance.now();
   await work();
   times.push(performance.now() - start);
+}
+
+function newTimes() {
+  return { writeAll: [] as number[], oneRowChanged: [] as number[], loadAll: [] as number[] };
+}
+
+function medians({ writeAll, oneRowChanged, loadAll }: Times): StoreTimes {
+  return {
+    writeAll: median(writeAll),
+    oneRowChanged: median(oneRowChanged),
+    loadAll: median(loadAll),
+  };
 }
 
 function median(times: number[]): number {

@@ -7,11 +7,16 @@ import { build } from 'esbuild';
 const store = 'apps/brivelII/src/app/session/data/store';
 
 /** In milliseconds, each the median of several runs. */
-export interface StoreFigures {
-  rows: number;
+export interface StoreTimes {
   writeAll: number;
   oneRowChanged: number;
   loadAll: number;
+}
+
+export interface StoreFigures extends StoreTimes {
+  rows: number;
+  /** What the browser takes for it without the store. */
+  alone: StoreTimes;
 }
 
 export async function benchStore(browser: Browser, rows = 10_000): Promise<StoreFigures> {
