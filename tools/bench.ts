@@ -30,11 +30,14 @@ const browser = await chromium.launch(config.use?.launchOptions);
 const phone = { ...config.use?.contextOptions, ...config.projects?.[0]?.use, baseURL: server.url };
 
 try {
-  const table: Record<string, { measured: string; aim: string }> = {};
-  const add = (what: string, value: number, unit: string, aim: string) =>
+  const table: Record<string, { measured: string; aim: string; 'browser alone'?: string }> = {};
+  const inWords = (value: number, unit: string) =>
+    `${value < 10 ? value.toFixed(1) : Math.round(value)} ${unit}`;
+  const add = (what: string, value: number, unit: string, aim: string, alone?: number) =>
     (table[what] = {
-      measured: `${value < 10 ? value.toFixed(1) : Math.round(value)} ${unit}`,
+      measured: inWords(value, unit),
       aim: `under ${aim} ${unit}`,
+      ...(alone !== undefined && { 'browser alone': inWords(alone, unit) }),
     });
 
   const visitor = await browser.newContext(phone);
@@ -82,9 +85,9 @@ try {
   add('opening a chat of 10,000 messages', chats.opening, 'ms', '200');
 
   const store = await benchStore(browser);
-  add('storing a changed row', store.oneRowChanged, 'ms', '3');
-  add(`storing ${store.rows} members`, store.writeAll, 'ms', '100');
-  add(`reading ${store.rows} members`, store.loadAll, 'ms', '100');
+  add('storing a changed row', store.oneRowChanged, 'ms', '3', store.alone.oneRowChanged);
+  add(`storing ${store.rows} members`, store.writeAll, 'ms', '100', store.alone.writeAll);
+  add(`reading ${store.rows} members`, store.loadAll, 'ms', '100', store.alone.loadAll);
 
   const longest = await longestTasks();
   add('longest task while the address book syncs', longest.members, 'ms', '50');
