@@ -9,7 +9,7 @@ import { ContactLabelService } from './contact-label.service';
 
 const collator = new Intl.Collator();
 
-/** The members whom lists show: by last name, without those who wait or are inactive. */
+/** The members whom lists show: without those who wait or are inactive. */
 @Injectable({ providedIn: 'root' })
 export class ContactsListService {
   private readonly book = inject(AddressBookService);
@@ -20,13 +20,19 @@ export class ContactsListService {
     inject(ContactLabelService).currentContactLabels,
   ]);
 
-  /** Undefined until club, labels and members are known. */
-  readonly viewContacts: Observable<Contact[] | undefined> = this.known.pipe(
+  private last?: { contacts: Contact[]; newMembersInactive?: boolean; listed: Contact[] };
+
+  /** In no order, for who sorts them anyway. Undefined until club, labels and members are known. */
+  readonly members: Observable<Contact[] | undefined> = this.known.pipe(
     map(([contacts, club, labels]) => {
       if (!contacts?.length || !labels || !club.club) return undefined;
       return this.list(contacts, club.registrationSettings?.newMembersInactive);
     }),
     distinctUntilChanged(),
+  );
+  /** The same by last name. */
+  readonly viewContacts: Observable<Contact[] | undefined> = this.members.pipe(
+    map((members) => members && [...members].sort(this.sortByLastName)),
     shareReplay({ bufferSize: 1, refCount: true }),
   );
   /** Not in a club that has no teams yet. */
@@ -43,15 +49,18 @@ export class ContactsListService {
     return collator.compare(a.lastName ?? '', b.lastName ?? '');
   }
 
+  /** Answers the same list as long as nothing has changed, so that a page needn't sort thousands each time it opens. */
   private list(contacts: Contact[], newMembersInactive?: boolean): Contact[] {
+    const { last } = this;
+    if (last?.contacts === contacts && last.newMembersInactive === newMembersInactive) return last.listed;
     const everybody = this.user.isSupportUser();
-    return contacts
-      .filter(
-        (contact) =>
-          (everybody || !isDeletedMember(contact)) &&
-          countsAsActive(contact, newMembersInactive) &&
-          !isWaiting(contact),
-      )
-      .sort(this.sortByLastName);
+    const listed = contacts.filter(
+      (contact) =>
+        (everybody || !isDeletedMember(contact)) &&
+        countsAsActive(contact, newMembersInactive) &&
+        !isWaiting(contact),
+    );
+    this.last = { contacts, newMembersInactive, listed };
+    return listed;
   }
 }

@@ -16,19 +16,36 @@ export function joinedDays({ address }: Pick<Contact, 'address'>, now = Date.now
   return Math.round(days) >= 1 ? Math.round(days) : Math.round(days * 100) / 100;
 }
 
-/** The members whom a person wants to see, in the order that they like. */
+/** By the members that were listed: how, when, and the list that came of it. */
+const lastLists = new WeakMap<readonly Contact[], { how: string; listed: Contact[] }>();
+
+/**
+ * The members whom a person wants to see, in the order that they like. The list is kept for the next time, as sorting
+ * thousands by name takes longer than to draw them.
+ */
 export function filterMembers(contacts: readonly Contact[], filter: ContactsFilter): Contact[] {
-  const kept = contacts.filter((contact) => passes(contact, filter));
-  if (filter.sortBy !== 'Name') return kept.sort((a, b) => (joinedDays(a) ?? 0) - (joinedDays(b) ?? 0));
+  // Somebody comes of age overnight.
+  const how = JSON.stringify([filter, new Date().toDateString()]);
+  const last = lastLists.get(contacts);
+  if (last?.how === how) return last.listed;
+  const listed = filterAndSort(contacts, filter);
+  lastLists.set(contacts, { how, listed });
+  return listed;
+}
+
+function filterAndSort(contacts: readonly Contact[], filter: ContactsFilter): Contact[] {
   const name = ({ firstName, lastName }: Contact) =>
     (filter.defaultSort === 'firstLast'
       ? `${firstName} ${lastName}`
       : `${lastName} ${firstName}`
     ).toLowerCase();
-  return kept
+  const kept = contacts
+    .filter((contact) => passes(contact, filter))
     .map((contact) => ({ contact, name: name(contact) }))
     .sort((a, b) => collator.compare(a.name, b.name))
     .map(({ contact }) => contact);
+  if (filter.sortBy === 'Name') return kept;
+  return kept.sort((a, b) => (joinedDays(a) ?? 0) - (joinedDays(b) ?? 0));
 }
 
 function passes(contact: Contact, { filterAge, showInvited, showGuardians }: ContactsFilter): boolean {

@@ -149,7 +149,7 @@ export class ContactsPage {
   private readonly currentUser = toSignal(this.account.currentUser, { initialValue: noUser });
   private readonly currentClub = toSignal(this.account.clubService.currentClub, { initialValue: noClub });
   private readonly labels = toSignal(this.labelService.currentContactLabels);
-  private readonly everybody = toSignal(inject(ContactsListService).viewContacts);
+  private readonly everybody = toSignal(inject(ContactsListService).members);
   private readonly complete = toSignal(this.book.full2022AddressBookReady);
 
   protected readonly adminsOnly = computed(() => this.groupId() === 'contactAdmins');
