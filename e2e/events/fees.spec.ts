@@ -34,7 +34,10 @@ test('after a match its players are charged once, each what they should pay', as
   await expect(page.getByText('Send a notification?')).toBeVisible();
   await page.getByRole('button', { name: 'No', exact: true }).last().click();
   await expect(fees).toBeHidden();
-  await expect(open).toBeHidden();
   const [charged] = server.received('confirmMatchFees');
   expect(charged?.fields['confirmFeesJson']).toHaveLength(count - 1);
+
+  // From then on the same button shows who has paid.
+  await open.click();
+  await expect(page).toHaveURL(new RegExp(`/review/${match.eventFixtureId}`));
 });

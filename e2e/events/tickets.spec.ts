@@ -14,6 +14,7 @@ test('a parent books places for a child and a guest, and pays for them', async (
   await tickets.getByRole('textbox', { name: 'Guest 1', exact: true }).fill('Ada Lovelace');
   await tickets.getByRole('button', { name: 'Book £50.00', exact: true }).click();
   await page.getByRole('button', { name: 'By card', exact: true }).click();
+  await page.getByRole('button', { name: 'Pay £50.00', exact: true }).click();
   await expect(tickets.getByText('Sami Haddad, Ada Lovelace', { exact: true })).toBeVisible();
   const made = madeInvoices(server.world)('saltmarsh').filter(({ amount }) => amount === 50);
   expect(made.map(({ paidTimestamp }) => paidTimestamp > 0)).toEqual([true]);

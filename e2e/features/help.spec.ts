@@ -15,8 +15,8 @@ test.describe('for an administrator', () => {
     await page.goto('/app/dashboard');
     await page.locator('ion-fab-button').first().click();
     await page.getByText('Take a demo').click();
-    await page.getByRole('button', { name: 'Payments', exact: true }).click();
-    await page.locator('ion-item', { hasText: 'Creating products' }).click();
+    await page.locator('ion-modal').getByRole('button', { name: 'Payments', exact: true }).click();
+    await page.locator('ion-modal').locator('ion-item', { hasText: 'Creating products' }).click();
     await expect(page.getByText('Set the price, and who pays less.')).toBeVisible();
   });
 });

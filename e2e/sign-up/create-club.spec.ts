@@ -21,8 +21,10 @@ test('a newcomer makes a club, and it opens', async ({ page, server }) => {
   await page.getByRole('button', { name: 'Invite Members Later' }).click();
   await page.getByRole('radio', { name: 'Colours 3' }).click();
   await next(page);
-  await page.getByRole('button', { name: 'Finish' }).click();
+  await page.getByRole('button', { name: 'Set Up BrivelPay Later' }).click();
   await expect(page).toHaveURL(/\/app\/dashboard/);
+  // What only members need to know is asked for now.
+  await expect(page.getByRole('textbox', { name: 'Full name' })).toHaveValue('Ana Ruiz de la Vega');
 
   const club = server.world.clubs.get('riversiderovers');
   expect(club).toMatchObject({

@@ -29,6 +29,7 @@ export class TeamPagesService {
     const labels = await firstKnown(this.labels.currentContactLabels);
     const label = labels.find((known) => known.contactLabelId === contactLabelId);
     if (label) await this.open(label);
+    else await this.toast.presentToast('clubPage.teamError');
   }
 
   async openList(): Promise<void> {
@@ -44,11 +45,8 @@ export class TeamPagesService {
     page: StackPage<Inputs> | undefined,
     inputs: Inputs,
   ): Promise<void> {
-    if (this.resolution.isMobileResolution) {
-      await this.navigation.navigateForward(`/app/${address}`);
-      return;
-    }
-    if (!page || !(await this.push(page, inputs))) await this.toast.presentToast('clubPage.teamError');
+    if (page && (await this.push(page, inputs))) return;
+    await this.navigation.navigateForward(`/app/${address}`);
   }
 
   /** Opens a page on the club's stack. False while that is not in sight, as on a phone. */

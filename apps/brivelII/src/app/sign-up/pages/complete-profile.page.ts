@@ -75,7 +75,8 @@ export class CompleteProfileComponent extends ModalScreen<void> {
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
 
-  private readonly latest = toSignal(this.book.getCurrentUserAddressLabels());
+  // Who has just made a club is on none of its teams yet.
+  private readonly latest = toSignal(this.account.currentUser);
   private readonly club = toSignal(this.account.clubService.currentClub);
   protected readonly user = computed(() => {
     const user = this.latest();
