@@ -92,7 +92,9 @@ export class AttachmentSheetService {
     // One way alone needs no question.
     if (!choices.length || (choices.length === 1 && !broadcast)) return fileInput.click();
     const shown = await this.sheets.create({
-      header: this.language.text(broadcast ? 'attach.toBroadcast' : headings[kind]),
+      header: this.language.text(
+        broadcast && kind === 'Upload to Chat' ? 'attach.toBroadcast' : headings[kind],
+      ),
       cssClass: 'chat-attachment-action-sheet',
       buttons: [...choices, { text: this.language.text('Cancel'), role: 'cancel', cssClass: 'center' }],
     });
@@ -161,7 +163,7 @@ export class AttachmentSheetService {
   /** For support staff: a link into the app, which goes along with the text. */
   async sendBrivelLinks(unsentText: string, textCallback: (markup: string) => void): Promise<void> {
     const alert = await this.alerts.create({
-      header: 'attach.link.title',
+      header: 'attach.link.header',
       message: 'attach.link.explain',
       inputs: [
         { name: 'text', type: 'text', value: this.language.text('attach.link.text') },

@@ -1,8 +1,10 @@
 import {
+  afterNextRender,
   Component,
   computed,
   type ElementRef,
   inject,
+  Injector,
   input,
   linkedSignal,
   type OnDestroy,
@@ -35,25 +37,28 @@ import { IonInput } from '@ionic/angular/ion-input';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { addCircleOutline, attachOutline, closeOutline, linkOutline } from 'ionicons/icons';
+import { addCircleOutline, attachOutline, closeOutline, documentOutline, linkOutline } from 'ionicons/icons';
 import { AttachmentSheetService } from '../data/attachment-sheet.service';
 import { attachmentOf } from '../data/club-document';
 import { htmlToText, linkOf } from '../data/mail-text';
 
 const target = { currentChatId: BROADCAST_CHAT_ID };
 
-/** What the buttons above the text do, as browsers call it, and their signs. */
+/** What the buttons above the text do, as browsers call it, and their signs: a letter, or the lines of a drawing. */
 const tools = [
-  ['bold', 'B'],
-  ['italic', 'I'],
-  ['underline', 'U'],
-  ['insertOrderedList', '1.'],
-  ['insertUnorderedList', '•'],
-  ['justifyLeft', '⇤'],
-  ['justifyCenter', '↔'],
-  ['justifyRight', '⇥'],
-  ['outdent', '«'],
-  ['indent', '»'],
+  { command: 'bold', letter: 'B' },
+  { command: 'italic', letter: 'I' },
+  { command: 'underline', letter: 'U' },
+  {
+    command: 'insertOrderedList',
+    lines: 'M10 6h11M10 12h11M10 18h11M4 4.5l1.5-1V9M3.5 16c0-1.8 2.8-1.8 2.8 0 0 1-2.8 2.5-2.8 4h3',
+  },
+  { command: 'insertUnorderedList', lines: 'M10 6h11M10 12h11M10 18h11M5 6h.01M5 12h.01M5 18h.01' },
+  { command: 'justifyLeft', lines: 'M3 5h18M3 10h11M3 15h18M3 20h11' },
+  { command: 'justifyCenter', lines: 'M3 5h18M6.5 10h11M3 15h18M6.5 20h11' },
+  { command: 'justifyRight', lines: 'M3 5h18M10 10h11M3 15h18M10 20h11' },
+  { command: 'outdent', lines: 'M3 5h18M11 10h10M11 15h10M3 20h18M7 9.5l-3.5 3L7 15.5' },
+  { command: 'indent', lines: 'M3 5h18M11 10h10M11 15h10M3 20h18M3.5 9.5l3.5 3-3.5 3' },
 ] as const;
 
 /** Browsers have no other way to format what is selected. */
@@ -102,14 +107,20 @@ function execute(command: string, value?: string): void {
       />
       <section class="card">
         <div class="tools" role="toolbar" [attr.aria-label]="'composeEmail.format' | translate">
-          @for (tool of tools; track tool[0]) {
+          @for (tool of tools; track tool.command) {
             <button
               type="button"
-              [attr.aria-label]="'composeEmail.tools.' + tool[0] | translate"
+              [class]="tool.command"
+              [attr.aria-label]="'composeEmail.tools.' + tool.command | translate"
+              [attr.aria-pressed]="tool.command.endsWith('dent') ? null : formats().includes(tool.command)"
               (mousedown)="$event.preventDefault()"
-              (click)="format(tool[0])"
+              (click)="format(tool.command)"
             >
-              {{ tool[1] }}
+              @if ('letter' in tool) {
+                {{ tool.letter }}
+              } @else {
+                <svg viewBox="0 0 24 24" aria-hidden="true"><path [attr.d]="tool.lines" /></svg>
+              }
             </button>
           }
           <button
@@ -129,13 +140,16 @@ function execute(command: string, value?: string): void {
           aria-multiline="true"
           [attr.aria-label]="'composeEmail.body' | translate"
           (input)="editorChanged()"
+          (keyup)="readFormats()"
+          (pointerup)="readFormats()"
         ></div>
       </section>
       <app-upload-progress [broadcast]="true" [showUploadDetail]="true" />
       @if (attachments().length) {
         <ul class="card list">
           @for (attachment of attachments(); track attachment.localId; let at = $index) {
-            <li class="row">
+            <li>
+              <ion-icon name="document-outline" aria-hidden="true" />
               <a class="clip" target="_blank" rel="noopener" [href]="linkOf(attachment).url">{{
                 linkOf(attachment).text
               }}</a>
@@ -190,17 +204,48 @@ function execute(command: string, value?: string): void {
       border-block-end: 1px solid var(--line);
     }
     .tools button {
+      display: grid;
+      place-items: center;
       inline-size: var(--touch);
       block-size: var(--touch);
+      border-radius: var(--radius-control);
       font: var(--text-name);
+    }
+    .tools [aria-pressed='true'] {
+      background: var(--first-tint);
+      color: var(--first-text);
+    }
+    .italic {
+      font-style: italic;
+    }
+    .underline {
+      text-decoration: underline;
+    }
+    svg {
+      inline-size: 20px;
+      fill: none;
+      stroke: currentColor;
+      stroke-width: 2;
+      stroke-linecap: round;
+      stroke-linejoin: round;
     }
     .editor {
       min-block-size: 180px;
       padding-block-start: var(--space-4);
       outline: 0;
     }
-    .row a {
+    li {
+      display: flex;
+      align-items: center;
+      gap: var(--space-3);
+      padding-inline-start: var(--space-4);
+    }
+    li ion-icon {
+      flex: none;
+    }
+    li a {
       flex: 1;
+      color: var(--first-text);
     }
     input[hidden] {
       display: none;
@@ -216,6 +261,7 @@ function execute(command: string, value?: string): void {
 })
 export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implements OnDestroy {
   private readonly alerts = inject(AlertsService);
+  private readonly injector = inject(Injector);
   private readonly labels = inject(ContactLabelService);
   private readonly modals = inject(ModalService);
   private readonly picker = inject(AttachmentPickerService);
@@ -228,11 +274,13 @@ export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implement
   readonly currentClub = input.required<ClubRecord>();
   readonly subject = input('');
 
+  private readonly content = viewChild.required(IonContent);
   private readonly editor = viewChild.required<ElementRef<HTMLElement>>('editor');
   protected readonly tools = tools;
   protected readonly linkOf = linkOf;
   protected readonly accepted = 'image/*,video/*,application/pdf';
   protected readonly written = linkedSignal(() => this.subject());
+  protected readonly formats = signal<string[]>([]);
   protected readonly changed = signal(false);
   protected readonly attachments = signal<Attachment[]>([]);
   protected readonly sending = signal(false);
@@ -242,7 +290,7 @@ export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implement
 
   constructor() {
     super();
-    addIcons({ addCircleOutline, attachOutline, closeOutline, linkOutline });
+    addIcons({ addCircleOutline, attachOutline, closeOutline, documentOutline, linkOutline });
   }
 
   /** The files of a mail that wasn't sent must not go out with the next one. */
@@ -270,9 +318,17 @@ export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implement
     this.changed.set(true);
   }
 
-  protected format(command: (typeof tools)[number][0]): void {
+  protected format(command: (typeof tools)[number]['command']): void {
     this.editor().nativeElement.focus();
     execute(command);
+    this.readFormats();
+  }
+
+  /** What holds for the text where the person writes. */
+  protected readFormats(): void {
+    type Formats = { queryCommandState: (command: string) => boolean };
+    const asked = document as unknown as Formats;
+    this.formats.set(tools.flatMap(({ command }) => (asked.queryCommandState(command) ? command : [])));
   }
 
   /** To what is selected. */
@@ -299,6 +355,7 @@ export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implement
 
   protected fileSelected(change: Event): void {
     this.picker.fileSelected(target, change);
+    this.showFiles();
   }
 
   protected async openActionSheet(tap: Event, fileInput: HTMLInputElement): Promise<void> {
@@ -354,10 +411,18 @@ export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implement
     }
   }
 
+  /** They stand below the text. */
+  private showFiles(): void {
+    afterNextRender(() => void this.content().scrollToBottom(200), { injector: this.injector });
+  }
+
   private clubDocsCallback(document: FolderFile | 'explain'): void {
     if (document === 'explain') {
       const inputs = { currentClub: this.currentClub() };
       void this.modals.open(explainClubDocuments, inputs, { backdropDismiss: false });
-    } else this.attachments.update((attachments) => [...attachments, attachmentOf(document)]);
+      return;
+    }
+    this.attachments.update((attachments) => [...attachments, attachmentOf(document)]);
+    this.showFiles();
   }
 }
