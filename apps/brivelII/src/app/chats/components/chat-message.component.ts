@@ -6,6 +6,7 @@ import { inAppPath, mediaAddress } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { PlatformService } from '@app/platform/data/platform.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -28,6 +29,8 @@ import {
   type ConversationMessage,
   type ConversationUser,
   POLL_TIME_MESSAGE,
+  type SessionData,
+  type SketchData,
 } from '@common/wire/chats';
 import type { Branding } from '@common/wire/club';
 import type { CurrentUser } from '@common/wire/session';
@@ -73,6 +76,8 @@ import { UsersViewedComponent } from './users-viewed.component';
 const MAX_TRANSLATE = 130;
 const FAR_ENOUGH = 64;
 const PRESS_THRESHOLD = 700;
+const SINGLE_CLICK_THRESHOLD = 300;
+const DOUBLE_CLICK_THRESHOLD = 500;
 const FAT_FINGER_THRESHOLD = 5;
 /** Longer texts show their beginning first. */
 const LONG_TEXT = 900;
@@ -150,6 +155,7 @@ export class ChatMessageComponent {
   private readonly pages = inject(GotoPageService);
   private readonly popovers = inject(PopoverController);
   private readonly dates = inject(DateTimeService);
+  private readonly isNative = inject(PlatformService).isNative;
   private readonly router = inject(Router);
 
   readonly message = input.required<ConversationMessage>();
@@ -191,6 +197,7 @@ export class ChatMessageComponent {
   readonly clearQuoted = output<void>();
 
   private hasOptions = false;
+  private lastTap = -DOUBLE_CLICK_THRESHOLD;
   protected readonly isPicture = isPicture;
   protected readonly deltaX = signal(0);
   protected readonly isDragged = signal(false);
@@ -257,8 +264,10 @@ export class ChatMessageComponent {
   private readonly text = computed(() => {
     const message = this.answer()?.text ?? this.message().message;
     if (message === POLL_TIME_MESSAGE) return '';
-    const other = this.convUsers().find((user) => user.userAccountId !== this.senderId());
-    return personalised(message ?? '', this.fromCurrentUser() ? other : this.currentUser());
+    const [other, ...more] = this.convUsers().filter((user) => user.userAccountId !== this.senderId());
+    const partner = other && !more.length ? (this.usersMap().get(other.userAccountId) ?? other) : undefined;
+    const reader = this.fromCurrentUser() ? partner : this.currentUser();
+    return personalised(message ?? '', reader, this.clubs.getCurrentClub().title);
   });
   /** Most messages are nothing but text. */
   protected readonly plain = computed(() => (/[<&.@:]/.test(this.text()) ? undefined : this.text()));
@@ -272,11 +281,13 @@ export class ChatMessageComponent {
     () => this.message().message === POLL_TIME_MESSAGE && !this.message().poll,
   );
 
+  /** What the server has made meanwhile of files that no sent message holds yet. */
+  private readonly finished = signal<ReadonlyMap<number, Partial<Attachment>>>(new Map());
   protected readonly tiles = computed(() =>
-    (this.attachments() ?? this.message().attachments ?? []).map((attachment) => ({
-      attachment: completed(attachment),
-      kind: tileOf(completed(attachment)),
-    })),
+    (this.attachments() ?? this.message().attachments ?? []).map((given) => {
+      const attachment = { ...completed(given), ...this.finished().get(given.contentId) };
+      return { attachment, kind: tileOf(attachment) };
+    }),
   );
   protected readonly quotedMessage = computed(() => this.message().quotedMessage);
 
@@ -331,7 +342,7 @@ export class ChatMessageComponent {
 
   constructor() {
     effect((onCleanup) => {
-      if (!this.tiles().some(({ kind }) => kind === 'processing' || kind === 'uploadFailed')) return;
+      if (!this.tiles().some(isUnfinished)) return;
       const timer = setTimeout(() => void this.lookAgain(), LOOK_AGAIN);
       onCleanup(() => clearTimeout(timer));
     });
@@ -523,27 +534,44 @@ export class ChatMessageComponent {
 
   private async lookAgain(): Promise<void> {
     const { conversationMessageId, conversationId } = this.message();
-    if (!this.isSent()) return;
-    for (const { attachment } of this.tiles()) {
-      const { contentId } = attachment;
-      const objectData = { conversationId, conversationMessageId, contentId };
-      const { sketch } = await this.chats.getCustomPracticeJson(contentId);
-      if (sketch?.externalFilePath) await this.chats.processAttachmentData(objectData, sketch);
+    for (const { attachment } of this.tiles().filter(isUnfinished)) {
+      const { contentId, contentType } = attachment;
+      // It has no number before it has arrived.
+      if (!(contentId > 0)) continue;
+      const { sketch, session }: { sketch?: SketchData; session?: SessionData } =
+        contentType === 'SessionEntity'
+          ? await this.chats.getSessionEntityJson(contentId)
+          : await this.chats.getCustomPracticeJson(contentId);
+      if (!sketch?.externalFilePath && !session?.resourceLocation) continue;
+      if (this.isSent()) {
+        const objectData = { conversationId, conversationMessageId, contentId };
+        await this.chats.processAttachmentData(objectData, sketch, session);
+      } else {
+        const data = sketch ? { sketchData: sketch } : { sessionData: session };
+        this.finished.update((others) => new Map([...others, [contentId, data]]));
+      }
     }
   }
 
-  /** A long press opens the options. Drawn to one side a message is quoted, to the other it tells who has it. */
+  /** A long press opens the options, in a browser two taps do, too. Drawn to one side a message is quoted, to the other it tells who has it. */
   protected onStart(start: PointerEvent): void {
     const isStill = this.quotedFooter() || this.quotedInline() || this.inViewer() || this.isDeleted();
     if (isStill || start.pointerType === 'mouse') return;
+    const isControl = !!(start.target as Element).closest('a, button, label');
+    const isSecond = start.timeStamp - this.lastTap <= DOUBLE_CLICK_THRESHOLD;
+    if (isSecond && !isControl && !this.isNative) return void this.messageOptions(start);
     const element = start.currentTarget as HTMLElement;
+    let isTap = !isControl;
     const press = setTimeout(() => {
       end();
       void this.messageOptions(start);
     }, PRESS_THRESHOLD);
     const move = ({ clientX, clientY }: PointerEvent) => {
       const [x, y] = [clientX - start.clientX, clientY - start.clientY];
-      if (Math.max(Math.abs(x), Math.abs(y)) > FAT_FINGER_THRESHOLD) clearTimeout(press);
+      if (Math.max(Math.abs(x), Math.abs(y)) > FAT_FINGER_THRESHOLD) {
+        clearTimeout(press);
+        isTap = false;
+      }
       if (!this.isDragged() && Math.abs(x) < 2 * FAT_FINGER_THRESHOLD) return;
       this.isDragged.set(true);
       const reach = this.isSent() ? MAX_TRANSLATE : 0;
@@ -554,8 +582,10 @@ export class ChatMessageComponent {
       element.removeEventListener('pointermove', move);
       for (const name of ['pointerup', 'pointercancel']) element.removeEventListener(name, onEnd);
     };
-    const onEnd = ({ type }: Event) => {
+    const onEnd = ({ type, timeStamp }: Event) => {
       end();
+      isTap &&= type === 'pointerup' && timeStamp - start.timeStamp <= SINGLE_CLICK_THRESHOLD;
+      this.lastTap = isTap ? timeStamp : -DOUBLE_CLICK_THRESHOLD;
       // The finger went on to scroll.
       if (type === 'pointercancel') this.deltaX.set(0);
       this.released();
@@ -599,6 +629,18 @@ function completed(attachment: Attachment): Attachment {
     sessionData:
       sessionData ?? session ?? ((!isPractice && contentData) as Attachment['sessionData']) ?? undefined,
   };
+}
+
+/** The server may be about to make a picture of it. */
+function isUnfinished({
+  attachment: { sessionData },
+  kind,
+}: {
+  attachment: Attachment;
+  kind: Tile;
+}): boolean {
+  const lacksPicture = !!sessionData?.externalFilePath && !sessionData.resourceLocation;
+  return kind === 'processing' || kind === 'uploadFailed' || (kind === 'document' && lacksPicture);
 }
 
 function tileOf({ sketchData, sessionData }: Attachment): Tile {

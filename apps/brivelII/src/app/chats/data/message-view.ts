@@ -1,3 +1,4 @@
+import { escapeMarkup } from '@app/platform/data/markup';
 import { isDeletedMessage } from '@common/conversations';
 import type { Conversation, ConversationMessage, ConversationUser } from '@common/wire/chats';
 import { AUTO_PAY_DISPUTE } from '@common/wire/payments/accounts';
@@ -22,9 +23,18 @@ export function isShortEmoji(text: string): boolean {
   );
 }
 
-/** Fills in whom a text speaks to: who reads it, or else to whom it went. */
-export function personalised(text: string, reader: { firstName?: string } | undefined): string {
-  return text.replaceAll('!{firstName}', reader?.firstName ?? '').replace(/ {2,}/g, ' ');
+/** Fills in whom a text speaks to, and for which club. What went to many names nobody. */
+export function personalised(
+  text: string,
+  reader: { firstName?: string; lastName?: string } | undefined,
+  clubName: string,
+): string {
+  if (!text.includes('!{')) return text;
+  const { firstName = '…', lastName = '' } = reader ?? {};
+  const values = { firstName, fullName: `${firstName} ${lastName}`.trim(), clubName };
+  return text.replace(/!\{(firstName|fullName|clubName)\}/g, (_, name: keyof typeof values) =>
+    escapeMarkup(values[name]),
+  );
 }
 
 /** One of a sender's colours, the same in every chat. Neighbours in a list lie far apart. */

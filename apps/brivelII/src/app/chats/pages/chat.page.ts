@@ -519,7 +519,8 @@ export class ChatPage extends NoAlertBannerPage {
   }
 
   /** Says for a moment when the other was last there, or who takes part. */
-  private async doActivityCheck({ conversationType, conversationUsers }: Conversation): Promise<void> {
+  private async doActivityCheck(chat: Conversation): Promise<void> {
+    const { conversationType, conversationUsers, eventFixtureId = 0 } = chat;
     const others = conversationUsers.filter(
       (user) => isInConversation(user) && user.userAccountId !== this.currentUser().userAccountId,
     );
@@ -534,10 +535,15 @@ export class ChatPage extends NoAlertBannerPage {
           : this.language.text('chatView.notActive'),
       );
     } else {
+      // The title of a match day leads to its event.
+      if (!(eventFixtureId > 0)) {
+        this.activity.set(`>>> ${this.language.text('chatView.groupDetails')}`);
+        await wait(ACTIVITY_STEP);
+      }
       const names = others.map(({ firstName }) => firstName);
       this.activity.set(new Intl.ListFormat(this.language.locale()).format(names));
     }
-    await wait(2 * ACTIVITY_STEP);
+    await wait(ACTIVITY_STEP);
     this.activity.set('');
   }
 }

@@ -23,6 +23,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { CropperService } from '@app/shared/data/images/cropper.service';
 import { ModalScreen, ModalService, panel, sheet } from '@app/shared/modal.service';
@@ -76,6 +77,7 @@ const FAR_ENOUGH = 100;
     IonSpinner,
     NgComponentOutlet,
     TranslatePipe,
+    UserImageComponent,
     VimblyHeaderComponent,
   ],
   templateUrl: './conversation-details.page.html',

@@ -38,12 +38,12 @@ const icons: Partial<Record<ChatType, string>> = {
             } @else if (isKind(tile)) {
               <button type="button" (click)="startNew(tile)">
                 <span class="start"><ion-icon [name]="icons[tile]" /></span>
-                <span class="clip">{{ 'newChat.' + tile + '.title' | translate }}</span>
+                <span class="title">{{ 'newChat.' + tile + '.title' | translate }}</span>
               </button>
             } @else {
               <button type="button" (click)="openChat(tile)">
                 <app-chat-icon [conversation]="tile" />
-                <span class="clip">{{ tile.title }}</span>
+                <span class="title">{{ tile.title }}</span>
               </button>
             }
           }
@@ -75,6 +75,7 @@ const icons: Partial<Record<ChatType, string>> = {
     .place {
       display: grid;
       justify-items: center;
+      align-content: start;
       gap: var(--space-2);
       min-block-size: 98px;
       padding: var(--space-3) var(--space-2);
@@ -95,10 +96,15 @@ const icons: Partial<Record<ChatType, string>> = {
       background: var(--first-tint);
       color: var(--first-text);
     }
-    .clip {
+    .title {
+      display: -webkit-box;
+      -webkit-box-orient: vertical;
+      -webkit-line-clamp: 2;
+      overflow: hidden;
       max-inline-size: 100%;
       font: var(--text-small);
       font-weight: 600;
+      overflow-wrap: anywhere;
     }
   `,
 })
