@@ -252,9 +252,16 @@ export class ContactDetailPage extends ModalScreen<void> {
   protected readonly showsAvailability = computed(
     () => this.plays() && !this.view.isSupport() && (this.view.isManager() || this.view.isOwner()),
   );
+  /** Who picks a team wants to know how old somebody is, too. */
   protected readonly position = computed(() => {
-    const { shirtNo, position } = this.view.contact()?.address.position ?? {};
-    return shirtNo || position ? { shirtNo, position } : undefined;
+    const { address, dob } = this.view.contact() ?? {};
+    const { shirtNo = '', position = '' } = address?.position ?? {};
+    const isKnown = this.picksOnly() && this.view.age() !== 'Unknown';
+    return [
+      { name: 'shirtNo', value: shirtNo },
+      { name: 'position', value: position },
+      { name: 'age', value: isKnown ? `${this.view.age()} (${dob})` : '' },
+    ].filter(({ value }) => value);
   });
   protected readonly families = computed(() => {
     const kinds = [
@@ -318,7 +325,10 @@ export class ContactDetailPage extends ModalScreen<void> {
 
   private async load(id: number): Promise<void> {
     this.loaded.set(false);
-    await this.book.getMissingContact(id);
+    const [member] = await this.book.getMissingContact(id);
+    if (this.view.contactId() !== id) return;
+    // The address book takes them in a moment later.
+    if (member) this.view.given.set(member);
     this.loaded.set(true);
     void this.book.updateUserActivity([id]);
   }
@@ -421,6 +431,8 @@ export class ContactDetailPage extends ModalScreen<void> {
       await this.stack.push(ContactDetailPage, { contactId });
     } else if (this.inModal || this.view.adminSource() === 'allocate') {
       await this.modals.open(contactDetail, { contactId });
+      // What was changed there may concern this member, too.
+      void this.book.getMissingContact(this.view.contactId(), true);
     } else {
       const [, list = '/app/contacts'] =
         /^(.*\/contacts(?:\/[^/]+)?)\/open(?:-md)?\//.exec(this.router.url) ?? [];

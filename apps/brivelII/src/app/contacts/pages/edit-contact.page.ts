@@ -1,7 +1,9 @@
-import { Component, computed, inject, input, resource, signal } from '@angular/core';
+import { Component, computed, DestroyRef, inject, input, resource, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormControl, FormGroup, ReactiveFormsModule, Validators } from '@angular/forms';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { KeyboardService } from '@app/platform/data/keyboard.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -74,6 +76,7 @@ const serversOwn = ['campaignMonitorFail', 'campaignMonitorSync', 'stopBrivelSum
   styleUrl: './edit-contact.page.css',
 })
 export class EditContactComponent extends ModalScreen<void> {
+  private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
   private readonly centre = inject(PaymentCenterService);
   private readonly modals = inject(ModalService);
@@ -118,6 +121,7 @@ export class EditContactComponent extends ModalScreen<void> {
     address1: new FormControl('', { nonNullable: true }),
     address2: new FormControl('', { nonNullable: true }),
     city: new FormControl('', { nonNullable: true }),
+    state: new FormControl('', { nonNullable: true }),
     postCode: new FormControl('', { nonNullable: true }),
     country: new FormControl('', { nonNullable: true }),
   });
@@ -135,6 +139,16 @@ export class EditContactComponent extends ModalScreen<void> {
   constructor() {
     super();
     addIcons({ cameraOutline, chevronBack, close });
+    const keyboard = inject(KeyboardService);
+    void keyboard.showAccessoryBar(true);
+    inject(DestroyRef).onDestroy(() => void keyboard.showAccessoryBar(false));
+  }
+
+  protected override async mayLeave(): Promise<boolean> {
+    return (
+      !this.theForm.dirty ||
+      this.alerts.confirm('editContact.unsaved', 'editContact.unsavedText', 'editContact.leave')
+    );
   }
 
   protected async getImage(contact: Contact, file: HTMLInputElement): Promise<void> {
@@ -151,6 +165,10 @@ export class EditContactComponent extends ModalScreen<void> {
   }
 
   protected async onCancel(): Promise<void> {
+    if (await this.mayLeave()) await this.leave();
+  }
+
+  private async leave(): Promise<void> {
     if (await this.stack?.canGoBack()) await this.stack?.pop();
     else await this.close();
   }
@@ -169,6 +187,7 @@ export class EditContactComponent extends ModalScreen<void> {
       address1: address.address1 ?? '',
       address2: address.address2 ?? '',
       city: address.city ?? '',
+      state: address.state ?? '',
       postCode: address.postCode ?? '',
       country: name,
     });
@@ -211,7 +230,7 @@ export class EditContactComponent extends ModalScreen<void> {
   }
 
   private profileOf({ userAccountId, address }: Contact): ProfileUpdate {
-    const { dob, email, address1, address2, city, postCode, country, ...others } = this.theForm.getRawValue();
+    const { dob, email, address1, address2, city, state, postCode, country, ...others } = this.theForm.getRawValue();
     const { firstName, lastName, gender, occupation } = others;
     const kept: ContactAddress = { ...address };
     for (const field of serversOwn) delete kept[field as 'city'];
@@ -219,7 +238,7 @@ export class EditContactComponent extends ModalScreen<void> {
       ...{ firstName: firstName.trim(), lastName: lastName.trim(), gender, occupation },
       email: email.trim(),
       dob: dob ? dob.split('-').reverse().join('/') : null,
-      address: { ...kept, address1, address2, city, postCode, country, contactAccount: false },
+      address: { ...kept, address1, address2, city, state, postCode, country, contactAccount: false },
       sendConfirmationEmail: false,
       targetUserAccountId: userAccountId,
     };
@@ -228,6 +247,6 @@ export class EditContactComponent extends ModalScreen<void> {
   private async saved({ userAccountId }: Contact): Promise<void> {
     const contact = this.book.getContactSync(userAccountId);
     if (this.stack && contact) this.centre.rightBarMessages.next({ action: 'contactUpdated', contact });
-    await this.onCancel();
+    await this.leave();
   }
 }
