@@ -40,6 +40,34 @@ test.describe('a parent', () => {
     await detail(page).getByRole('button', { name: 'Save', exact: true }).click();
     await expect(detail(page).getByText('Allergic to <b>bees</b>')).toBeVisible();
   });
+
+  test('adds a child to the family, and the other parent', async ({ page, server }) => {
+    await find(page, 'Noor Haddad');
+    await detail(page).getByRole('button', { name: 'Add family' }).click();
+    await page.getByRole('button', { name: 'A child, or somebody in my care' }).click();
+    await page.getByLabel('First name').fill('Yusuf');
+    await page.getByLabel('Last name').fill('Haddad');
+    await page.getByLabel('Relation to player').fill('Aunt');
+    await page.getByLabel('Day', { exact: true }).selectOption('4');
+    await page.getByLabel('Month', { exact: true }).selectOption('May');
+    await page.getByLabel('Year', { exact: true }).selectOption('2017');
+    await page.getByRole('button', { name: 'Next', exact: true }).click();
+    await page.getByRole('button', { name: 'Confirm' }).click();
+    await detail(page).getByText('Yusuf Haddad').click();
+    await expect(detail(page).getByRole('heading', { name: 'Yusuf Haddad' })).toBeVisible();
+    await expect(detail(page).getByText('Aunt')).toBeVisible();
+
+    await detail(page).getByRole('button', { name: 'Add family' }).click();
+    await page.getByLabel('First name').fill('Piotr');
+    await page.getByLabel('Last name').fill('Haddad');
+    await page.getByLabel('Email').fill('piotr@people.example');
+    await page.getByLabel('Relation to player').fill('Father');
+    await page.getByRole('button', { name: 'Next', exact: true }).click();
+    await page.getByRole('button', { name: 'Confirm' }).click();
+    await expect(detail(page).getByText('Piotr Haddad')).toBeVisible();
+    const { userAccountId } = server.world.personNamed('Yusuf Haddad');
+    expect(server.world.membership('saltmarsh', userAccountId)?.guardianIds).toHaveLength(2);
+  });
 });
 
 test.describe('a coach', () => {

@@ -27,7 +27,9 @@ test('a parent follows a team’s link with a child, and waits for the club', as
   await birthday.nth(1).selectOption({ index: 3 });
   await birthday.nth(2).selectOption(String(new Date().getFullYear() - 11));
   await next(page);
-  await expect(page.getByText('Leo Ruiz')).toBeVisible();
+  await page.getByRole('button', { name: 'Back', exact: true }).click();
+  await next(page);
+  await expect(page.getByText('Leo Ruiz')).toHaveCount(1);
   await page.getByRole('button', { name: 'Confirm' }).click();
 
   await expect(page.getByRole('heading', { name: 'Add a request message' })).toBeVisible();

@@ -175,6 +175,8 @@ export class View {
   private readonly labels: Map<number, ContactLabel>;
   private readonly managed: Set<number>;
   private readonly family: Set<number>;
+  /** Who answers for the same children. */
+  private readonly parents: Set<number>;
 
   constructor(private readonly session: Session) {
     const { world, club, member } = session;
@@ -185,6 +187,8 @@ export class View {
     const { userAccountId, dependants, guardians, addressBookId } = this.me;
     const kin = [dependants, guardians].flatMap((relations) => relativeIds(relations, addressBookId));
     this.family = new Set([userAccountId, ...kin]);
+    const children = relativeIds(dependants, addressBookId);
+    this.parents = new Set(children.flatMap((id) => world.membership(club, id)?.guardianIds ?? []));
   }
 
   isFamily({ userAccountId }: Contact): boolean {
@@ -208,7 +212,7 @@ export class View {
 
   /** Who waits to be let in concerns those who decide, and the family. */
   knows(contact: Contact): boolean {
-    if (this.isFamily(contact)) return true;
+    if (this.isFamily(contact) || this.parents.has(contact.userAccountId)) return true;
     if (this.session.member.waiting) return false;
     return !contact.address.waitingData || contact.address.acceptedById > 0 || this.decides(contact);
   }

@@ -8,6 +8,7 @@ import type {
   TeamRegistrationData,
 } from '@common/wire/registration';
 import { labelsOf } from '../contacts/records';
+import { directoryOf } from '../contacts/state';
 import { insist, type Paths, StatusRefusal } from '../handlers';
 import { ownerOf, register, registered } from '../sign-up/accounts';
 import { type Account, areaState, type Member, type World } from '../world';
@@ -97,6 +98,8 @@ class Registration {
     const guardians = asked.guardians.map((person) => this.account(person));
     const players = asked.players.map((person) => this.account(person));
     const guardianIds = guardians.map(({ userAccountId }) => userAccountId);
+    const isOwn = players.some(({ userAccountId }) => guardianIds.includes(userAccountId));
+    insist(!isOwn, 'Nobody is their own guardian');
     const places = [...guardians, ...players].map(({ userAccountId }) => ({
       userAccountId,
       contactAccount: !!world.membership(asked.club, userAccountId),
@@ -109,6 +112,11 @@ class Registration {
       const team = asked.players[place]?.registrationLabelIds[0] ?? 0;
       const member = this.enter(userAccountId, waits, team);
       member.guardianIds = [...new Set([...member.guardianIds, ...guardianIds])];
+      asked.guardians.forEach(({ relationships, relationshipToPlayer }, index) => {
+        const relation = relationships?.[place] || relationshipToPlayer;
+        const link = `${guardianIds[index]} ${userAccountId}`;
+        if (relation) directoryOf(world).relationships.set(link, relation);
+      });
     });
 
     const [registrant] = guardians.length ? guardians : players;

@@ -230,7 +230,8 @@ export class EditContactComponent extends ModalScreen<void> {
   }
 
   private profileOf({ userAccountId, address }: Contact): ProfileUpdate {
-    const { dob, email, address1, address2, city, state, postCode, country, ...others } = this.theForm.getRawValue();
+    const { dob, email, address1, address2, city, state, postCode, country, ...others } =
+      this.theForm.getRawValue();
     const { firstName, lastName, gender, occupation } = others;
     const kept: ContactAddress = { ...address };
     for (const field of serversOwn) delete kept[field as 'city'];

@@ -32,6 +32,8 @@ export class AfterRegistrationService {
       register.setJustReg(userHash, userAccountId, club.club, 'addRelative');
       await this.navigation.navigateRoot(regObj.fromPath);
       register.clearJustReg();
+      const { AddRelativeService } = await import('./add-relative.service');
+      await this.injector.get(AddRelativeService).added(reply);
       return;
     }
 

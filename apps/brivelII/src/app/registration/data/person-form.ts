@@ -40,6 +40,9 @@ export function nameControls(needsEmail: boolean) {
   };
 }
 
+/** What somebody is to who plays: "Mother". */
+export const relationControl = () => ({ relationshipToPlayer: text(...written) });
+
 /** `role`: who plays has an age and a place in the club; who looks after them says how they are related. */
 export function detailControls(role: 'player' | 'guardian', postcodeRequired: boolean, chooses: boolean) {
   const home = {
@@ -52,7 +55,7 @@ export function detailControls(role: 'player' | 'guardian', postcodeRequired: bo
     county: text(),
     countryId: new FormControl<number | null>(null),
   };
-  if (role === 'guardian') return { relationshipToPlayer: text(...written), ...home };
+  if (role === 'guardian') return { ...relationControl(), ...home };
   const labels = new FormControl<number[]>([], {
     nonNullable: true,
     validators: chooses ? Validators.required : [],

@@ -1,6 +1,7 @@
 import { Component, computed, inject, Injector, input, type OnInit, signal, viewChild } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { FormGroup } from '@angular/forms';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
@@ -10,7 +11,7 @@ import { Task } from '@app/shared/task';
 import { stays, userCheck } from '@app/sign-up/sign-up.screens';
 import { countries } from '@common/countries';
 import { ageOf, isAdult } from '@common/members';
-import type { RegistrationLabel, RegistrationPerson } from '@common/wire/registration';
+import type { RegistrationLabel, RegistrationObject, RegistrationPerson } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
 import { IonButton } from '@ionic/angular/ion-button';
 import { IonButtons } from '@ionic/angular/ion-buttons';
@@ -31,7 +32,14 @@ import { WearsClubDirective } from '../components/wears-club.directive';
 import { AfterRegistrationService } from '../data/after-registration.service';
 import { ClubEntranceService } from '../data/club-entrance.service';
 import { ClubRegisterService } from '../data/club-register.service';
-import { detailControls, fillForm, nameControls, type PersonForm, toPerson } from '../data/person-form';
+import {
+  detailControls,
+  fillForm,
+  nameControls,
+  type PersonForm,
+  relationControl,
+  toPerson,
+} from '../data/person-form';
 import { guardianQuestion, privacyInfo } from '../registration.screens';
 
 type Kind = 'players' | 'guardians';
@@ -62,6 +70,7 @@ const empty = () => new FormGroup({}) as PersonForm;
 })
 export class CreateProfilePage implements OnInit {
   private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
   private readonly after = inject(AfterRegistrationService);
   private readonly clubRegService = inject(ClubRegisterService);
   private readonly entrance = inject(ClubEntranceService);
@@ -85,6 +94,8 @@ export class CreateProfilePage implements OnInit {
 
   protected readonly isGuardian = signal(false);
   protected readonly isDependant = signal(false);
+  /** Who is in the club already adds somebody of their family: the one of both who is new. */
+  protected readonly adds = signal<Kind | undefined>(undefined);
   /** 0 the name, 1 the details, 2 the second person, 3 everybody once more. */
   protected readonly currentSlide = signal(0);
   /** Who is changed, or added, from the last step. */
@@ -114,9 +125,13 @@ export class CreateProfilePage implements OnInit {
     ),
     { initialValue: false },
   );
-  protected readonly steps = computed(() => (this.isGuardian() || this.editing() ? [0, 1, 2, 3] : [0, 1, 3]));
+  protected readonly steps = computed(() => {
+    if (this.adds()) return [2, 3];
+    return this.isGuardian() || this.editing() ? [0, 1, 2, 3] : [0, 1, 3];
+  });
   protected readonly title = computed(() => {
     const slide = this.currentSlide();
+    if (slide === 2 && this.adds() === 'guardians') return 'addRelative.guardianFor';
     const second = this.isDependant() ? 'titleSlide2Guardian' : 'titleSlide2Guard';
     return `createProfilePage.header.${['titleSlide1', 'titleSlide2', second, 'titleSlide3'][slide]}`;
   });
@@ -153,6 +168,15 @@ export class CreateProfilePage implements OnInit {
     this.myDetailsForm.set(this.detailsFor(this.isGuardian() ? 'guardian' : 'player'));
     this.dependantDetailsForm.set(this.secondPerson('player'));
     this.prefill();
+    if (regObj.addRelative) this.startFamily(regObj);
+  }
+
+  /** The family is known but for one of them. */
+  private startFamily({ addUser, players }: RegistrationObject): void {
+    this.adds.set(addUser ? 'guardians' : 'players');
+    this.players.set(players);
+    if (!addUser) this.keepRegistrant();
+    this.editUser(addUser ? 'guardians' : 'players', -1);
   }
 
   /** The team whose link was followed, or else the groups that are open to newcomers. */
@@ -181,8 +205,9 @@ export class CreateProfilePage implements OnInit {
 
   /** A member of another club has told all that before. */
   private prefill(): void {
-    const { userAccountId, userHash, ...user } = this.account.getCurrentUser();
+    const { userAccountId, userHash, address, ...user } = this.account.getCurrentUser();
     if (!userAccountId) return;
+    const { address1 = '', address2 = '', city = '', state = '', postCode = '' } = address ?? {};
     const known = {
       firstName: user.firstName,
       lastName: user.lastName,
@@ -190,7 +215,10 @@ export class CreateProfilePage implements OnInit {
       mobileNumber: user.mobiles?.[0]?.number ?? '',
       gender: user.gender,
       dateOfBirth: user.dob ?? '',
-      address: { ...this.clubRegService.newPerson().address, occupation: user.occupation ?? '' },
+      address: {
+        ...{ ...this.clubRegService.newPerson().address, address1, address2, city, state, postCode },
+        occupation: user.occupation ?? '',
+      },
     };
     fillForm(this.profileForm(), known);
     fillForm(this.myDetailsForm(), known);
@@ -199,10 +227,23 @@ export class CreateProfilePage implements OnInit {
 
   protected async back(): Promise<void> {
     const slide = this.currentSlide();
+    const { fromPath } = this.clubRegService.getRegObj() ?? {};
+    const isAlone = this.players().length + this.guardians().length < 2;
+    if (fromPath && (slide === 3 || isAlone)) return this.leave(fromPath);
     if (this.editing()) return this.show(3);
     if (!slide)
       return void (await this.navigation.navigateBack(['/club/register', this.clubShortcode(), 'page1']));
-    this.show(this.steps()[this.steps().indexOf(slide) - 1] ?? 0);
+    const before = this.steps()[this.steps().indexOf(slide) - 1] ?? 0;
+    if (before === 2) this.openSecond('players', 0);
+    this.show(before);
+  }
+
+  /** To where the family is shown. */
+  private async leave(fromPath: string): Promise<void> {
+    const isWritten = this.currentSlide() === 3 || this.dependantDetailsForm().dirty;
+    const text = (key: string) => `addRelative.${key}`;
+    if (isWritten && !(await this.alerts.confirm(text('leave'), text('leaveText'), text('leaveYes')))) return;
+    await this.navigation.navigateBack(fromPath);
   }
 
   private show(slide: number): void {
@@ -267,7 +308,7 @@ export class CreateProfilePage implements OnInit {
   private keepSecond(person: RegistrationPerson): void {
     const type: Kind = this.isDependant() ? 'guardians' : 'players';
     const people = type === 'guardians' ? this.guardians : this.players;
-    const index = this.editing()?.index ?? people().length;
+    const index = this.editing()?.index ?? 0;
     people.update((known) => [...known.slice(0, index), person, ...known.slice(index + 1)]);
   }
 
@@ -304,17 +345,24 @@ export class CreateProfilePage implements OnInit {
 
   /** `index` -1 adds somebody. */
   protected editUser(type: Kind, index: number): void {
-    const isRegistrant = index === 0 && (type === 'guardians') === this.isGuardian();
+    const isRegistrant = !this.adds() && index === 0 && (type === 'guardians') === this.isGuardian();
     if (isRegistrant) return this.show(0);
-    this.isDependant.set(type === 'guardians');
-    const form = this.secondPerson(type === 'guardians' ? 'guardian' : 'player');
     const people = type === 'guardians' ? this.guardians() : this.players();
-    const known = people[index];
-    if (known) fillForm(form, known);
-    this.dependantDetailsForm.set(form);
+    this.openSecond(type, index);
     this.editing.set({ type, index: index < 0 ? people.length : index });
     this.currentSlide.set(2);
     void this.content()?.scrollToTop();
+  }
+
+  private openSecond(type: Kind, index: number): void {
+    this.isDependant.set(type === 'guardians');
+    const { controls } = this.secondPerson(type === 'guardians' ? 'guardian' : 'player');
+    // Else the guardian's own details tell it, which nobody is asked for here.
+    const asksRelation = type === 'players' && this.adds() === 'players';
+    const form = new FormGroup({ ...controls, ...(asksRelation && relationControl()) }) as PersonForm;
+    const known = (type === 'guardians' ? this.guardians() : this.players())[index];
+    if (known) fillForm(form, known);
+    this.dependantDetailsForm.set(form);
   }
 
   protected addGuardian(): void {
@@ -349,7 +397,10 @@ export class CreateProfilePage implements OnInit {
         return { ...person, ...this.proofs.get(key) };
       });
     const players = proven(this.players());
-    const guardians = proven(this.guardians());
+    const relationships = players.map(({ relationshipToPlayer = '' }) => relationshipToPlayer);
+    const guardians = proven(this.guardians()).map((guardian) =>
+      guardian.relationshipToPlayer ? guardian : { ...guardian, relationships },
+    );
     this.clubRegService.extendRegObject({ players, guardians });
     const reply = await this.entrance.save({ uuid: this.uuid, club: club.club, players, guardians });
     this.saved = true;

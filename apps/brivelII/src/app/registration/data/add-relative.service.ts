@@ -1,0 +1,110 @@
+import { inject, Injectable } from '@angular/core';
+import { Router } from '@angular/router';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ageOf, isAdult, isDeletedMember, isWaiting, relativeIds } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+import type { RegistrationPerson, RegistrationSaveResult } from '@common/wire/registration';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
+import { ModalController } from '@ionic/angular/modal-controller';
+import { NavController } from '@ionic/angular/nav-controller';
+import { ClubEntranceService } from './club-entrance.service';
+import { ClubRegisterService } from './club-register.service';
+
+type Member = Pick<Contact, 'userAccountId' | 'firstName' | 'lastName' | 'dob' | 'dependants'>;
+
+/** Adds children and guardians to a family that the club knows, on the page where people join. */
+@Injectable({ providedIn: 'root' })
+export class AddRelativeService {
+  private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly entrance = inject(ClubEntranceService);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
+  private readonly modals = inject(ModalController);
+  private readonly navigation = inject(NavController);
+  private readonly register = inject(ClubRegisterService);
+  private readonly router = inject(Router);
+  private readonly sheets = inject(ActionSheetController);
+  private readonly toasts = inject(ToastService);
+
+  /** Offers a child for the signed-in person, and a guardian for whoever is in somebody's care. */
+  async showOptions(contact: Member, club: ClubRecord, user: CurrentUser): Promise<void> {
+    const isOwn = contact.userAccountId === user.userAccountId;
+    const cares = isOwn && isAdult(ageOf(contact.dob));
+    const children = relativeIds(contact.dependants, club.addressBookId)
+      .flatMap((id) => this.book.getContactSync(id) ?? [])
+      .filter((child) => !isDeletedMember(child));
+    const text = (key: string, name = '') => this.language.text(`addRelative.${key}`, { name });
+    const options = [
+      ...(cares ? [{ text: text('child'), data: undefined }] : []),
+      ...(cares ? children : [contact]).map((child) => ({
+        text: text('guardianFor', child.firstName),
+        data: child,
+      })),
+    ];
+    if (options.length === 1) return this.start(club, options[0]?.data);
+    const sheet = await this.sheets.create({
+      header: text('header'),
+      buttons: [
+        ...options.map((option) => ({ ...option, role: 'chosen' })),
+        { text: text('cancel'), role: 'cancel' },
+      ],
+    });
+    await sheet.present();
+    const { role, data } = await sheet.onDidDismiss<Member>();
+    if (role === 'chosen') await this.start(club, data);
+  }
+
+  /** Asks somebody under 18 whom nobody in the club answers for. */
+  async guardianCheck(user: CurrentUser, club: ClubRecord): Promise<void> {
+    if (isWaiting(user)) return;
+    const add = 'createProfilePage.addGuardian';
+    if (await this.alerts.confirm('addRelative.needed', 'addRelative.neededText', add)) {
+      await this.start(club, { ...user, dependants: {} });
+    }
+  }
+
+  /** Back on the page where it began, which shows the family as it is now. */
+  async added({ guardians, players }: RegistrationSaveResult): Promise<void> {
+    const ids = [...guardians, ...players].map(({ userAccountId }) => userAccountId);
+    await this.account.getFreshUserDetails();
+    await this.book.getMissingContactList([
+      ...new Set([...ids, this.account.getCurrentUser().userAccountId]),
+    ]);
+    const waits = players.some(({ waiting }) => waiting);
+    await this.toasts.presentToast(waits ? 'addRelative.waits' : 'addRelative.done');
+  }
+
+  /** With a child it adds a guardian, without one a child of the signed-in person. */
+  private async start({ club }: ClubRecord, child?: Member): Promise<void> {
+    if (!(await this.loader.withLoader(() => this.entrance.loadClub(club)))) {
+      return this.toasts.presentToast('signUp.noAnswer');
+    }
+    for (let top = await this.modals.getTop(); top; top = await this.modals.getTop()) {
+      if (!(await top.dismiss())) return;
+    }
+    this.register.regGroup = undefined;
+    this.register.initRegObj('other');
+    this.register.extendRegObject({
+      fromPath: this.router.url,
+      addRelative: true,
+      addUser: !!child,
+      players: child ? [this.personOf(child)] : [],
+    });
+    await this.navigation.navigateForward(['/club/register', club, 'profile']);
+  }
+
+  /** Without a number or address: the account stays as it is. */
+  private personOf({ userAccountId, firstName, lastName, dob }: Member): RegistrationPerson {
+    const fullName = `${firstName} ${lastName}`;
+    const names = { firstName, lastName, fullName };
+    return { ...this.register.newPerson(), ...names, userAccountId, dateOfBirth: dob ?? '' };
+  }
+}
