@@ -239,6 +239,24 @@ it.each([
   },
 );
 
+it('keeps a credit for a member who owes nothing', async () => {
+  const { ask, id } = await setUp();
+  const target = { targetUserAccountId: id('Wren Ito') };
+  const wish = {
+    ...target,
+    stripeInvoiceId: -1,
+    existingStripeInvoiceId: -1,
+    clubIncome: -1,
+    notes: 'Petrol',
+  };
+  await expect(ask(treasurer, 'recordPartPayment', { ...wish, amount: -5 })).rejects.toThrow('an amount');
+  await expect(ask(coach, 'recordPartPayment', { ...wish, amount: 5 })).rejects.toThrow('Only treasurers');
+  await ask(treasurer, 'recordPartPayment', { ...wish, amount: 12.5 });
+  const { paymentsDue } = await ask('Wren Ito', 'getPaymentsDue', { ...target, livemode: true });
+  const credits = paymentsDue.filter(({ paymentType }) => paymentType === 'CREDIT');
+  expect(credits).toMatchObject([{ amount: 12.5, notes: 'Petrol', paidTimestamp: -1 }]);
+});
+
 it('charges the people of a match once, each as the last time', async () => {
   const { world, ask, named, clubSeasonId } = await setUp();
   const calendar = calendarOf(world, 'saltmarsh');

@@ -4,6 +4,7 @@ import { ProductType } from '@common/product-type';
 import type { Invoice, InvoicesMethods } from '@common/wire/payments/invoices';
 import type { Request } from '@common/wire/wire';
 import { type Handlers, insist, type Session } from '../../handlers';
+import { seasonId } from '../products/seasons';
 import { isOpen, kindOf, ledgerOf } from './ledger';
 import {
   amounts,
@@ -60,6 +61,7 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
 
   recordPartPayment: (wish, session) => {
     insistTreasurer(session);
+    if (wish.stripeInvoiceId < 1) return keepCredit(wish, session);
     return wish.existingStripeInvoiceId > 0 ? moveMoney(wish, session) : giveCredit(wish, session);
   },
 
@@ -210,6 +212,20 @@ function giveCredit({ stripeInvoiceId, amount, notes }: Request<'recordPartPayme
   const stripeInvoice = ledger.change(stripeInvoiceId, lessened(invoice, inMinor(amount), notes), session);
   const [creditStripeInvoice] = ledger.add([creditNote(invoice, inMinor(amount), notes, session)]);
   return { stripeInvoice, creditStripeInvoice };
+}
+
+/** Makes the member's next monthly payment less. */
+function keepCredit(wish: Request<'recordPartPayment'>, session: Session) {
+  const { amount, notes, targetUserAccountId = 0 } = wish;
+  const { world, club } = session;
+  insist(world.membership(club, targetUserAccountId), 'There is no such member');
+  insist(isPrice(amount) && amount > 0, 'Please enter an amount');
+  const member = { ...blankInvoice(session, 0), userAccountId: targetUserAccountId, reference: '' };
+  const credit = creditNote({ ...member, clubSeasonId: seasonId(club) }, inMinor(amount), notes, session);
+  const waiting = { paidTimestamp: -1, clubIncome: 0, description: 'Credit' };
+  const [stripeInvoice] = ledgerOf(world)(club).add([{ ...credit, ...waiting }]);
+  insist(stripeInvoice, 'The credit could not be kept');
+  return { stripeInvoice };
 }
 
 const noted = (invoice: Invoice, notes: string) => [invoice.notes, notes].filter(Boolean).join('\n');

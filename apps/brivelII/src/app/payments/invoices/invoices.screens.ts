@@ -119,7 +119,8 @@ export interface Credit {
 /** Open it with `InvoiceOptionsService.applyCreditNote`, which sends it. */
 export const creditNote: Modal<
   {
-    invoice: Invoice;
+    /** Without one the credit waits for the member's next monthly payment. */
+    invoice?: Invoice;
     user?: Contact;
     currentUser: CurrentUser;
     event?: EventFixture;

@@ -186,7 +186,7 @@ export class ContactInvoiceComponent {
   private readonly isPayable = computed(() => {
     const { paidTimestamp, goCardlessStatus: status, failNotes, firstInvoiceNotPaid } = this.invoice();
     const isUnderWay = /PENDING|PAID/.test(status ?? '') || (status === 'DEFERRED' && !failNotes);
-    return paidTimestamp === -1 && !isUnderWay && !firstInvoiceNotPaid;
+    return paidTimestamp === -1 && !isUnderWay && !firstInvoiceNotPaid && this.kind() !== ProductType.Credit;
   });
   private readonly mayPay = computed(
     () => this.isPayable() && !this.isOther() && !this.adminView() && !this.forConfirmPayments(),

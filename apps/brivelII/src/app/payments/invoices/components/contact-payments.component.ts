@@ -9,6 +9,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
+import { isCollected } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -174,9 +175,16 @@ export class ContactPaymentsComponent {
   }
 
   private async assignCreditNote(): Promise<void> {
-    const [due] = (await this.cps.getPaymentsDue(this.userAccountId())) || [];
-    if (!due) return void this.toasts.presentToast('contactPayments.nothingDue');
-    await this.invoiceOptions.applyCreditNote(due, this.currentUser());
+    const invoices = await this.cps.getPaymentsDue(this.userAccountId());
+    if (!invoices) return;
+    const due = invoices.find(
+      (invoice) =>
+        !isCollected(invoice) && invoice.invoiceProducts[0]?.stripeProductTypeId !== ProductType.Credit,
+    );
+    if (due) await this.invoiceOptions.applyCreditNote(due, this.currentUser());
+    else if (await this.invoiceOptions.giveCredit(this.userAccount(), this.currentUser())) {
+      void this.toasts.presentToast('contactPayments.credited');
+    }
     this.currentSection.set('paymentsDue');
   }
 

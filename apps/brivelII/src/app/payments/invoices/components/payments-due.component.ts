@@ -15,6 +15,7 @@ import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.directive';
 import { Task } from '@app/shared/task';
 import { sumOf } from '@common/money';
+import { ProductType } from '@common/product-type';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -78,7 +79,10 @@ export class PaymentsDueComponent {
   /** Those that somebody has to pay: not paid, on their way or put off. */
   private readonly open = computed(() =>
     this.dueInvoices().filter(
-      (invoice) => !this.payments.isGoCardlessPaid(invoice) && !this.isTakenMonthly(invoice),
+      (invoice) =>
+        !this.payments.isGoCardlessPaid(invoice) &&
+        !this.isTakenMonthly(invoice) &&
+        invoice.invoiceProducts[0]?.stripeProductTypeId !== ProductType.Credit,
     ),
   );
   protected readonly openCount = computed(() => this.open().length);

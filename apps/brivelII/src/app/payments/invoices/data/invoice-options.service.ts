@@ -154,6 +154,21 @@ export class InvoiceOptionsService {
     });
   }
 
+  /** A credit for who owes nothing at the moment. Their next monthly payment is less. */
+  async giveCredit(user: Contact, currentUser: CurrentUser): Promise<boolean> {
+    const wish = await this.modals.open(
+      creditNote,
+      { user, currentUser, fromAdmin: true },
+      { backdropDismiss: false },
+    );
+    if (!wish) return false;
+    const request = {
+      ...{ stripeInvoiceId: -1, existingStripeInvoiceId: -1, clubIncome: -1 },
+      ...{ targetUserAccountId: user.userAccountId, amount: Number(wish.amount), notes: wish.notes ?? '' },
+    };
+    return !!(await this.held(this.cps.applyCreditNote(request), LONG));
+  }
+
   deleteInvoice(invoice: Invoice): Promise<InvoiceActionResult | undefined> {
     return this.working(invoice, async () => {
       const text = this.language.text('teamPayments.deleteInvoicePrompt', this.about(invoice));

@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, resource, signal } from '@angular/core';
+import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -73,7 +73,8 @@ const SHORTEST_NOTE = 4;
 export class CreditNoteModalComponent extends ModalScreen<Credit> {
   private readonly cps = inject(ClubProductsService);
 
-  readonly invoice = input.required<Invoice>();
+  /** Without one the credit waits for the member's next monthly payment. */
+  readonly invoice = input<Invoice>();
   readonly user = input<Contact>();
   readonly currentUser = input.required<CurrentUser>();
   readonly event = input<EventFixture>();
@@ -85,13 +86,15 @@ export class CreditNoteModalComponent extends ModalScreen<Credit> {
   protected readonly contactLabels = toSignal(inject(ContactLabelService).allContactLabels, {
     initialValue: [],
   });
-  protected readonly section = signal<'' | 'fromPrevious' | 'creditNote'>('');
+  protected readonly section = linkedSignal<'' | 'fromPrevious' | 'creditNote'>(() =>
+    this.invoice() ? '' : 'creditNote',
+  );
   protected readonly selectedStripeInvoiceId = signal(-1);
   protected readonly amount = signal(0);
   protected readonly notes = signal('');
 
   private readonly history = resource({
-    params: () => (this.section() === 'fromPrevious' ? this.invoice().userAccountId : undefined),
+    params: () => (this.section() === 'fromPrevious' ? this.invoice()?.userAccountId : undefined),
     loader: ({ params }) => this.cps.getPaymentsHistory(params, []),
   });
   /** The member's own, without what was a credit already. */
@@ -102,7 +105,7 @@ export class CreditNoteModalComponent extends ModalScreen<Credit> {
       (invoice) =>
         isPaid(invoice) &&
         invoice.paymentType !== 'CREDIT' &&
-        invoice.userAccountId === this.invoice().userAccountId,
+        invoice.userAccountId === this.invoice()?.userAccountId,
     );
   });
   protected readonly isComplete = computed(() => {

@@ -1,4 +1,4 @@
-import { Component, computed, type ElementRef, inject, input, viewChild } from '@angular/core';
+import { Component, computed, type ElementRef, inject, input, signal, viewChild } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
@@ -11,12 +11,15 @@ import { IonButtons } from '@ionic/angular/ion-buttons';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { close, printOutline } from 'ionicons/icons';
 import { invoiceDocument } from '../data/invoice-document';
+import { invoiceSummary } from '../data/invoice-summary';
 import { printElement } from '../data/print-element';
 
 /** An invoice to read, print and keep. */
@@ -29,6 +32,8 @@ import { printElement } from '../data/print-element';
     IonContent,
     IonHeader,
     IonIcon,
+    IonSegment,
+    IonSegmentButton,
     IonTitle,
     IonToolbar,
     MoneyPipe,
@@ -45,6 +50,9 @@ export class InvoiceDetailComponent extends ModalScreen<void> {
   readonly currentClub = input.required<ClubRecord>();
 
   private readonly paper = viewChild.required<ElementRef<HTMLElement>>('paper');
+  /** The document, or what is paid altogether. */
+  protected readonly isNew = signal(true);
+  protected readonly summary = computed(() => invoiceSummary(this.invoice()));
   protected readonly content = computed(() => invoiceDocument(this.invoice()));
   protected readonly payer = computed(
     () => this.invoice().contact ?? this.book.getContactSync(this.invoice().userAccountId),
