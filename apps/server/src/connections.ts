@@ -69,7 +69,11 @@ export class Connections {
       uuid: query.get('uuid') ?? '',
     };
     this.open.add(connection);
-    socket.on('close', () => this.open.delete(connection));
+    socket.on('close', () => {
+      this.open.delete(connection);
+      const account = this.world.accounts.get(connection.userId);
+      if (account) account.lastActive = Date.now();
+    });
     socket.on('error', () => socket.terminate());
     socket.on('message', async (data) => {
       const asked = parse(String(data));

@@ -99,7 +99,8 @@ export const memberHandlers: Handlers<ContactsMethods> = {
       if (!account) return [];
       const mayActAs = id === session.userId || session.administrator || isSupportUser;
       const identifier = mayActAs ? { identifier: session.world.userHash(id) } : {};
-      return [{ userAccountId: id, lastActive: account.lastActive, ...identifier }];
+      const lastActive = session.world.devicesOf(id).length ? Date.now() : account.lastActive;
+      return [{ userAccountId: id, lastActive, ...identifier }];
     }),
   }),
 

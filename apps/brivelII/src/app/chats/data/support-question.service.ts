@@ -18,7 +18,7 @@ export class SupportQuestionService {
     const picture = portraitSource ? markup`<img src="${portraitSource}" alt="" /><br/>` : '';
     const alert = await this.alerts.create({
       cssClass: 'supportQuestion',
-      message: markup`${picture}${text('supportHeading')}<br/>${text('supportMsg')}`,
+      message: markup`${picture}<strong>${text('supportHeading')}</strong><br/>${text('supportMsg')}`,
       buttons: [
         { text: 'Cancel', role: 'cancel' },
         { text: 'chatView.supportChatNow', role: 'now' },

@@ -1,5 +1,6 @@
 import { Component, computed, inject, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
@@ -132,6 +133,7 @@ export class CreatePollComponent extends ModalScreen<{ pollQuestion: PollQuestio
   private readonly alerts = inject(AlertsService);
   private readonly clubs = inject(ClubService);
   private readonly account = inject(UserAccountService);
+  private readonly toasts = inject(ToastService);
   private readonly utils = inject(GeneralUtilsService);
 
   protected readonly questionText = signal('');
@@ -183,6 +185,8 @@ export class CreatePollComponent extends ModalScreen<{ pollQuestion: PollQuestio
 
   protected async saveQuestion(): Promise<void> {
     if (!this.isReady()) return;
+    const answers = this.items().map(({ text }) => text.trim().toLocaleLowerCase());
+    if (new Set(answers).size < answers.length) return this.toasts.presentToast('createPoll.twice');
     const { userAccountId } = this.account.getCurrentUser();
     const pollAnswerOptions = this.items().map(({ text: answerText }, orderIndex) => ({
       ...{ pollAnswerOptionId: 0, pollQuestionId: 0, value: '', linked: 0 },
