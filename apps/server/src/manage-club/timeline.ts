@@ -36,9 +36,39 @@ export const mailsOf = areaState((world: World): Mail[] =>
   ),
 );
 
+interface Letter extends Omit<Mail, 'days'> {
+  from: number;
+  to: number;
+  sent: number;
+}
+
+/** What managers wrote to single members. */
+export const lettersOf = areaState((): Letter[] => []);
+
+/** Only its words: markup that somebody wrote never becomes a page of the server. */
+export function keepLetter(
+  { world, club, userId: from }: Session,
+  { to, subject, text }: { to: number; subject: string; text: string },
+): void {
+  const signs: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;' };
+  const words = text.replace(/[&<>]/g, (sign) => signs[sign] ?? '');
+  lettersOf(world).push({
+    ...{ forwardedEmailId: world.nextId('mail'), club, key: randomUUID(), subject, from, to },
+    sent: Date.now(),
+    html: `<html xmlns="http://www.w3.org/1999/xhtml"><head><title>-</title>
+<style>body { margin: 24px; color: #161b18; font: 17px/1.5 system-ui; white-space: pre-line }</style></head>
+<body>${words}</body></html>`,
+  });
+}
+
 /** What happened to a member, the latest first. */
 export function timelineOf(session: Session, contact: Contact): TimelineItem[] {
-  const items = [...places(session, contact), ...family(contact), ...mails(session, contact)];
+  const items = [
+    ...places(session, contact),
+    ...family(contact),
+    ...mails(session, contact),
+    ...letters(session, contact),
+  ];
   return items.sort((a, b) => b.timestamp - a.timestamp);
 }
 
@@ -105,7 +135,24 @@ function mails({ world, club }: Session, { userAccountId, email, address }: Cont
       };
       return {
         ...{ eventType: 'email', timestamp: at(days, 9), forwardedEmailId, subject, data: { content } },
-        toEmailShortened: email.replace(/^(..)[^@]*/, '$1…'),
+        toEmailShortened: shortened(email),
       };
     });
 }
+
+function letters({ world, club }: Session, { userAccountId, email }: Contact): SentMail[] {
+  return lettersOf(world)
+    .filter((letter) => letter.club === club && letter.to === userAccountId)
+    .map(({ forwardedEmailId, key, subject, from: sendingUserId, sent }) => ({
+      ...{ eventType: 'email', timestamp: sent, forwardedEmailId, subject },
+      toEmailShortened: shortened(email),
+      data: {
+        content: {
+          ...{ sendingUserId, emailSend: sent, delivered: sent, latestOpen: -1 },
+          storedContentUrl: `/brivel/mail/${key}`,
+        },
+      },
+    }));
+}
+
+const shortened = (email: string) => email.replace(/^(..)[^@]*/, '$1…');

@@ -18,6 +18,7 @@ import { memberPicker } from '@app/contacts/contacts.screens';
 import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { MassDeleteService } from '@app/contacts/data/mass-delete.service';
+import { ConnectionBannerService } from '@app/home/data/connection-banner.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -59,6 +60,7 @@ import { IonSegment } from '@ionic/angular/ion-segment';
 import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
 import { IonSelect } from '@ionic/angular/ion-select';
 import { IonSelectOption } from '@ionic/angular/ion-select-option';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToggle } from '@ionic/angular/ion-toggle';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
@@ -129,6 +131,7 @@ const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, 
     IonSegmentButton,
     IonSelect,
     IonSelectOption,
+    IonSpinner,
     IonTitle,
     IonToggle,
     IonToolbar,
@@ -262,6 +265,11 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
   protected readonly saveList = signal(false);
   protected readonly saveListName = signal('');
   protected readonly attachments = signal<Attachment[]>([]);
+  /** How far the message is that was sent. */
+  protected readonly step = signal<'' | 'uploading' | 'sending'>('');
+  private readonly connection = toSignal(inject(ConnectionBannerService).status);
+  protected readonly isOffline = computed(() => !['', 'scheduled'].includes(this.connection() ?? ''));
+  private isLeft = false;
   protected readonly accepted = 'image/*,video/*,application/pdf';
 
   protected readonly card = computed(() => {
@@ -337,6 +345,7 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
 
   /** The files of a message that wasn't sent must not go out with the next one. */
   ngOnDestroy(): void {
+    this.isLeft = true;
     this.picker.removeFilesFor(target);
   }
 
@@ -388,8 +397,9 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
     if (!staysOpen) field.focus();
   }
 
-  /** Asks before a message is lost that somebody wrote. */
+  /** Asks before a message is lost that somebody wrote. What is on its way arrives in any case. */
   override async mayLeave(): Promise<boolean> {
+    if (this.step() === 'sending') return true;
     const text = this.messageText().trim();
     const isWritten = !!text && text !== this.suggestedText().trim();
     const files = [...this.attachments(), ...(await firstKnown(this.picker.getChatFiles(BROADCAST_CHAT_ID)))];
@@ -507,6 +517,8 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
         undefined,
         refusal,
       );
+    } finally {
+      this.step.set('');
     }
   });
 
@@ -528,17 +540,22 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
   }
 
   private async sendBroadcast(reached: Reached, isTest: boolean): Promise<void> {
+    this.step.set('uploading');
     const files = await this.picker.broadcastMessageAttachmentChecker();
+    // Its files went with the person.
+    if (this.isLeft) return;
     // What is uploaded stays with the message, whatever becomes of it now.
     this.attachments.update((attachments) => [...attachments, ...files]);
     const message = {
       ...this.chats.newMessage(this.composed()),
       preUploadedAttachments: [...this.sharedFiles(), ...this.attachments()],
     };
+    this.step.set('sending');
     const conversationId = await this.broadcasts.sendBroadcast(message, reached, {
       listName: this.saveList() && !isTest ? this.saveListName().trim() : undefined,
       copyViaEmail: this.copyViaEmail(),
     });
+    this.step.set('');
     const done = await this.alerts.create({ header: 'sendNotifications.sent', buttons: ['Ok'] });
     await done.present();
     const { role } = await done.onDidDismiss();
@@ -562,6 +579,7 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
     const address = webAddressOf(this.webAddress());
     const isAddress = this.selectedLink().value === 'webAddress' && address;
     const text = this.messageText().trim() + (isAddress ? `\n${address}` : '');
+    this.step.set('sending');
     await this.broadcasts.sendNotification(userAccountIds, text, {
       targetUrl: eventFixtureId ? `calendar/events/${eventFixtureId}` : appPath?.replace('/app/', ''),
       showNotification: this.showNotification(),

@@ -48,14 +48,14 @@ export class MemberContactService {
       header: 'contactDetail.mail.header',
       message: 'contactDetail.mail.how',
       buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'contactDetail.mail.tracked', role: 'tracked' },
+        { text: 'contactDetail.mail.tracked', role: 'tracked', cssClass: 'first-choice' },
         this.isNative
           ? {
               text: 'contactDetail.mail.device',
               handler: () => void this.composer.send({ to: email, subject: '', body: '', isHtml: true }),
             }
           : { text: 'contactDetail.mail.copy', handler: () => void this.copy(email, 'Email') },
+        { text: 'Cancel', role: 'cancel' },
       ],
     });
     await alert.present();
