@@ -45,8 +45,14 @@ export class AddressBookService extends AddressBook {
   private readonly emails = inject(EmailService);
   private readonly activity = this.clubs.hold<Map<number, { at: number; answer: Promise<UserActivity[]> }>>();
 
-  /** Adds somebody to the club. False when nobody was added; the person was told why. */
-  async inviteUser(person: NewContact, contactLabelId: number, clubRoleId: number): Promise<Contact | false> {
+  /** Adds somebody to the club. False when nobody was added. Says how it went, or has `tell` say it. */
+  async inviteUser(
+    person: NewContact,
+    contactLabelId: number,
+    clubRoleId: number,
+    tell: (message: string, header: string) => unknown = (message, header) =>
+      this.toasts.presentToast(message, header),
+  ): Promise<Contact | false> {
     const inactive = !!this.currentClub.registrationSettings?.newMembersInactive;
     const invited = { ...person, address: person.address ?? { inactive } };
     const request = this.wss.request('inviteUser', { ...invited, contactLabelId, clubRoleId });
@@ -57,7 +63,7 @@ export class AddressBookService extends AddressBook {
     const fullName = `${person.firstName} ${person.lastName}`;
     const { contact, message } = answer;
     if (!contact || message?.includes('already part')) {
-      void this.toasts.presentToast(
+      void tell(
         this.language.text('contacts.alreadyMember'),
         this.language.text('contactDetail.resendInviteMsg.reInvite', { fullName }),
       );
@@ -75,7 +81,7 @@ export class AddressBookService extends AddressBook {
     this.pushContactsToMerge([contact]);
     const sent = contact.address.invitationDateTimestamp > 0;
     const done = sent ? 'contacts.inviteSent' : 'contacts.userAdded';
-    void this.toasts.presentToast('', this.language.text(done, { fullName }));
+    void tell('', this.language.text(done, { fullName }));
     this.actions.recordOnce('invite1Contact');
     return contact;
   }

@@ -11,6 +11,7 @@ import { DateInputComponent } from '@app/shared/components/date-input.component'
 import { PhoneInputComponent } from '@app/shared/components/phone-input.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import type { PhoneValue } from '@app/shared/data/phone-value';
+import { mailValidators } from '@app/shared/data/validators';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { chooseCountry } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
@@ -113,7 +114,7 @@ export class EditContactComponent extends ModalScreen<void> {
   protected readonly theForm = new FormGroup({
     firstName: new FormControl('', { nonNullable: true, validators: required }),
     lastName: new FormControl('', { nonNullable: true, validators: required }),
-    email: new FormControl('', { nonNullable: true, validators: Validators.email }),
+    email: new FormControl('', { nonNullable: true, validators: mailValidators }),
     phone: new FormControl<PhoneValue | string | undefined>(undefined),
     dob: new FormControl('', { nonNullable: true }),
     gender: new FormControl('', { nonNullable: true }),
@@ -176,6 +177,11 @@ export class EditContactComponent extends ModalScreen<void> {
   private fill({ address, mobiles, ...contact }: Contact): void {
     const country = address.country ?? '';
     const name = country.length === 2 ? (countryOf(country)?.name ?? country) : country;
+    // Without it they could never sign in again.
+    const signsIn = !!contact.email && !address.contactAccount;
+    this.theForm.controls.email.setValidators(
+      signsIn ? [Validators.required, ...mailValidators] : mailValidators,
+    );
     this.theForm.reset({
       firstName: contact.firstName,
       lastName: contact.lastName,

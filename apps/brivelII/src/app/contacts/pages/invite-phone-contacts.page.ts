@@ -3,9 +3,11 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { FormControl, FormGroup, ReactiveFormsModule, Validators } from '@angular/forms';
 import { DeviceContactsService } from '@app/platform/data/device-contacts.service';
 import { PhoneInputComponent } from '@app/shared/components/phone-input.component';
+import { ToastService } from '@app/platform/data/toast.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import type { PhoneValue } from '@app/shared/data/phone-value';
 import { ProgressService } from '@app/shared/data/progress.service';
+import { mailValidators } from '@app/shared/data/validators';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { firstKnown } from '@common/first-known';
@@ -55,6 +57,7 @@ export class InvitePhoneContactsComponent extends ModalScreen<Contact[]> {
   private readonly modals = inject(ModalService);
   private readonly progress = inject(ProgressService);
   private readonly roles = inject(ClubRolesService);
+  private readonly toasts = inject(ToastService);
 
   /** Where the new members come; without it the group that is open to all. */
   readonly contactLabel = input<ContactLabel>();
@@ -68,7 +71,7 @@ export class InvitePhoneContactsComponent extends ModalScreen<Contact[]> {
     firstName: new FormControl('', { nonNullable: true, validators: Validators.pattern(/\S/) }),
     lastName: new FormControl('', { nonNullable: true, validators: Validators.pattern(/\S/) }),
     phone: new FormControl<PhoneValue | undefined>(undefined, { nonNullable: true }),
-    email: new FormControl('', { nonNullable: true, validators: Validators.email }),
+    email: new FormControl('', { nonNullable: true, validators: mailValidators }),
   });
   protected readonly isComplete = toSignal(
     this.form.events.pipe(
@@ -85,15 +88,20 @@ export class InvitePhoneContactsComponent extends ModalScreen<Contact[]> {
     const roles = await firstKnown(this.roles.watchClubRoles().pipe(filter((known) => !!known?.length)));
     const player = roles.find(({ isPlayer, isManager }) => isPlayer && !isManager);
     const added: Contact[] = [];
+    const news: string[] = [];
     await this.progress.each('contacts.adding', this.chosen(), async (person) => {
       const { firstName, lastName, email, number } = person;
       const contact = await this.book.inviteUser(
         { firstName, lastName, email, ...(number && { mobileNumber: number }) },
         label?.contactLabelId ?? -1,
         player?.clubRoleId ?? -1,
+        (message, header) => news.push([header, message].filter(Boolean).join(': ')),
       );
       if (contact) added.push(contact);
     });
+    // One word for all of them: the next toast would cover it.
+    if (news.length > 1) void this.toasts.presentToastWithOptions(news.join('. '));
+    else if (news[0]) void this.toasts.presentToast(news[0]);
     await this.close(added);
   });
 

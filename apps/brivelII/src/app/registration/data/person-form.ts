@@ -1,6 +1,6 @@
 import { FormControl, FormGroup, type ValidatorFn, Validators } from '@angular/forms';
 import { type PhoneValue, readPhone } from '@app/shared/data/phone-value';
-import { dateOfBirthValidator } from '@app/shared/data/validators';
+import { dateOfBirthValidator, mailValidators } from '@app/shared/data/validators';
 import { countries } from '@common/countries';
 import { birthdayToDay, dayToBirthday } from '@common/members';
 import type { RegistrationPerson } from '@common/wire/registration';
@@ -26,8 +26,6 @@ export interface PersonControls {
 export type PersonForm = FormGroup<PersonControls>;
 
 const text = (...validators: ValidatorFn[]) => new FormControl('', { nonNullable: true, validators });
-/** An address without its end reaches nobody, though a browser takes it. */
-const mail = [Validators.email, Validators.pattern(/\.[^\s.]{2,}\s*$/)];
 const written = [Validators.required, Validators.pattern(/\S/)];
 
 /** Who it is, and how they are reached. A child may have neither a phone nor an address of their own. */
@@ -35,7 +33,7 @@ export function nameControls(needsEmail: boolean) {
   return {
     firstName: text(...written),
     lastName: text(...written),
-    email: text(...mail, ...(needsEmail ? [Validators.required] : [])),
+    email: text(...mailValidators, ...(needsEmail ? [Validators.required] : [])),
     phone: new FormControl<PhoneValue | string | null>(null),
   };
 }

@@ -1,6 +1,9 @@
-import type { AbstractControl, ValidationErrors, ValidatorFn } from '@angular/forms';
+import { type AbstractControl, type ValidationErrors, type ValidatorFn, Validators } from '@angular/forms';
 import { type CountryCode, parsePhoneNumberFromString } from 'libphonenumber-js/max';
 import { DateTime } from 'luxon';
+
+/** An e-mail address without its end reaches nobody, though a browser takes it. */
+export const mailValidators: ValidatorFn[] = [Validators.email, Validators.pattern(/\.[^\s.]{2,}\s*$/)];
 
 /** A day from four years ago to eight years ahead, as "yyyy-MM-dd". Empty and -1 stand for none. */
 export const dateInRangeValidator: ValidatorFn = ({ pristine, value }) => {
