@@ -27,6 +27,7 @@ export interface StoredText {
   text: string;
 }
 type Chunk = Map<Key, StoredText>;
+type StoredMarks = [Key, rowId: number, created: number, updated: number];
 
 /** What was changed in a chunk since it was saved. */
 interface Changes {
@@ -102,18 +103,21 @@ export class Database {
   put(collection: string, key: Key, text: string, twin?: StoredText): void {
     const updated = Date.now();
     const name = nameOf(collection, key);
-    const last = this.lastIds.get(collection) ?? 0;
-    const isLast = this.chunk(name).get(key)?.rowId === last;
-    const rowId = twin?.rowId ?? (isLast ? last : last + 1);
-    this.chunk(name).set(key, { key, rowId, created: twin?.created ?? updated, updated, text });
-    if (!twin) this.lastIds.set(collection, rowId);
-    this.changed(name, key, updated);
+    const chunk = this.chunk(name);
+    let rowId = twin?.rowId;
+    if (rowId === undefined) {
+      const last = this.lastIds.get(collection) ?? 0;
+      rowId = chunk.get(key)?.rowId === last ? last : last + 1;
+      this.lastIds.set(collection, rowId);
+    }
+    chunk.set(key, { key, rowId, created: twin?.created ?? updated, updated, text });
+    this.changed(collection, name, key, updated);
   }
 
   remove(collection: string, key: Key): boolean {
     const name = nameOf(collection, key);
     const isRemoved = this.chunk(name).delete(key);
-    if (isRemoved) this.changed(name, key, Date.now());
+    if (isRemoved) this.changed(collection, name, key, Date.now());
     return isRemoved;
   }
 
@@ -165,10 +169,10 @@ export class Database {
     return changes;
   }
 
-  private changed(name: string, key: Key, time: number): void {
+  private changed(collection: string, name: string, key: Key, time: number): void {
     if (!this.disk) return;
     this.changesOf(name).rows.set(key, time);
-    this.saveLater(onlyHere.includes(collectionOf(name)));
+    this.saveLater(onlyHere.includes(collection));
   }
 
   private saveLater(isUrgent = false): void {
@@ -225,15 +229,20 @@ export class Database {
 
 /** The marks of all rows, then a line for each: JSON has no line ends of its own. */
 function toText(chunk: Chunk): string {
-  const rows = [...chunk.values()];
-  const marks = rows.map(({ key, rowId, created, updated }) => [key, rowId, created, updated]);
-  return [JSON.stringify(marks), ...rows.map(({ text }) => text)].join('\n');
+  const marks: StoredMarks[] = [];
+  // Adding to a text takes a tenth of the time of joining a list of them.
+  let lines = '';
+  for (const { key, rowId, created, updated, text } of chunk.values()) {
+    marks.push([key, rowId, created, updated]);
+    lines += `\n${text}`;
+  }
+  return JSON.stringify(marks) + lines;
 }
 
 function parseChunk(chunk: unknown): Chunk | undefined {
   try {
     const [marks = '', ...texts] = (chunk as string).split('\n');
-    const rows = (JSON.parse(marks) as [Key, number, number, number][]).map(
+    const rows = (JSON.parse(marks) as StoredMarks[]).map(
       ([key, rowId, created, updated], at): [Key, StoredText] => {
         const text = texts[at];
         if (!text?.endsWith('}')) throw new Error('Rows are missing');
@@ -249,13 +258,21 @@ function parseChunk(chunk: unknown): Chunk | undefined {
 function nameOf(collection: string, key: Key): string {
   const number =
     typeof key === 'number'
-      ? Math.abs(key)
+      ? Math.trunc(Math.abs(key))
       : [...String(key)].reduce((sum, letter) => sum + letter.charCodeAt(0), 0);
-  return `${collection}:${number % CHUNKS}`;
+  return namesOf(collection)[number % CHUNKS] as string;
 }
 
+/** Made once: thousands of rows are written at a time. */
+const chunkNames = new Map<string, string[]>();
+
 function namesOf(collection: string): string[] {
-  return Array.from({ length: CHUNKS }, (_, at) => `${collection}:${at}`);
+  let names = chunkNames.get(collection);
+  if (!names) {
+    names = Array.from({ length: CHUNKS }, (_, at) => `${collection}:${at}`);
+    chunkNames.set(collection, names);
+  }
+  return names;
 }
 
 function collectionOf(name: string): string {
