@@ -16,7 +16,8 @@ it('gives many members another membership than the one that they haven’t paid'
   });
   const cps = TestBed.inject(ClubProductsService);
   const season = await cps.getLatestClubSeason();
-  const products = (season && (await cps.getProducts(season.clubSeasonId, false, true))) || [];
+  if (!season) throw new Error('The club has no season');
+  const products = (await cps.getProducts(season.clubSeasonId, false, true)) || [];
   const adult = products.find(({ title }) => title === 'Adult membership')!;
   const option = optionsOf(adult, true).find(
     ({ stripeProductId }) => stripeProductId === adult.stripeProductId,
@@ -44,7 +45,7 @@ it('gives many members another membership than the one that they haven’t paid'
   const made = await TestBed.inject(SetMembershipService).setForAll(
     option,
     [person],
-    season!.clubSeasonId,
+    season.clubSeasonId,
     false,
   );
 
