@@ -6,22 +6,29 @@ import { AutoPayService } from '../../accounts/data/auto-pay.service';
 export interface CentrePage {
   /** The last part of its address. */
   path: string;
-  /** Key of its name. */
-  label: string;
+  /** Key of its name, which may depend on what waits there. */
+  label: () => string;
   /** What waits there. */
   count?: () => number;
 }
 
 /** Call it where services can be injected. */
 export const centrePages = (): CentrePage[] => [
-  { path: 'memberships', label: 'paymentCentre.memberships' },
-  { path: 'matchFees', label: 'paymentCentre.fees' },
-  { path: 'reports', label: 'paymentCentre.reports' },
-  { path: 'autoPayDisputes', label: 'autoPay.disputes.tab', count: disputes() },
+  { path: 'memberships', label: () => 'paymentCentre.memberships' },
+  { path: 'matchFees', label: () => 'paymentCentre.fees' },
+  { path: 'reports', label: () => 'paymentCentre.reports' },
+  { path: 'autoPayDisputes', ...disputes() },
 ];
 
 /** Monthly payments that members object to, or that failed. */
-function disputes(): () => number {
+function disputes(): Pick<CentrePage, 'label' | 'count'> {
   const summary = toSignal(inject(AutoPayService).getAutoPayDisputesFailedSummary());
-  return () => summary()?.count ?? 0;
+  return {
+    label: () => {
+      const { hasFailed = false, hasDisputed = false } = summary() ?? {};
+      if (!hasFailed) return 'autoPay.disputes.tabs.disputes';
+      return `autoPay.disputes.tabs.${hasDisputed ? 'both' : 'failed'}`;
+    },
+    count: () => summary()?.count ?? 0,
+  };
 }

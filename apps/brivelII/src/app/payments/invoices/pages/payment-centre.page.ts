@@ -1,12 +1,16 @@
 import { Component, computed, DestroyRef, effect, inject, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
+import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { IonBadge } from '@ionic/angular/ion-badge';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { IonRouterOutlet } from '@ionic/angular/ion-router-outlet';
 import { IonSegment } from '@ionic/angular/ion-segment';
@@ -14,7 +18,7 @@ import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { desktopOutline } from 'ionicons/icons';
+import { desktopOutline, playCircleOutline } from 'ionicons/icons';
 import { filter, map, startWith } from 'rxjs';
 import { centrePages } from '../data/centre-pages';
 import { RightPaneService } from '../data/right-pane.service';
@@ -27,6 +31,9 @@ import { RightPaneService } from '../data/right-pane.service';
     IonContent,
     IonHeader,
     IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
     IonNav,
     IonRouterOutlet,
     IonSegment,
@@ -49,6 +56,16 @@ import { RightPaneService } from '../data/right-pane.service';
           <h2>{{ 'paymentCentre.onDesktop' | translate }}</h2>
           <p>{{ 'paymentCentre.explain' | translate }}</p>
         </div>
+        <ion-list>
+          <ion-item button (click)="openDesktopLogin()">
+            <ion-icon slot="start" name="desktop-outline" aria-hidden="true" />
+            <ion-label>{{ 'sideMenu.desktopLogin' | translate }}</ion-label>
+          </ion-item>
+          <ion-item button (click)="learnMore()">
+            <ion-icon slot="start" name="play-circle-outline" aria-hidden="true" />
+            <ion-label>{{ 'paymentCentre.learnMore' | translate }}</ion-label>
+          </ion-item>
+        </ion-list>
       </ion-content>
     } @else {
       <div class="panes desk" [class.open]="pane.isOpen()">
@@ -61,7 +78,7 @@ import { RightPaneService } from '../data/right-pane.service';
           >
             @for (one of pages; track one.path) {
               <ion-segment-button layout="icon-start" [value]="one.path">
-                {{ one.label | translate }}
+                {{ one.label() | translate }}
                 @if (one.count?.(); as count) {
                   <ion-badge>{{ count }}</ion-badge>
                 }
@@ -100,7 +117,7 @@ import { RightPaneService } from '../data/right-pane.service';
     h2 {
       text-wrap: balance;
     }
-    ion-icon {
+    .empty ion-icon {
       font-size: 64px;
     }
   `,
@@ -110,6 +127,7 @@ export class PaymentCentrePage {
   protected readonly pane = inject(RightPaneService);
   private readonly navigation = inject(NavController);
   private readonly router = inject(Router);
+  private readonly tutorials = inject(TutorialOpenerService);
 
   protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
     requireSync: true,
@@ -127,9 +145,17 @@ export class PaymentCentrePage {
   protected readonly page = computed(() => /paymentCenter\/(\w+)/.exec(this.address())?.[1] ?? 'memberships');
 
   constructor() {
-    addIcons({ desktopOutline });
+    addIcons({ desktopOutline, playCircleOutline });
     effect(() => this.pane.attach(this.nav()));
     inject(DestroyRef).onDestroy(() => this.pane.attach(undefined));
+  }
+
+  protected async openDesktopLogin(): Promise<void> {
+    await this.navigation.navigateForward('/app/desktopLogin');
+  }
+
+  protected learnMore(): void {
+    void this.tutorials.openTutorial('paymentsCenter', '');
   }
 
   protected async open(path: unknown): Promise<void> {

@@ -1,16 +1,21 @@
 import { Component, inject, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonItem } from '@ionic/angular/ion-item';
 import { IonList } from '@ionic/angular/ion-list';
 import { IonSegment } from '@ionic/angular/ion-segment';
 import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToggle } from '@ionic/angular/ion-toggle';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
+import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
+import { addIcons } from 'ionicons';
+import { playCircleOutline } from 'ionicons/icons';
 import { PaymentCenterService } from '../data/payment-center.service';
 
 const DAY = 86_400_000;
@@ -20,6 +25,8 @@ const DAY = 86_400_000;
   selector: 'app-reports-right-page',
   imports: [
     IonButton,
+    IonButtons,
+    IonIcon,
     IonContent,
     IonHeader,
     IonItem,
@@ -37,6 +44,15 @@ const DAY = 86_400_000;
         <ion-title>
           <h1>{{ 'manageClub.paymentsCenter.reports' | translate }}</h1>
         </ion-title>
+        <ion-buttons slot="end">
+          <ion-button
+            fill="clear"
+            [attr.aria-label]="'paymentCentre.learnMore' | translate"
+            (click)="learnMore()"
+          >
+            <ion-icon slot="icon-only" name="play-circle-outline" />
+          </ion-button>
+        </ion-buttons>
       </ion-toolbar>
     </ion-header>
     <ion-content>
@@ -74,12 +90,14 @@ const DAY = 86_400_000;
 })
 export class ReportsRightPage {
   protected readonly centre = inject(PaymentCenterService);
+  private readonly tutorials = inject(TutorialOpenerService);
 
   protected readonly day = DAY;
   protected readonly subTotals = signal(false);
   protected readonly millis = signal(7 * DAY);
 
   constructor() {
+    addIcons({ playCircleOutline });
     this.centre.mainWindowEvents.pipe(takeUntilDestroyed()).subscribe((event) => {
       if (event?.action !== 'subTotals') return;
       this.subTotals.set(event.value);
@@ -103,5 +121,9 @@ export class ReportsRightPage {
     this.centre.rightBarMessages.next({
       ...{ action: 'subTotals', value: this.subTotals(), millis: this.millis() },
     });
+  }
+
+  protected learnMore(): void {
+    void this.tutorials.openTutorial('paymentsCenter', '');
   }
 }
