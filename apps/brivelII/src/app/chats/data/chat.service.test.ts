@@ -2,7 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubService } from '@app/session/data/club.service';
 import { StoreCollection } from '@app/session/data/store/schema';
-import { isDeletedMessage } from '@common/conversations';
+import { isDeletedMessage, isInConversation } from '@common/conversations';
 import type { Conversation, ConversationMessage, ConversationUser, PollQuestion } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -179,6 +179,15 @@ it('starts a chat with a member once, and leaves nothing behind when that is ref
   expect(navigate.mock.calls).toEqual(Array(2).fill([`/app/chats/open/${chat.conversationId}`]));
   const rows = await store.getCollectionData(StoreCollection.CONVERSATIONS);
   expect(rows.filter(({ conversationId }) => conversationId < 1)).toEqual([]);
+});
+
+it('knows at once that the person has left a group', async () => {
+  const { chats, list, world } = await open('Noor Haddad');
+  const chat = list().find(({ title }) => title === 'Quiz and curry night') as Conversation;
+  void chats.conversationRemoveUser(chat, world.personNamed('Noor Haddad').userAccountId);
+  await vi.advanceTimersByTimeAsync(1000);
+  const { userConversationData: own } = await known(chats, chat.conversationId);
+  expect(own && isInConversation(own)).toBe(false);
 });
 
 it('shows nothing of a deleted message in the answers to it', async () => {

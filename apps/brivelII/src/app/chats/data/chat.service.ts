@@ -559,13 +559,19 @@ export class ChatService extends Sending {
 
   private async replaceUsers(conversationId: number, users: ConversationUser[]): Promise<void> {
     const ids = new Set(users.map(({ conversationUserId }) => conversationUserId));
-    await this.stored.change(conversationId, (chat) => ({
-      ...chat,
-      conversationUsers: [
-        ...chat.conversationUsers.filter(({ conversationUserId }) => !ids.has(conversationUserId)),
-        ...users,
-      ],
-    }));
+    await this.stored.change(conversationId, (chat) => {
+      const known = chat.userConversationData;
+      // Who leaves can't write there any more.
+      const own = known && users.find((user) => user.conversationUserId === known.conversationUserId);
+      return {
+        ...chat,
+        ...(own && { userConversationData: { ...known, ...own } }),
+        conversationUsers: [
+          ...chat.conversationUsers.filter(({ conversationUserId }) => !ids.has(conversationUserId)),
+          ...users,
+        ],
+      };
+    });
   }
 
   private async keepMarks(
