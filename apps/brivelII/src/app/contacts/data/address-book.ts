@@ -7,7 +7,7 @@ import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { relativeIds } from '@common/members';
-import type { Contact } from '@common/wire/contacts';
+import type { AddressLabel, Contact } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import {
   asyncScheduler,
@@ -178,6 +178,19 @@ export abstract class AddressBook {
 
   updateContact(contact: Contact): Promise<void> {
     return this.stored.replace(contact);
+  }
+
+  /** Changes the labels on which a member is. Who isn't known yet is asked for, and comes with them. */
+  async changePlaces(
+    userAccountId: number,
+    change: (places: AddressLabel[]) => AddressLabel[],
+  ): Promise<void> {
+    if (!this.getContactSync(userAccountId)) return;
+    await this.stored.change(userAccountId, (contact) => ({
+      ...contact,
+      addressLabels: change(contact.addressLabels),
+      lastEditedTimestamp: Date.now(),
+    }));
   }
 
   /** Shows a new portrait: pass the contact with its new `portraitSource`. */

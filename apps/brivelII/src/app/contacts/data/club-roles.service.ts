@@ -97,11 +97,9 @@ export class ClubRolesService {
   async unLabelUser(targetUserId: number, contactLabelId: number, addressLabelId: number): Promise<boolean> {
     const request = this.wss.request('unLabelUser', { targetUserId, contactLabelId, addressLabelId });
     if (!(await told(this.toasts, request))) return false;
-    const contact = this.book.getContactSync(targetUserId);
-    if (contact) {
-      const addressLabels = contact.addressLabels.filter((place) => place.addressLabelId !== addressLabelId);
-      await this.book.updateContact({ ...contact, addressLabels, lastEditedTimestamp: Date.now() });
-    }
+    await this.book.changePlaces(targetUserId, (places) =>
+      places.filter((place) => place.addressLabelId !== addressLabelId),
+    );
     return true;
   }
 
@@ -194,14 +192,12 @@ export class ClubRolesService {
   /** Puts places on a label into their members' rows. */
   private async place(places: MembersAddressLabel[]): Promise<void> {
     for (const { userAccountId, ...place } of places) {
-      const contact = this.book.getContactSync(userAccountId);
-      if (!contact) continue;
-      const at = contact.addressLabels.findIndex(
-        ({ addressLabelId }) => addressLabelId === place.addressLabelId,
-      );
-      const addressLabels = [...contact.addressLabels];
-      addressLabels.splice(at < 0 ? addressLabels.length : at, 1, place);
-      await this.book.updateContact({ ...contact, addressLabels, lastEditedTimestamp: Date.now() });
+      await this.book.changePlaces(userAccountId, (places) => {
+        const isSame = ({ addressLabelId }: AddressLabel) => addressLabelId === place.addressLabelId;
+        return places.some(isSame)
+          ? places.map((other) => (isSame(other) ? place : other))
+          : [...places, place];
+      });
     }
   }
 

@@ -156,6 +156,13 @@ it('puts members on teams and takes off the very role that was meant', async () 
   await roles.unLabelUser(userAccountId, contactLabelId, place.addressLabelId);
   expect(placesOf()).toEqual(['Player']);
 
+  const teams = ['Men’s 1sts', 'Under 14 Herons', 'Under 12 Otters'].map(
+    (name) => labelNamed(name).contactLabelId,
+  );
+  await Promise.all(teams.map((id) => roles.addLabel(userAccountId, id, -1, { name: 'Kit washer' })));
+  const ids = book.getContactSync(userAccountId)?.addressLabels.map((other) => other.contactLabelId);
+  expect(ids).toEqual(expect.arrayContaining(teams));
+
   device.trouble('labelUser', { refuse: 'No' });
   expect(await roles.addLabel(userAccountId, contactLabelId, 1)).toBe(false);
   expect(device.toasts).toHaveBeenCalledWith('No');

@@ -103,6 +103,18 @@ export class StoredContactsService {
     });
   }
 
+  /** Changes a stored contact as it is when its turn comes, so that quick changes in a row all count. */
+  change(userAccountId: number, change: (contact: Contact) => Contact): Promise<void> {
+    return this.inTurn(async () => {
+      const known = this.list;
+      if (!this.get(userAccountId)) return;
+      const changed = known.map((contact) =>
+        contact.userAccountId === userAccountId ? change(contact) : contact,
+      );
+      await this.keep(changed, known);
+    });
+  }
+
   /** Shows changes that are not worth writing. */
   show(change: (contact: Contact) => Contact): void {
     this.held.next(this.list.map(change));
