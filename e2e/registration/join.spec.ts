@@ -20,13 +20,19 @@ test('a parent follows a team’s link with a child, and waits for the club', as
   await page.getByLabel('Relation to player').fill('Mother');
   await next(page);
   await expect(page.getByRole('heading', { name: 'Who is going to play' })).toBeVisible();
+  await page.goBack();
+  await expect(page.getByLabel('Relation to player')).toHaveValue('Mother');
+  await next(page);
   await page.getByLabel('First name').fill('Leo');
   await page.getByLabel('Last name').fill('Ruiz');
   const birthday = page.getByRole('group', { name: 'Date of birth' }).locator('select');
   await birthday.nth(0).selectOption('5');
   await birthday.nth(1).selectOption({ index: 3 });
   await birthday.nth(2).selectOption(String(new Date().getFullYear() - 11));
+  // The number of a relative who is in the club.
+  await page.getByLabel('Mobile').fill('07700900124');
   await next(page);
+  await page.getByRole('button', { name: 'No, Leo needs none' }).click();
   await page.getByRole('button', { name: 'Back', exact: true }).click();
   await next(page);
   await expect(page.getByText('Leo Ruiz')).toHaveCount(1);

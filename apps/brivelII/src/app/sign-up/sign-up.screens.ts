@@ -23,6 +23,7 @@ export const validateSms: Modal<
     codeLength: number | undefined;
     showBack: boolean;
     email: boolean;
+    isKnown?: boolean;
   },
   CodeProof | NotValid
 > = () => import('./pages/validate-sms.page').then((m) => m.ValidateSmsComponent);

@@ -1,13 +1,17 @@
+import { Location } from '@angular/common';
 import { Component, computed, inject, Injector, input, type OnInit, signal, viewChild } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { FormGroup } from '@angular/forms';
+import { Router } from '@angular/router';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import { type AsksBeforeLeaving, keepHistory } from '@app/shared/can-deactivate.guard';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { UserCheckService } from '@app/sign-up/data/user-check.service';
 import { stays, userCheck } from '@app/sign-up/sign-up.screens';
 import { countries } from '@common/countries';
 import { ageOf, isAdult } from '@common/members';
@@ -45,6 +49,7 @@ import { guardianQuestion, privacyInfo } from '../registration.screens';
 type Kind = 'players' | 'guardians';
 type Proof = Pick<RegistrationPerson, 'userAccountId' | 'userHash'>;
 
+const unreached = { email: '', mobileNumber: '', mobileObj: {} };
 const empty = () => new FormGroup({}) as PersonForm;
 
 /** Takes the details of everybody who joins a club together, and shows them once more before they are sent. */
@@ -68,7 +73,7 @@ const empty = () => new FormGroup({}) as PersonForm;
   templateUrl: './create-profile.page.html',
   styleUrl: './create-profile.page.css',
 })
-export class CreateProfilePage implements OnInit {
+export class CreateProfilePage implements OnInit, AsksBeforeLeaving {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly after = inject(AfterRegistrationService);
@@ -77,7 +82,10 @@ export class CreateProfilePage implements OnInit {
   private readonly injector = inject(Injector);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
+  private readonly location = inject(Location);
   private readonly navigation = inject(NavController);
+  private readonly router = inject(Router);
+  private readonly users = inject(UserCheckService);
 
   readonly clubShortcode = input('');
 
@@ -225,25 +233,44 @@ export class CreateProfilePage implements OnInit {
     this.proofs.set(contactOf(this.person([this.profileForm()])), { userAccountId, userHash });
   }
 
+  /** The browser's way back leads through the steps, too. */
+  async canDeactivate(): Promise<boolean> {
+    const { trigger, finalUrl } = this.router.currentNavigation() ?? {};
+    if (trigger !== 'popstate' || !finalUrl) return true;
+    if (this.isFirstStep() && (await this.mayLeave())) return true;
+    keepHistory(this.location, this.router.url, finalUrl.toString());
+    if (!this.isFirstStep()) this.stepBack();
+    return false;
+  }
+
   protected async back(): Promise<void> {
-    const slide = this.currentSlide();
+    if (!this.isFirstStep()) return this.stepBack();
+    if (!(await this.mayLeave())) return;
     const { fromPath } = this.clubRegService.getRegObj() ?? {};
-    const isAlone = this.players().length + this.guardians().length < 2;
-    if (fromPath && (slide === 3 || isAlone)) return this.leave(fromPath);
+    await this.navigation.navigateBack(fromPath ?? ['/club/register', this.clubShortcode(), 'page1']);
+  }
+
+  private isFirstStep(): boolean {
+    const slide = this.currentSlide();
+    if (!this.adds()) return slide === 0 && !this.editing();
+    return slide === 3 || this.players().length + this.guardians().length < 2;
+  }
+
+  private stepBack(): void {
+    const slide = this.currentSlide();
     if (this.editing()) return this.show(3);
-    if (!slide)
-      return void (await this.navigation.navigateBack(['/club/register', this.clubShortcode(), 'page1']));
     const before = this.steps()[this.steps().indexOf(slide) - 1] ?? 0;
     if (before === 2) this.openSecond('players', 0);
     this.show(before);
   }
 
-  /** To where the family is shown. */
-  private async leave(fromPath: string): Promise<void> {
+  private async mayLeave(): Promise<boolean> {
     const isWritten = this.currentSlide() === 3 || this.dependantDetailsForm().dirty;
-    const text = (key: string) => `addRelative.${key}`;
-    if (isWritten && !(await this.alerts.confirm(text('leave'), text('leaveText'), text('leaveYes')))) return;
-    await this.navigation.navigateBack(fromPath);
+    return (
+      !this.adds() ||
+      !isWritten ||
+      this.alerts.confirm('addRelative.leave', 'addRelative.leaveText', 'addRelative.leaveYes')
+    );
   }
 
   private show(slide: number): void {
@@ -267,8 +294,10 @@ export class CreateProfilePage implements OnInit {
     }
     if (slide === 1) this.keepRegistrant();
     if (slide === 2) {
-      const person = this.person([this.dependantDetailsForm()]);
-      const userAccountId = this.isDependant() ? undefined : this.knownChildren.get(person.fullName);
+      const typed = this.person([this.dependantDetailsForm()]);
+      const userAccountId = this.isDependant() ? undefined : this.knownChildren.get(typed.fullName);
+      const person = this.isDependant() || userAccountId ? typed : await this.withOwnContact(typed);
+      if (!person) return;
       if (!userAccountId && !(await this.checkUser(person))) return;
       this.keepSecond({ ...person, userAccountId });
     }
@@ -312,12 +341,37 @@ export class CreateProfilePage implements OnInit {
     people.update((known) => [...known.slice(0, index), person, ...known.slice(index + 1)]);
   }
 
+  /** Parents give a child a number of the family, which must not make the child its owner. */
+  private async withOwnContact(child: RegistrationPerson): Promise<RegistrationPerson | undefined> {
+    const key = contactOf(child);
+    const before = this.players()[this.editing()?.index ?? 0];
+    const settled = [unreached, this.person([this.profileForm()]), ...(before ? [before] : [])];
+    if (settled.some((person) => contactOf(person) === key)) return child;
+    const { mobileNumber, email, firstName } = child;
+    // Without an answer the check that follows says so.
+    const found = await this.users.find({ mobileNumber, email }).catch(() => undefined);
+    if (!found?.userAccountId) return child;
+    const text = (part: string) => this.language.text(`createProfilePage.known.${part}`, { name: firstName });
+    const alert = await this.alerts.create({
+      header: text('header'),
+      message: text('message'),
+      buttons: [
+        { text: text('other'), role: 'other' },
+        { text: text('own'), role: 'own' },
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    if (role === 'own') return child;
+    return role === 'other' ? { ...child, ...unreached } : undefined;
+  }
+
   /** Whoever has an account already shows that it is theirs. */
   private async checkUser(person: RegistrationPerson): Promise<boolean> {
     const key = contactOf(person);
     const registrant = contactOf(this.person([this.profileForm()]));
     const isSecond = this.currentSlide() === 2;
-    if (key === contactOf({ email: '', mobileNumber: '' }) || (isSecond && key === registrant)) return true;
+    if (key === contactOf(unreached) || (isSecond && key === registrant)) return true;
     if (this.proofs.has(key)) return true;
     const result = await this.modals.open(
       userCheck,
@@ -392,7 +446,7 @@ export class CreateProfilePage implements OnInit {
         const key = contactOf(person);
         // A child who is reached by a parent's number gets an account without one.
         if (registrant && person !== registrant && key === contactOf(registrant)) {
-          return { ...person, email: '', mobileNumber: '', mobileObj: {} };
+          return { ...person, ...unreached };
         }
         return { ...person, ...this.proofs.get(key) };
       });

@@ -72,7 +72,7 @@ export class UserCheckComponent extends ModalScreen<UserCheckResult> implements 
     const numberObj = this.mobileNumberObj().number;
     const proof = await this.modals.open(
       validateSms,
-      { numberObj, clientShouldSMS, codeLength, showBack: false, email: false },
+      { numberObj, clientShouldSMS, codeLength, showBack: true, email: false, isKnown: true },
       stays,
     );
     await this.cleanUp(proof);

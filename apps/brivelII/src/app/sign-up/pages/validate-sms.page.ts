@@ -30,6 +30,7 @@ import { addIcons } from 'ionicons';
 import { chevronBack } from 'ionicons/icons';
 import { filter, firstValueFrom } from 'rxjs';
 import { CodeCheckService, type SocialData } from '../data/code-check.service';
+import { MobileSignInService } from '../data/mobile-sign-in.service';
 import type { NotValid } from '../sign-up.screens';
 
 const notValid: NotValid = { result: 'notValid', userAccountId: -1 };
@@ -57,6 +58,7 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
   private readonly alerts = inject(AlertsService);
   private readonly check = inject(CodeCheckService);
   private readonly language = inject(LanguageService);
+  private readonly mobiles = inject(MobileSignInService);
   private readonly phone = inject(PhoneVerificationService);
   private readonly platform = inject(PlatformService);
   private readonly sms = inject(ClientSmsUtilsService);
@@ -70,6 +72,8 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
   readonly showBack = input(false);
   /** The code went by e-mail. */
   readonly email = input(false);
+  /** The person joins with a number that has an account already, and wonders why a code is asked for. */
+  readonly isKnown = input<boolean>();
   readonly socialData = input<SocialData>();
 
   private readonly boxes = viewChild.required(CodeBoxesComponent);
@@ -89,6 +93,14 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
     const code = this.boxes().code();
     const answer = this.clientShouldSMS() ? await this.askBoth(code) : await this.askServer(code);
     if (answer) await this.finish(answer);
+  });
+
+  /** Once more from the server. */
+  protected readonly sendAgain = new Task(async () => {
+    const value = this.numberObj();
+    this.boxes().clear();
+    const sent = await this.mobiles.requestCode(typeof value === 'string' ? value : (value?.number ?? ''));
+    await this.toast.presentToast(sent ? 'signUp.sms.sentAgain' : 'signUp.sms.sendFailed');
   });
 
   constructor() {

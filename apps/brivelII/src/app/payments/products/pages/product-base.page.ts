@@ -1,6 +1,7 @@
 import { Location } from '@angular/common';
 import { Component, computed, inject, input, viewChild } from '@angular/core';
 import { Router } from '@angular/router';
+import { keepHistory } from '@app/shared/can-deactivate.guard';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { EventFixture } from '@common/wire/events';
 import type { Product } from '@common/wire/payments/products';
@@ -43,15 +44,7 @@ export class ProductBaseComponent extends ModalScreen<Product> {
   async canDeactivate(): Promise<boolean> {
     const { trigger, finalUrl } = this.router.currentNavigation() ?? {};
     if (await this.mayLeave()) return true;
-    if (trigger === 'popstate' && finalUrl) this.keepHistory(this.router.url, finalUrl.toString());
+    if (trigger === 'popstate' && finalUrl) keepHistory(this.location, this.router.url, finalUrl.toString());
     return false;
-  }
-
-  /** The router names the entry before this page like this page. */
-  private keepHistory(here: string, before: string): void {
-    setTimeout(() => {
-      this.location.replaceState(before);
-      this.location.go(here);
-    });
   }
 }
