@@ -44,6 +44,7 @@ export class AddressBookService extends AddressBook {
   private readonly feedback = inject(FeedbackService);
   private readonly emails = inject(EmailService);
   private readonly activity = this.clubs.hold<Map<number, { at: number; answer: Promise<UserActivity[]> }>>();
+  private lastSettings: Promise<unknown> = Promise.resolve();
 
   /** Adds somebody to the club. False when nobody was added. Says how it went, or has `tell` say it. */
   async inviteUser(
@@ -287,20 +288,30 @@ export class AddressBookService extends AddressBook {
   }
 
   private saveBlocked(change: (blocked: number[]) => number[]): Promise<boolean> {
-    const filter = this.user.getCurrentUser().brivelSettings?.contactsFilter ?? defaultContactsFilter;
-    return this.saveContactsFilter({
+    return this.saveFilter((filter) => ({
       ...filter,
       blockedUserAccountIds: change(filter.blockedUserAccountIds ?? []),
-    });
+    }));
   }
 
   /** Remembers how the person likes lists of people. */
-  async saveContactsFilter(contactsFilter: ContactsFilter): Promise<boolean> {
-    const settings = { ...this.user.getCurrentUser().brivelSettings, contactsFilter };
-    const request = this.wss.request('updateBrivelSettings', { brivelSettings: settings });
-    if (!(await told(this.toasts, request))) return false;
-    this.showSettings(settings);
-    return true;
+  saveContactsFilter(contactsFilter: ContactsFilter): Promise<boolean> {
+    return this.saveFilter(() => contactsFilter);
+  }
+
+  /** One after another: all settings are sent each time, so each change needs the one before. */
+  private saveFilter(change: (filter: ContactsFilter) => ContactsFilter): Promise<boolean> {
+    const saved = this.lastSettings.then(async () => {
+      const { brivelSettings } = this.user.getCurrentUser();
+      const contactsFilter = change(brivelSettings?.contactsFilter ?? defaultContactsFilter);
+      const settings = { ...brivelSettings, contactsFilter };
+      const request = this.wss.request('updateBrivelSettings', { brivelSettings: settings });
+      if (!(await told(this.toasts, request))) return false;
+      this.showSettings(settings);
+      return true;
+    });
+    this.lastSettings = saved.catch(() => undefined);
+    return saved;
   }
 
   private showSettings(brivelSettings: BrivelSettings): void {

@@ -175,3 +175,13 @@ it('follows who is let in, and asks for unknown people once, together', async ()
   book.getContactSync(9001);
   expect(device.asked('getContacts')).toHaveLength(before + 1);
 });
+
+it('blocks everybody whom a person blocks in a row', async () => {
+  const device = await signIn('Noor Haddad');
+  const book = await open(device);
+  const ids = ['Wren Ito', 'Maëlle Kowalczyk'].map((name) => device.world.personNamed(name).userAccountId);
+  const saved = Promise.all(ids.map((id) => book.blockUser(id)));
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(await saved).toEqual([true, true]);
+  expect(device.user.value.brivelSettings?.contactsFilter?.blockedUserAccountIds).toEqual(ids);
+});
