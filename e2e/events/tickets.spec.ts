@@ -19,3 +19,29 @@ test('a parent books places for a child and a guest, and pays for them', async (
   const made = madeInvoices(server.world)('saltmarsh').filter(({ amount }) => amount === 50);
   expect(made.map(({ paidTimestamp }) => paidTimestamp > 0)).toEqual([true]);
 });
+
+test.describe('an administrator', () => {
+  test.use({ as: 'Gwenllian Prys-Abercrombie' });
+
+  test('charges for a training with a ticket that was not there yet', async ({ page, server }) => {
+    const training = [...eventsOf(server.world)('saltmarsh').values()].find(
+      ({ eventType, startDate, cancelledDate }) =>
+        eventType === 'Training' && startDate > Date.now() + 86_400_000 && cancelledDate === -1,
+    );
+    await page.goto(`/app/events/open/${training?.eventFixtureId}`);
+    await page.getByRole('button', { name: 'More options' }).click();
+    await page.getByText('Edit event', { exact: true }).click();
+    const form = page.locator('app-edit-event');
+    await form.getByText('Players pay to take part', { exact: true }).click();
+    await form.getByText('Please select', { exact: true }).click();
+    const choice = page.locator('app-choose-product');
+    await choice.getByRole('button', { name: 'Create new', exact: true }).click();
+    await page.getByLabel('Product name').fill('Guest session');
+    await page.getByRole('button', { name: 'Next', exact: true }).click();
+    await page.getByLabel('Cost (£)').fill('6');
+    await page.getByRole('button', { name: 'Next', exact: true }).last().click();
+    await page.getByRole('button', { name: 'Create Product', exact: true }).click();
+    await choice.getByRole('button', { name: 'Save', exact: true }).click();
+    await expect(form.getByText('Guest session', { exact: true })).toBeVisible();
+  });
+});

@@ -58,8 +58,6 @@ export class EventDetailOptionsMenuComponent {
   readonly isKestroLocation = input(false, { transform: booleanAttribute });
   readonly showLongTerm = input(false, { transform: booleanAttribute });
   readonly event = input.required<EventFixture>();
-  /** What the app can do now. */
-  readonly available = input<readonly DetailOption[]>(Object.keys(icons) as DetailOption[]);
 
   protected readonly icons = icons;
   protected readonly options = computed(() => {
@@ -75,7 +73,7 @@ export class EventDetailOptionsMenuComponent {
       resetInvites: isPlain,
       clearAvailability: !isPlain,
     };
-    return this.isManager() ? this.available().filter((option) => shown[option]) : [];
+    return this.isManager() ? (Object.keys(icons) as DetailOption[]).filter((option) => shown[option]) : [];
   });
 
   constructor() {

@@ -1,6 +1,5 @@
 import { inject, signal } from '@angular/core';
 import { ChatService, type ParamTarget } from '@app/chats/data/chat.service';
-import { GotoPageService } from '@app/home/data/goto-page.service';
 import { chooseProduct, donationFine } from '@app/payments/invoices/invoices.screens';
 import { QuickLinksService } from '@app/payments/invoices/data/quick-links.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
@@ -32,7 +31,6 @@ export abstract class EventProducts extends EventPickers {
   protected readonly cps = inject(ClubProductsService);
   protected readonly chats = inject(ChatService);
   private readonly money = inject(MoneyService);
-  private readonly pages = inject(GotoPageService);
   private readonly quickLinks = inject(QuickLinksService);
   private readonly administrators = inject(IsVoucherAdminService);
 
@@ -105,6 +103,11 @@ export abstract class EventProducts extends EventPickers {
     const chosen = await this.modals.open(chooseProduct, { products, productTypeId, event }, panel);
     if (!chosen) return undefined;
     const stripeProductIds = chosen.selectedProductIds;
+    // Some may have been made only now.
+    const made = stripeProductIds.filter(
+      (id) => !products.some(({ stripeProductId }) => stripeProductId === id),
+    );
+    if (made.length) products.push(...(await this.cps.getStripeProduct(made)));
     this.products.update((known = []) => once([...known, ...products]));
     if (!isMatch) await this.warnOfDeferral(products, stripeProductIds);
     return { stripeProductIds };
@@ -118,8 +121,7 @@ export abstract class EventProducts extends EventPickers {
     const isMatch = eventType === 'Fixture';
     const kind = isMatch ? 'matchfee' : 'ticket';
     const offered = (this.products() ?? []).filter(({ productType }) => productType?.key === kind);
-    const canCreate = this.isAdministrator && !!productEditor;
-    const create = (text: string) => (canCreate ? [{ text, role: 'create' }] : []);
+    const create = (text: string) => (this.isAdministrator ? [{ text, role: 'create' }] : []);
     const suffix = isMatch ? 'MatchFee' : '';
     const question: Alert = offered.length
       ? {
@@ -141,8 +143,8 @@ export abstract class EventProducts extends EventPickers {
         }
       : {
           header: `events.editEvent.noProducts${suffix}`,
-          message: `events.editEvent.noProductsSetup${canCreate ? 'CreateOne' : ''}${suffix}`,
-          buttons: canCreate
+          message: `events.editEvent.noProductsSetup${this.isAdministrator ? 'CreateOne' : ''}${suffix}`,
+          buttons: this.isAdministrator
             ? [{ text: 'Cancel', role: 'cancel' }, ...create('events.editEvent.createNow')]
             : ['Ok'],
         };
@@ -168,7 +170,6 @@ export abstract class EventProducts extends EventPickers {
 
   /** Lets an administrator make a product, and loads them all again. */
   async createProduct(productInput?: ProductInput): Promise<void> {
-    if (!productEditor) return;
     await this.modals.open(productEditor, { productInput }, panel);
     await this.initProducts();
   }
@@ -198,9 +199,6 @@ export abstract class EventProducts extends EventPickers {
       const spId = event?.stripeProductIds?.[0];
       return this.navToParam({ matchFee: eventFixtureId, uaId: memberId, spId });
     }
-    if (!this.pages.leads({ funcName: 'reviewFees' })) {
-      return this.toasts.presentToast('events.products.feesThere');
-    }
     return this.navToParam({ reviewFees: eventFixtureId, cLId: event?.contactLabelIds[0] });
   }
 
@@ -221,13 +219,12 @@ export abstract class EventProducts extends EventPickers {
       await this.modals.open(donationFine, { products, eventUser, memberList, event }, panel);
       return;
     }
-    const canCreate = this.isAdministrator && !!productEditor;
     const alert = await this.alerts.create({
       header: 'events.fines.none',
       message: this.isAdministrator ? 'events.fines.create' : 'events.fines.contact',
       buttons: [
         { text: 'Cancel', role: 'cancel' },
-        ...(canCreate ? [{ text: 'events.fines.createNow', role: 'create' }] : []),
+        ...(this.isAdministrator ? [{ text: 'events.fines.createNow', role: 'create' }] : []),
         ...(this.isAdministrator ? [] : [{ text: 'events.fines.contactNow', role: 'contact' }]),
       ],
     });
@@ -293,7 +290,6 @@ export abstract class EventProducts extends EventPickers {
   }
 
   private async firstSeason(): Promise<ClubSeason | undefined> {
-    if (!seasonEditor) return undefined;
     const explained = await this.alerts.confirm(
       'manageClub.products.defineClubSeason',
       'manageClub.products.defineClubSeasonExplain',

@@ -12,7 +12,6 @@ import {
 import { Router } from '@angular/router';
 import { ChatService } from '@app/chats/data/chat.service';
 import { KestroCheckInsService } from '@app/check-in/data/kestro-check-ins.service';
-import { GotoPageService } from '@app/home/data/goto-page.service';
 import { TeamRequirementsService } from '@app/payments/invoices/data/team-requirements.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -215,15 +214,6 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     return checkIns ? new Set(checkIns.map(({ userAccountId }) => userAccountId)) : undefined;
   });
   protected readonly legend = computed(() => (this.isMatch() ? [0, 1, 2, 3] : [0, 1, 2]));
-  /** What was asked and paid for an event has a page. */
-  protected readonly canReview = inject(GotoPageService).leads({ funcName: 'reviewFees' });
-  /** What there is a page for. */
-  private readonly available: DetailOption[] = [
-    ...(['addParticipants', 'longTerm', 'message'] as const),
-    'assignAttendance',
-    ...(this.canReview ? (['fines'] as const) : []),
-    ...(['kestro', 'download', 'resetInvites', 'clearAvailability'] as const),
-  ];
   protected readonly quickAnswers = computed<ResponseType[]>(() =>
     this.isMatch() ? ['Yes', 'No'] : ['Yes', 'Maybe', 'No'],
   );
@@ -243,15 +233,14 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
 
   /** The team stands: its players can be asked to pay, and what became of that can be seen. */
   protected readonly needsFees = computed(() => {
-    const { teamConfirmed = -1, feesConfirmed = -1 } = this.view.event() ?? {};
-    const isOpen = feesConfirmed < 1 || this.canReview;
-    return this.isMatch() && teamConfirmed > 0 && isOpen && this.showMatchFeePrompt();
+    const { teamConfirmed = -1 } = this.view.event() ?? {};
+    return this.isMatch() && teamConfirmed > 0 && this.showMatchFeePrompt();
   });
   /** What is no match, but sells places. */
   protected readonly hasPayments = computed(() => {
     const { spacesAvailable = -1, stripeProductIds } = this.view.event() ?? {};
     const sells = spacesAvailable > 0 || (spacesAvailable === 0 && !!stripeProductIds?.length);
-    return this.canReview && !this.isMatch() && sells;
+    return !this.isMatch() && sells;
   });
   protected readonly payments = new Task(async () => {
     const event = this.view.event();
@@ -270,7 +259,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   protected readonly startMatchFees = new Task(async () => {
     const event = this.view.event();
     if (!event) return;
-    if ((event.feesConfirmed ?? -1) > 0 && this.canReview) return this.reviewFees(event);
+    if ((event.feesConfirmed ?? -1) > 0) return this.reviewFees(event);
     await this.utils.setUpMatchFees(event.eventFixtureId, undefined, event);
   });
 
@@ -463,7 +452,6 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
         assignAttendance: !this.isMatch(),
         isKestroLocation: this.isMatch() && this.isKestroLocation(),
         event,
-        available: this.available,
       },
       event: tap,
     });
