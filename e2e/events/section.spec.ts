@@ -44,6 +44,8 @@ test('a member looks through a section’s calendar, month after month', async (
   await day.getByRole('link', { name: /Veterans/ }).click();
   await expect(day).toBeHidden();
   await expect(page).toHaveURL(/section\/\d+\/open-md\/\d+/);
+  await page.getByRole('button', { name: 'Close', exact: true }).click();
+  await expect(grid).toBeVisible();
 });
 
 test('a parent finds the club’s matches on its page', async ({ page, isMobile }) => {

@@ -11,6 +11,7 @@ import type { EventFixture } from '@common/wire/events';
 import { IonBadge } from '@ionic/angular/ion-badge';
 import { IonButton } from '@ionic/angular/ion-button';
 import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import {
@@ -41,7 +42,7 @@ const icons = { Fixture: 'shirt', Training: 'stopwatch-outline', Social: 'ticket
 /** A month of the calendar beside it, with the events of each day. */
 @Component({
   selector: 'app-full-calendar',
-  imports: [DateTimePipe, IonBadge, IonButton, IonIcon, RouterLink, TranslatePipe],
+  imports: [DateTimePipe, IonBadge, IonButton, IonIcon, IonSkeletonText, RouterLink, TranslatePipe],
   templateUrl: './full-calendar.component.html',
   styleUrl: './full-calendar.component.css',
 })

@@ -133,6 +133,7 @@ export class SectionEventsListComponent {
   );
 
   protected readonly failed = signal(false);
+  readonly loading = computed(() => !this.section.viewEvents() && !this.failed());
   protected readonly loadNow = new Task(async () => {
     this.failed.set(!(await this.section.load(this.currentDate())));
   });
@@ -188,17 +189,29 @@ export class SectionEventsListComponent {
     await this.loadNow.run();
   }
 
+  private moves = 0;
+
   /** To the month before or after, or to a day. What lies outside the loaded part is loaded first. */
   async updateCurrentDate(action: 'plus' | 'minus' | 'set', date = this.currentDate()): Promise<void> {
     const month = this.dates.fromMillis(this.currentDate()).startOf('month');
     const steps = { plus: month.plus({ months: 1 }), minus: month.minus({ months: 1 }) };
     const target = action === 'set' ? date : steps[action].toMillis();
     const window = this.section.window();
-    if (window && target > window.to) await this.loadFuture(target);
-    else if (window && target < window.from) await this.loadEarlier(target);
-    this.setCurrentDay(target);
-    await this.drawn();
-    await this.list()?.showFrom(target);
+    this.moves++;
+    try {
+      if (window && target > window.to) await this.loadFuture(target);
+      else if (window && target < window.from) await this.loadEarlier(target);
+      this.setCurrentDay(target);
+      await this.drawn();
+      await this.list()?.showFrom(target);
+    } finally {
+      this.moves--;
+    }
+  }
+
+  /** What passes by on the way to a day isn't where the person wants to be. */
+  protected followScroll(date: number): void {
+    if (!this.moves) this.setCurrentDay(date);
   }
 
   protected setCurrentDay(date: number): void {

@@ -5,6 +5,8 @@ import type { EventFixture } from '@common/wire/events';
 export abstract class ShownCalendar {
   /** What passes the filters, in its order. */
   abstract readonly rows: Signal<readonly EventFixture[]>;
+  /** Nothing is known yet. */
+  abstract readonly loading: Signal<boolean>;
   abstract readonly filtersApplied: Signal<number>;
   /** Where its events open; the id follows. Empty where they don't. */
   abstract readonly path: Signal<string>;

@@ -173,6 +173,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   protected readonly stack = inject(IonNav, { optional: true });
   protected readonly inOverlay = !!inject(IonModalToken, { optional: true });
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
+  protected readonly isBeside = !this.inOverlay && !!besideWhat(this.router.url);
 
   /** From the address, or from who opens the page over others. */
   readonly eventFixtureId = input<string | number>();
@@ -507,9 +508,12 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     if (this.isMobile) await this.navigation.pop().catch(() => undefined);
     if (this.router.url !== before) return;
     const tab = /^\/app\/\w+(?=\/s\/)/.exec(before)?.[0];
-    await this.navigation.navigateBack(tab ?? '/app/events');
+    await this.navigation.navigateBack(tab ?? besideWhat(before) ?? '/app/events');
   }
 }
+
+/** The calendar beside which an event is open. */
+const besideWhat = (url: string) => /^(.+)\/open-md\//.exec(url)?.[1];
 
 const isArchived = ({ archiveSeasonId }: ContactLabel) => archiveSeasonId > 0;
 

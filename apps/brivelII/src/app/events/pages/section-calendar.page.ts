@@ -61,6 +61,7 @@ export class SectionCalendarPage extends ShownCalendar implements ViewDidEnter {
 
   private readonly list = viewChild(SectionEventsListComponent);
   readonly rows = computed(() => this.list()?.rows() ?? []);
+  readonly loading = computed(() => !!this.list()?.loading());
   readonly filtersApplied = computed(() => this.list()?.filtersApplied() ?? 0);
   readonly path = computed(() => this.list()?.path() ?? '');
   protected readonly id = computed(() => Number(this.contactLabelId()));
