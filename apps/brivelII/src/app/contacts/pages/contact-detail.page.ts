@@ -260,7 +260,7 @@ export class ContactDetailPage extends ModalScreen<void> {
     return [
       { name: 'shirtNo', value: shirtNo },
       { name: 'position', value: position },
-      { name: 'age', value: isKnown ? `${this.view.age()} (${dob})` : '' },
+      { name: 'age', value: isKnown ? this.view.age() : '', note: dob },
     ].filter(({ value }) => value);
   });
   protected readonly families = computed(() => {
@@ -358,7 +358,10 @@ export class ContactDetailPage extends ModalScreen<void> {
   }
 
   protected async getImage(contact: Contact, file: HTMLInputElement): Promise<void> {
-    if (await this.portraits.getImage(file, contact)) this.drawAfresh();
+    if (!(await this.portraits.getImage(file, contact))) return;
+    this.drawAfresh();
+    const changed = this.book.getContactSync(contact.userAccountId) ?? contact;
+    this.centre.rightBarMessages.next({ action: 'contactUpdated', contact: changed });
   }
 
   protected async adminOptions(contact: Contact, option: AdminOption): Promise<void> {

@@ -153,7 +153,9 @@ export class EditContactComponent extends ModalScreen<void> {
   }
 
   protected async getImage(contact: Contact, file: HTMLInputElement): Promise<void> {
-    await this.portraits.getImage(file, contact);
+    if (!(await this.portraits.getImage(file, contact))) return;
+    const changed = this.book.getContactSync(contact.userAccountId) ?? contact;
+    this.centre.rightBarMessages.next({ action: 'contactUpdated', contact: changed });
   }
 
   protected async chooseCountry(): Promise<void> {
