@@ -68,7 +68,10 @@ export class InvoiceDetailComponent extends ModalScreen<void> {
     addIcons({ close, printOutline });
   }
 
-  protected printIt(): Promise<void> {
+  protected async printIt(): Promise<void> {
+    // What is hidden prints as an empty page.
+    this.isNew.set(true);
+    await new Promise(requestAnimationFrame);
     return printElement(this.paper().nativeElement, this.invoice().reference);
   }
 }
