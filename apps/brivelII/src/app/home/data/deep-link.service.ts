@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Injectable, Injector } from '@angular/core';
 import { Router } from '@angular/router';
 import { OpenRewardsService } from '@app/fundraising/data/open-rewards.service';
 import { inAppPath, linkedPath } from '@app/platform/data/addresses';
@@ -19,6 +19,7 @@ const drive = 'brivelchatpicker://#docsJSON=';
 @Injectable({ providedIn: 'root' })
 export class DeepLinkService {
   private readonly home = inject(MobileHomeService);
+  private readonly injector = inject(Injector);
   private readonly links = inject(OpenedLinksService);
   private readonly navigation = inject(NavController);
   private readonly overlays = inject(ModalController);
@@ -47,7 +48,10 @@ export class DeepLinkService {
 
   private async follow(address: string): Promise<void> {
     if (address.startsWith(drive)) {
-      // The upload that went to a cloud drive for it waits in this window.
+      // Only an upload that went to a cloud drive for it may take it: anybody can make such a link.
+      const { AttachmentPickerService } =
+        await import('@app/shared/data/attachments/attachment-picker.service');
+      if (!this.injector.get(AttachmentPickerService).googleDOpen) return;
       const token = decodeURIComponent(address.slice(drive.length));
       return window.postMessage({ token }, location.origin);
     }

@@ -3,6 +3,7 @@ import { Router } from '@angular/router';
 import { OpenedLinksService } from '@app/platform/data/opened-links.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
 import { MobileHomeService } from '@app/shared/data/mobile-home.service';
 import { ShareToService } from '@app/shared/data/share-to.service';
 import { TeamDataService } from '@app/shared/data/team-data.service';
@@ -23,6 +24,7 @@ function start() {
   const seen: string[] = [];
   const note = (what: string) => async (detail: unknown) => void seen.push(`${what} ${String(detail)}`);
   const team = { teamData: {} };
+  const picker = { googleDOpen: false };
   TestBed.resetTestingModule();
   TestBed.configureTestingModule({
     providers: [
@@ -36,10 +38,11 @@ function start() {
       { provide: ModalService, useValue: {} },
       { provide: UserAccountService, useValue: {} },
       { provide: TeamDataService, useValue: team },
+      { provide: AttachmentPickerService, useValue: picker },
     ],
   });
   TestBed.inject(DeepLinkService).bootLinks();
-  return { opened, seen, team };
+  return { opened, seen, team, picker };
 }
 
 it.each([
@@ -62,6 +65,17 @@ it.each([
   const { opened, seen } = start();
   opened.links.next(link);
   await vi.waitFor(() => expect(seen).toEqual(does));
+});
+
+it('takes a token for a cloud drive only while somebody chooses files there', async () => {
+  const { opened, picker } = start();
+  const post = vi.spyOn(window, 'postMessage').mockReturnValue(undefined);
+  opened.links.next('brivelchatpicker://#docsJSON=forged');
+  await new Promise((later) => setTimeout(later, 50));
+  picker.googleDOpen = true;
+  opened.links.next('brivelchatpicker://#docsJSON=a%2Fb');
+  await vi.waitFor(() => expect(post).toHaveBeenCalled());
+  expect(post.mock.calls).toEqual([[{ token: 'a/b' }, location.origin]]);
 });
 
 it('hands a link to a team to the notifications', async () => {

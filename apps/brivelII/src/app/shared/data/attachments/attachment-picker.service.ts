@@ -48,6 +48,8 @@ export class AttachmentPickerService {
   private readonly uploader = inject(UploaderService);
   private readonly videos = inject(VideoService);
 
+  /** Somebody is choosing files of their cloud drive. */
+  googleDOpen = false;
   readonly pendingFiles = new BehaviorSubject<readonly PendingFile[]>([]);
   /** Pictures and videos that are saved in a post, a broadcast or a folder. */
   readonly saved = new Subject<CustomPractice>();
