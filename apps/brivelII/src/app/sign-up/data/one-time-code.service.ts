@@ -64,6 +64,14 @@ export class OneTimeCodeService {
     return result;
   }
 
+  /** Sends another code to the same person, or fails with the reason in words. */
+  async sendAgain(code: SentCode, targetPage?: string): Promise<void> {
+    let result = await this.send(code, targetPage);
+    // The first code made the account, and only the answer got lost.
+    if (result === 'please_use_login') result = await this.send({ ...code, purpose: 'login' }, targetPage);
+    if (result !== 'sent_email') throw new RequestError(this.language.text('signUp.contactSupport'));
+  }
+
   /** Gives the code's owner and clubs, or fails with the reason in words. */
   async check(code: string): Promise<Required<Pick<OneTimeCheck, 'user' | 'clubs'>>> {
     const otc = encodeURIComponent(code);

@@ -1,4 +1,5 @@
 import { Component, inject, input, viewChild } from '@angular/core';
+import { ToastService } from '@app/platform/data/toast.service';
 import { CodeBoxesComponent } from '@app/shared/components/code-boxes.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -18,6 +19,7 @@ import { OneTimeCodeService } from '../data/one-time-code.service';
 })
 export class EmailCodePage extends ModalScreen<CodeProof> {
   private readonly codes = inject(OneTimeCodeService);
+  private readonly toast = inject(ToastService);
   private readonly boxes = viewChild.required(CodeBoxesComponent);
 
   readonly email = input.required<string>();
@@ -27,9 +29,10 @@ export class EmailCodePage extends ModalScreen<CodeProof> {
     await this.close({ userAccountId: user.userAccountId, userHash: user.userHash });
   });
   protected readonly sendAgain = new Task(async () => {
-    await this.codes.send({ email: this.email(), purpose: 'login', remember: false }, '');
     this.check.error.set('');
+    await this.codes.sendAgain({ email: this.email(), purpose: 'login', remember: false }, '');
     this.boxes().clear();
+    await this.toast.presentToast('signUp.code.sentAgain');
   });
 
   ionViewDidEnter(): void {

@@ -64,8 +64,8 @@ export class TeamCodePage implements ViewDidEnter {
   protected readonly sendAgain = new Task(async () => {
     const sent = this.sent();
     if (!sent) return this.goBack();
-    await this.codes.send(sent);
     this.submmitTeamCode.error.set('');
+    await this.codes.sendAgain(sent);
     this.boxes().clear();
     await this.toast.presentToast('signUp.code.sentAgain');
   });

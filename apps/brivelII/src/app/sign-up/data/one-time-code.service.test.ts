@@ -1,0 +1,38 @@
+import { TestBed } from '@angular/core/testing';
+import { HttpService } from '@app/platform/data/http.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { provideTranslateService } from '@ngx-translate/core';
+import { of } from 'rxjs';
+import { expect, it, vi } from 'vitest';
+import { OneTimeCodeService } from './one-time-code.service';
+
+function answering(...answers: string[]) {
+  const brivelPostEscape = vi.fn<HttpService['brivelPostEscape']>(() => of(answers.shift() ?? ''));
+  TestBed.configureTestingModule({
+    providers: [
+      provideTranslateService(),
+      { provide: HttpService, useValue: { brivelPostEscape } },
+      { provide: UserAccountService, useValue: {} },
+    ],
+  });
+  const again = TestBed.inject(OneTimeCodeService).sendAgain({
+    email: 'new@people.example',
+    purpose: 'register',
+    remember: true,
+  });
+  return { again, asked: () => brivelPostEscape.mock.calls.map(([address]) => address) };
+}
+
+it('sends a newcomer whose account was made meanwhile a code to log in', async () => {
+  const { again, asked } = answering('{"result":"please_use_login"}', '{"result":"sent_email"}');
+  await again;
+  expect(asked()).toEqual([
+    '/brivel/Login/SendOneTimeRegister.do?dec=none',
+    '/brivel/Login/SendOneTimeLogin.do?dec=none',
+  ]);
+  expect(TestBed.inject(OneTimeCodeService).sent()?.purpose).toBe('login');
+});
+
+it('never says that a new code is on its way when none was sent', async () => {
+  await expect(answering('error').again).rejects.toThrow('signUp.contactSupport');
+});
