@@ -4,7 +4,7 @@ import { safeRoute } from '@app/platform/data/addresses';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { NavController } from '@ionic/angular/nav-controller';
-import { BehaviorSubject, distinctUntilChanged, filter, map } from 'rxjs';
+import { BehaviorSubject, distinctUntilChanged, filter, identity, map, startWith } from 'rxjs';
 
 const notAgain = ['welcome', 'club/register', 'checkin', 'resume', '/team/', 'registrationForm'];
 
@@ -21,10 +21,13 @@ export class LastPageService {
 
   constructor() {
     if (!inject(PlatformService).isNative) return;
-    inject(Router)
-      .events.pipe(
+    const router = inject(Router);
+    router.events
+      .pipe(
         filter((event) => event instanceof NavigationEnd),
         map(({ urlAfterRedirects }) => urlAfterRedirects),
+        // The first page may be there before this service is.
+        router.navigated ? startWith(router.url) : identity,
       )
       .subscribe((address) => void this.follow(address));
   }
@@ -40,15 +43,16 @@ export class LastPageService {
   }
 
   private async follow(address: string): Promise<void> {
-    if (this.loadedLast.value) {
-      const passing = ['/resume', '/registrationForm'].includes(address) || /[#?]/.test(address);
-      // An address that signs its reader in is never kept.
-      if (!passing && safeRoute(address) === address) await this.storePage(address);
+    if (!this.loadedLast.value && address === this.DASH_URL) {
+      const page = await this.storage.get('lastPage');
+      this.loadedLast.next(true);
+      if (page && page !== this.DASH_URL && opensAgain(page)) await this.navigation.navigateForward(page);
       return;
     }
-    const page = address === this.DASH_URL ? await this.storage.get('lastPage') : undefined;
     this.loadedLast.next(true);
-    if (page && page !== this.DASH_URL && opensAgain(page)) await this.navigation.navigateForward(page);
+    const passing = ['/resume', '/registrationForm'].includes(address) || /[#?]/.test(address);
+    // An address that signs its reader in is never kept.
+    if (!passing && safeRoute(address) === address) await this.storePage(address);
   }
 }
 

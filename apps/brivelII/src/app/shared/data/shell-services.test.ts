@@ -26,12 +26,12 @@ function on(isNative: boolean): void {
 }
 
 describe('the last page', () => {
-  function open(isNative: boolean, stored?: string) {
+  function open(isNative: boolean, stored?: string, url?: string) {
     on(isNative);
     const events = new Subject<NavigationEnd>();
     const storage = { get: vi.fn(async () => stored), set: vi.fn(async () => {}) };
     const navigation = { navigateForward: vi.fn(), navigateRoot: vi.fn() };
-    TestBed.overrideProvider(Router, { useValue: { events } });
+    TestBed.overrideProvider(Router, { useValue: { events, navigated: !!url, url } });
     TestBed.overrideProvider(KeyValueStorage, { useValue: storage });
     TestBed.overrideProvider(NavController, { useValue: navigation });
     const service = TestBed.inject(LastPageService);
@@ -71,6 +71,20 @@ describe('the last page', () => {
       ['lastPage', '/app/events'],
       ['lastPage', '/resume/x'],
     ]);
+  });
+
+  it('opens again also when home was there first', async () => {
+    const early = open(true, '/app/chats', '/app/dashboard');
+    await vi.waitUntil(() => early.navigation.navigateForward.mock.calls.length);
+    expect(early.navigation.navigateForward).toHaveBeenCalledWith('/app/chats');
+  });
+
+  it('keeps the page that a link opened, and stays home when the person goes there', async () => {
+    const { go, storage, navigation } = open(true, '/app/chats');
+    await go('/app/events');
+    expect(storage.set.mock.calls).toEqual([['lastPage', '/app/events']]);
+    await go('/app/dashboard');
+    expect(navigation.navigateForward).not.toHaveBeenCalled();
   });
 
   it('is no concern of a browser', async () => {
