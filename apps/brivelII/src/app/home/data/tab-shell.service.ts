@@ -109,7 +109,10 @@ export class TabShellService {
     return canSeeManageClub && !noClubAdmin && !excluded;
   });
   readonly hideAdmin = computed(
-    () => !this.showTabs() || withoutAdminButton.some((part) => this.address().includes(part)),
+    () =>
+      !this.showTabs() ||
+      this.currentTab() === 'chats' ||
+      withoutAdminButton.some((part) => this.address().includes(part)),
   );
 
   private unreadChats(): Observable<number> {
