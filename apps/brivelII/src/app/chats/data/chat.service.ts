@@ -481,7 +481,7 @@ export class ChatService extends Sending {
     const fields = {
       ...keyOf(conversation),
       imageData: encodeURIComponent(imageData.replace('data:image/png;base64,', '')),
-      ...{ userAccountId, userHash },
+      ...{ userAccountId, userHash: encodeURIComponent(userHash) },
     };
     const path = '/brivel/Conversation/UpdateConversationImage.do?dec=none';
     try {

@@ -165,7 +165,7 @@ export class CropDeliveryService {
     fields: Record<string, string | number>,
   ): Promise<CropResult | undefined> {
     // Proves who asks; what the picture belongs to may be another's.
-    const { userHash } = this.user.getCurrentUser();
+    const userHash = encodeURIComponent(this.user.getCurrentUser().userHash);
     try {
       const post = () => firstValueFrom(this.http.brivelPost(address, { ...fields, userHash }));
       const data = (await this.loader.withLoader(post, 40_000, { spinner: 'bubbles' })).trim();
