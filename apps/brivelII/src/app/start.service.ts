@@ -95,7 +95,10 @@ export class StartService {
       .pipe(
         // The person's record says what they are in a club once its address book is there.
         filter(([user, club]) => !!user.address && user.address.addressBookId === club.addressBookId),
-        distinctUntilChanged(([, one], [, other]) => one.club === other.club),
+        distinctUntilChanged(
+          ([user, one], [next, other]) =>
+            one.club === other.club && Number(user.userAccountId) === Number(next.userAccountId),
+        ),
         filter(([user, club]) => club.club !== SUPPORT_CLUB && lacksGuardian(user, club.addressBookId)),
       )
       .subscribe(() => {

@@ -1,0 +1,44 @@
+import { TestBed } from '@angular/core/testing';
+import { provideRouter } from '@angular/router';
+import { NavController } from '@ionic/angular/nav-controller';
+import { provideTranslateService } from '@ngx-translate/core';
+import { BehaviorSubject, NEVER } from 'rxjs';
+import { expect, it, vi } from 'vitest';
+import { AREA_SLOTS } from './area-slots';
+import { noClub, SUPPORT_CLUB } from './session/data/club.service';
+import { noUser, UserAccountService } from './session/data/user-account.service';
+import { StartService } from './start.service';
+
+it('asks each child for a guardian, once in a club', () => {
+  vi.stubGlobal('fetch', async () => ({ ok: false }));
+  vi.spyOn(console, 'log').mockReturnValue();
+  const currentUser = new BehaviorSubject<unknown>(noUser);
+  const currentClub = new BehaviorSubject({ ...noClub, club: 'tern', addressBookId: 1 });
+  const guardianPrompt = vi.fn();
+  TestBed.configureTestingModule({
+    providers: [
+      provideRouter([]),
+      provideTranslateService(),
+      { provide: AREA_SLOTS, useValue: [{ guardianPrompt }] },
+      { provide: NavController, useValue: {} },
+      {
+        provide: UserAccountService,
+        useValue: { isAuthenticated: NEVER, currentUser, clubService: { currentClub } },
+      },
+    ],
+  });
+  TestBed.inject(StartService);
+  const child = (userAccountId: number, addressBookId = 1) => ({
+    ...noUser,
+    userAccountId,
+    dob: `1/1/${new Date().getFullYear() - 10}`,
+    address: { addressBookId },
+  });
+  const asked = (user: unknown) => {
+    currentUser.next(user);
+    return guardianPrompt.mock.calls.length;
+  };
+  expect([asked(child(7)), asked(child(7)), asked(noUser), asked(child(8))]).toEqual([1, 1, 1, 2]);
+  currentClub.next({ ...noClub, club: SUPPORT_CLUB, addressBookId: 2 });
+  expect(asked(child(8, 2))).toBe(2);
+});
