@@ -12,6 +12,7 @@ import {
   BehaviorSubject,
   catchError,
   combineLatest,
+  concat,
   defer,
   distinctUntilChanged,
   filter,
@@ -321,7 +322,9 @@ export abstract class Connection implements OnDestroy {
   }
 
   private status(withoutSocket: boolean) {
-    return combineLatest([this.networkConnected, this.reachServer(), this.state, this.attempting]).pipe(
+    // A server that couldn't be reached at first is there once a connection to it opens.
+    const reachable = concat(this.reachServer(), this.networkConnected);
+    return combineLatest([this.networkConnected, reachable, this.state, this.attempting]).pipe(
       filter(([network, , , attempting]) => !network || !attempting),
       map(([network, reachable, state]) => {
         if (!network) return 'noNet' as const;
