@@ -146,6 +146,30 @@ it('tells who is refused, and keeps nothing of them', async () => {
   expect(localStorage.length).toBe(0);
 });
 
+it("leaves an administrator's own session alone when a member whom they look in as is refused", async () => {
+  const { account } = await start('/welcome');
+  await account.login(login(7), true);
+  await wait(3000);
+  const kept = [{ ...localStorage }, await indexedDB.databases()];
+
+  const { account: assumed, presentToast } = await start('/logAdminIn', refusal);
+  await wait(3000);
+  assumed.loggedInUsingAssume = true;
+  await assumed.login(login(8), false);
+  await wait(3000);
+  expect(presentToast).toHaveBeenCalledWith('Please sign in again', 'session.signInRefused');
+  expect([{ ...localStorage }, await indexedDB.databases()]).toEqual(kept);
+
+  const next = await start();
+  expect(next.account.getCurrentUser()).toMatchObject({ firstName: 'Person 7', adminQr: false });
+  next.account.adminLogin = true;
+  await next.account.login(login(8), false);
+  await wait(100);
+  void next.account.reinit();
+  await wait(5000);
+  expect(next.account.getCurrentUser()).toMatchObject({ firstName: 'Person 8', adminQr: true });
+});
+
 it('asks who is in already before they have to sign in again', async () => {
   const { account } = await start('/welcome');
   await account.login(login(7), true);

@@ -200,6 +200,8 @@ export class UserAccountService {
     this.signIn = signIn;
     this.openedByPuppet = false;
     this.rememberMe = rememberMe;
+    // Who signs in here for good doesn't only look in as another member.
+    if (rememberMe) this.loggedInUsingAssume = false;
     if (this.keepsLogin && !this.knowsLogin.value) void this.stored.set(details);
 
     this.socket.clearQueue();
@@ -218,9 +220,14 @@ export class UserAccountService {
     this.authenticated.next(false);
     this.socket.clearQueue();
     this.socket.closeConnection();
-    await this.store.remove(this.clubService.getClubs());
-    if (clearStored) await this.files.clear();
-    if (clearStored) await Promise.race([this.stored.empty(), wait(20_000)]);
+    if (this.loggedInUsingAssume) {
+      // What the device keeps is the administrator's own.
+      await this.store.closeDatabases();
+    } else {
+      await this.store.remove(this.clubService.getClubs());
+      if (clearStored) await this.files.clear();
+      if (clearStored) await Promise.race([this.stored.empty(), wait(20_000)]);
+    }
     if (firstName && toast) {
       void this.toast.presentToast(this.language.text('session.loggedOut', { firstName }));
     }
@@ -339,7 +346,8 @@ export class UserAccountService {
     this.fromReinit = true;
     const { userAccountId, userHash } = this.user.value;
     const { noPushTokens = true } = this.stored.current ?? {};
-    const details = { userAccountId, userHash, noPushTokens, lastClubCode: this.socket.currentClubCode };
+    const lastClubCode = this.socket.currentClubCode;
+    const details = { userAccountId, userHash, noPushTokens, lastClubCode, isAdminTest: this.adminQr };
     const unanswered = this.persistedQueue.rows.value;
     await this.logout(false, false);
     await this.login(details, this.rememberMe, false);
@@ -351,7 +359,7 @@ export class UserAccountService {
   private async enter(forward: boolean, turn: number): Promise<void> {
     const known = await this.readStored();
     if (turn !== this.turn) return;
-    this.adminQr = this.adminLogin || !!this.details.isAdminTest;
+    this.adminQr = this.adminLogin || this.loggedInUsingAssume || !!this.details.isAdminTest;
     this.adminLogin = false;
     if (known) {
       this.publish(known.user);
