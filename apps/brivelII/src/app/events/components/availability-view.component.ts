@@ -35,6 +35,7 @@ import {
   shirtOutline,
   timeOutline,
 } from 'ionicons/icons';
+import { freePlacesLeft } from '../data/attendance-counts';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventRightsService } from '../data/event-rights.service';
@@ -74,7 +75,6 @@ export class AvailabilityViewComponent {
   readonly event = input.required<EventFixture>();
   /** Shows whose answer it is. */
   readonly labelMe = input(false, { transform: booleanAttribute });
-  readonly eventFull = input(false);
   /** After the deadline: then only managers change answers. Who is in the team can still confirm it. */
   readonly hideIfNotSelected = input(false);
   /** Shows a small sign that opens the question, where there is no room for it. */
@@ -100,6 +100,7 @@ export class AvailabilityViewComponent {
     return invited ?? (isMe ? (eventUserStatus ?? undefined) : undefined);
   });
   protected readonly answer = computed(() => this.place()?.responseType ?? undefined);
+  protected readonly eventFull = computed(() => freePlacesLeft(this.event()) === 0);
   protected readonly options = computed(() => answers[this.event().eventType]);
   protected readonly inTeam = computed(
     () => this.event().eventType === 'Fixture' && isSelected(this.place()),

@@ -6,7 +6,6 @@ import {
   effect,
   inject,
   input,
-  output,
   signal,
   untracked,
 } from '@angular/core';
@@ -106,7 +105,6 @@ export class EventItemComponent {
   readonly compact = input(false, { transform: booleanAttribute });
   /** Only this person's answer. */
   readonly person = input<Contact | CurrentUser>();
-  readonly upcomingEventFull = output<boolean>();
 
   protected readonly marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
   protected readonly labels = this.rights.allLabels;
@@ -117,7 +115,6 @@ export class EventItemComponent {
   );
   protected readonly manages = computed(() => this.rights.manages(this.eventAt()));
   protected readonly deadlinePassed = computed(() => deadlinePassed(this.eventAt()));
-  protected readonly eventFull = signal(false);
   protected readonly link = computed(() =>
     this.path() && !this.inOpenEvent() ? `${this.path()}/${this.eventAt().eventFixtureId}` : undefined,
   );
@@ -193,11 +190,6 @@ export class EventItemComponent {
       const isWanted = asks && !eventUsersData && !this.isPast() && !this.cancelled();
       if (isWanted) untracked(() => this.events.getEventUserStats(eventFixtureId));
     });
-  }
-
-  protected setEventFull(isFull: boolean): void {
-    this.eventFull.set(isFull);
-    this.upcomingEventFull.emit(isFull);
   }
 
   protected isMe({ userAccountId }: Contact | CurrentUser): boolean {

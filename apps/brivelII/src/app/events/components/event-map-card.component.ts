@@ -1,14 +1,6 @@
-import {
-  booleanAttribute,
-  Component,
-  computed,
-  effect,
-  inject,
-  input,
-  signal,
-  untracked,
-} from '@angular/core';
+import { booleanAttribute, Component, computed, effect, inject, input, untracked } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ClubService } from '@app/session/data/club.service';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
@@ -58,6 +50,7 @@ export class EventMapCardComponent {
   private readonly events = inject(EventFixtureService);
   private readonly utils = inject(EventFixtureUtilsService);
   private readonly rights = inject(EventRightsService);
+  private readonly dates = inject(DateTimeService);
   private readonly modals = inject(ModalService);
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
@@ -81,8 +74,10 @@ export class EventMapCardComponent {
   protected readonly showScore = computed(
     () => this.event().eventType === 'Fixture' && hasScore(this.event()),
   );
-  private readonly isOpen = computed(() => startOf(this.event()) > Date.now() && !isCancelled(this.event()));
-  protected readonly eventFull = signal(false);
+  /** As on every card, until its day is over. */
+  private readonly isOpen = computed(
+    () => startOf(this.event()) >= +this.dates.getLocal().startOf('day') && !isCancelled(this.event()),
+  );
 
   protected readonly photo = computed(() => {
     const { imageUrl } = this.event();

@@ -1,4 +1,4 @@
-import { Component, computed, effect, input, output } from '@angular/core';
+import { Component, computed, input } from '@angular/core';
 import type { EventFixture } from '@common/wire/events';
 import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -20,15 +20,10 @@ import { freePlacesLeft } from '../data/attendance-counts';
 })
 export class LimitedBannerComponent {
   readonly event = input.required<EventFixture>();
-  readonly setEventFull = output<boolean>();
 
   protected readonly left = computed(() => freePlacesLeft(this.event()));
 
   constructor() {
     addIcons({ ticketOutline });
-    effect(() => {
-      const left = this.left();
-      if (left !== undefined) this.setEventFull.emit(!left);
-    });
   }
 }

@@ -113,7 +113,7 @@ export class UpcomingEventsComponent {
     );
     const shown = this.utils.filterDraftEvents(live, me);
     const answersFor = (event: EventFixture) => this.utils.buildAvailabilityViews(event, me, club, labels);
-    return upcoming(shown, this.today(), answersFor, this.daysAhead());
+    return upcoming(shown, this.today(), me, answersFor, this.daysAhead());
   });
   protected readonly isLoading = computed(() => !this.clubEvents() && !this.upcoming());
   /** On its first days a club's administrator is asked for the first event. */

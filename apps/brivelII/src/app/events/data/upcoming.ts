@@ -28,10 +28,11 @@ export interface Upcoming {
   family: Person[];
 }
 
-/** What comes next for a family. `answersFor` says who of them is asked. */
+/** What comes next for the family of `me`. `answersFor` says who of them is asked. */
 export function upcoming(
   events: readonly EventFixture[],
   today: number,
+  me: Pick<Person, 'userAccountId'>,
   answersFor: (event: EventFixture) => Person[],
   daysAhead = NEAR,
 ): Upcoming {
@@ -39,6 +40,7 @@ export function upcoming(
     .filter((event) => startOf(event) >= today && startOf(event) < today + Math.max(LATER, daysAhead) * DAY)
     .map((event) => familyEvent(event, answersFor(event)))
     .filter(({ people }) => people.length);
+  const isMe = ({ userAccountId }: Person) => userAccountId === me.userAccountId;
   const until = today + (daysAhead + 1) * DAY;
   const near = coming.filter(({ event }) => startOf(event) < until);
   const later = coming.filter(({ event }) => startOf(event) >= until && !isCancelled(event));
@@ -49,7 +51,7 @@ export function upcoming(
     near,
     later: later.filter(({ event }) => event.eventType !== 'Social'),
     nextSocial: later.find(({ event }) => event.eventType === 'Social'),
-    family: [...family.values()],
+    family: [...family.values()].sort((a, b) => Number(isMe(b)) - Number(isMe(a))),
   };
 }
 

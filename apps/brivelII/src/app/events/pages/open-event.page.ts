@@ -196,7 +196,6 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
 
   protected readonly section = signal<Section>('details');
   protected readonly shown = computed(() => (this.view.hasTeamSheet() ? this.section() : 'details'));
-  protected readonly eventFull = signal(false);
   protected readonly title = computed(() => {
     const event = this.view.event();
     return event ? `event.kind.${event.eventType}` : '';
