@@ -21,10 +21,11 @@ export class StatusBarService {
   }
 
   /** For the club's band. Pages with another background call `setLight` when entered, and this when left. */
-  async setBrandContrast(): Promise<void> {
-    if (!this.branding) return;
-    const background = this.brandingService.lightOrDark(this.branding.bgColor ?? '');
-    await this.set(background === 'light' ? 'Light' : 'Dark');
+  async setBrandContrast(branding = this.branding): Promise<void> {
+    if (!branding) return;
+    // Without a colour of the club the band has the app's own, which is dark.
+    const isLight = branding.bgColor && this.brandingService.lightOrDark(branding.bgColor) === 'light';
+    await this.set(isLight ? 'Light' : 'Dark', branding);
   }
 
   private async set(style: 'Light' | 'Dark', branding = this.branding): Promise<void> {
