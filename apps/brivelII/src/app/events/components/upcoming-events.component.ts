@@ -1,4 +1,5 @@
 import {
+  afterRenderEffect,
   booleanAttribute,
   Component,
   computed,
@@ -21,6 +22,7 @@ import { ChangeClubService } from '@app/shared/data/change-club.service';
 import { EventDateIconComponent } from '@app/shared/components/event-date-icon.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ModalService, panel } from '@app/shared/modal.service';
+import { watchWhole } from '@app/shared/whole-in-sight';
 import { isLiveEvent } from '@common/events';
 import type { EventFixture } from '@common/wire/events';
 import { IonButton } from '@ionic/angular/ion-button';
@@ -92,7 +94,8 @@ export class UpcomingEventsComponent {
   private readonly all = toSignal(this.events.viewEvents);
   protected readonly near = NEAR;
   protected readonly expanded = signal(false);
-  protected readonly active = signal(0);
+  /** The slides that stand whole in sight, on a phone one. */
+  protected readonly inSight = signal({ first: 0, last: 0 });
 
   private readonly today = computed(() => {
     void this.all();
@@ -158,11 +161,12 @@ export class UpcomingEventsComponent {
   constructor() {
     addIcons({ checkmarkCircle, chevronBack, chevronForward, closeCircleOutline, helpCircleOutline });
     effect(() => this.ready.emit(!this.isLoading()));
-    effect(() => {
-      const first = this.slides().first;
+    afterRenderEffect((onCleanup) => {
+      const { first } = this.slides();
       const slider = this.slider()?.nativeElement;
-      slider?.children[first]?.scrollIntoView({ block: 'nearest', inline: 'center' });
-      this.active.set(first);
+      if (!slider) return;
+      this.slideTo(first, 'instant');
+      onCleanup(watchWhole(slider, (first, last) => this.inSight.set({ first, last })));
     });
     effect(() => {
       if (!this.isLoading()) untracked(() => void this.openHandedOver());
@@ -185,7 +189,12 @@ export class UpcomingEventsComponent {
 
   /** A slide at the side comes to the middle first. */
   protected show(index: number): void {
-    if (index !== this.active()) this.slideTo(index);
+    if (!this.isInSight(index)) this.slideTo(index);
+  }
+
+  protected isInSight(index: number): boolean {
+    const { first, last } = this.inSight();
+    return index >= first && index <= last;
   }
 
   /** The answer of the first of the family who is asked. */
@@ -198,15 +207,11 @@ export class UpcomingEventsComponent {
     await this.modals.open(upcomingEventsPage, { selection: userAccountId }, panel);
   }
 
-  protected slideTo(index: number): void {
-    const slide = this.slider()?.nativeElement.children[index];
-    slide?.scrollIntoView({ behavior: 'smooth', block: 'nearest', inline: 'center' });
-  }
-
-  protected followSlider(): void {
+  /** Only the row moves: the page stays where the person reads it. */
+  protected slideTo(index: number, behavior: ScrollBehavior = 'smooth'): void {
     const slider = this.slider()?.nativeElement;
-    const width = slider?.firstElementChild?.clientWidth;
-    if (slider && width) this.active.set(Math.round(slider.scrollLeft / width));
+    const slide = slider?.children[index];
+    if (slide) slider.scrollBy({ left: middleOf(slide) - middleOf(slider), behavior });
   }
 
   /** Another club was chosen by one of its events. */
@@ -216,4 +221,9 @@ export class UpcomingEventsComponent {
     this.handOver.switchClubEventID = 0;
     await this.router.navigateByUrl(`${this.path}/${id}`);
   }
+}
+
+function middleOf(element: Element): number {
+  const { left, width } = element.getBoundingClientRect();
+  return left + width / 2;
 }
