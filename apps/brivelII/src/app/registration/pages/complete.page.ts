@@ -12,6 +12,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ClubHeadComponent } from '../components/club-head.component';
 import { ConfettiComponent } from '../components/confetti.component';
 import { ClubEntranceService } from '../data/club-entrance.service';
+import { ClubRegisterService } from '../data/club-register.service';
 
 /** The registration is done. */
 @Component({
@@ -71,6 +72,7 @@ import { ClubEntranceService } from '../data/club-entrance.service';
 export class CompletePage implements OnInit, ViewDidEnter, ViewWillLeave {
   private readonly entrance = inject(ClubEntranceService);
   private readonly navigation = inject(NavController);
+  private readonly register = inject(ClubRegisterService);
   private readonly utils = inject(GeneralUtilsService);
 
   readonly clubShortcode = input('');
@@ -84,6 +86,8 @@ export class CompletePage implements OnInit, ViewDidEnter, ViewWillLeave {
   private timer?: ReturnType<typeof setTimeout>;
 
   async ngOnInit(): Promise<void> {
+    // Whoever signs in from here on may open every page again.
+    this.register.clearJustReg();
     const code = this.clubShortcode();
     this.voucher.set(this.entrance.held(code) ?? (await this.entrance.loadClub(code)));
   }
