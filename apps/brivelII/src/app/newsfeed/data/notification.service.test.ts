@@ -64,6 +64,25 @@ it('counts what is new in each club, and follows what is read here and elsewhere
   expect(again.unread()).toBe(before - 2);
 });
 
+it('keeps a notification away that was deleted while the list was on its way', async () => {
+  const device = await signIn('Noor Haddad');
+  const { service, rows } = await open(device);
+  const deleted = rows().find(isUnread)!;
+  device.trouble('unviewedNotifications', { delay: 3000 });
+  const syncing = service.wsNotifications();
+  await vi.advanceTimersByTimeAsync(100);
+  await service.deleteNot(deleted);
+  // The server had made up its list before.
+  notificationsOf(device.world).of(device.userAccountId).push(deleted);
+  await vi.advanceTimersByTimeAsync(5000);
+  await syncing;
+  expect(device.asked('unviewedNotifications')).toHaveLength(2);
+  expect(rows().length).toBeGreaterThan(0);
+  expect(rows()).not.toContainEqual(
+    expect.objectContaining({ interactionNotificationId: deleted.interactionNotificationId }),
+  );
+});
+
 it('tells administrators who waits, again when somebody joins them, and not for ever', async () => {
   const device = await signIn('Gwenllian Prys-Abercrombie');
   const { service, rows } = await open(device);

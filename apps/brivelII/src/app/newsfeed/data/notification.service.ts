@@ -76,6 +76,8 @@ export class NotificationService {
   private readonly unread = new BehaviorSubject(0);
   private readonly registered = this.clubs.hold<Contact>();
   private readonly ready = new BehaviorSubject(false);
+  /** A list that was asked for before may still bring them. */
+  private readonly deleted = new Set<number>();
   private lastSend = 0;
   private shownRestartToday = false;
 
@@ -137,7 +139,7 @@ export class NotificationService {
       const unread = new Set(rows.map(({ interactionNotificationId }) => interactionNotificationId));
       const readElsewhere = known.filter((id) => !unread.has(id) && !isSynthetic(id));
       await this.stored.change(readElsewhere, { viewedMillis: String(asked) });
-      await this.merge(rows);
+      await this.merge(rows.filter(({ interactionNotificationId: id }) => !this.deleted.has(id)));
       this.ready.next(true);
       await this.checkMembers();
     }
@@ -166,6 +168,7 @@ export class NotificationService {
     try {
       if (!isSynthetic(interactionNotificationId)) {
         await this.wss.request('deleteInteractionNotification', { interactionNotificationId });
+        this.deleted.add(interactionNotificationId);
       }
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
