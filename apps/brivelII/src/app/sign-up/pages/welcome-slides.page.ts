@@ -140,8 +140,11 @@ export class WelcomeSlidesComponent {
     this.wantsFlow.set(true);
     this.opening.set(true);
     const flow = await firstValueFrom(this.loaded.pipe(filter((flow) => flow !== undefined)));
-    await work(flow);
-    this.opening.set(false);
+    try {
+      await work(flow);
+    } finally {
+      this.opening.set(false);
+    }
   }
 
   protected reload(): void {
