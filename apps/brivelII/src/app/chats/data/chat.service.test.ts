@@ -129,6 +129,26 @@ it('counts what the person has not seen, in each club, and tells of it', async (
   expect([count('saltmarsh'), count('tern')]).toEqual([before.saltmarsh, before.tern]);
 });
 
+it('shows each of two new chats that begin shortly after one another', async () => {
+  const { world, list, userAccountId, asked } = await open('Noor Haddad');
+  await vi.advanceTimersByTimeAsync(60_000);
+  const begin = async (title: string) => {
+    const server = chatsOf(world);
+    const other = world.personNamed('Wren Ito').userAccountId;
+    const chat = server.start('saltmarsh', [other, userAccountId], { title, conversationType: 'Group' });
+    world.push('sendMessage', 'saltmarsh', server.add(chat, { userAccountId: other, message: 'Hello' }), [
+      userAccountId,
+    ]);
+    await vi.advanceTimersByTimeAsync(300);
+  };
+  await begin('Lifts to Tern');
+  await begin('Kit wash');
+  const titles = list().map(({ title }) => title);
+  expect(titles).toEqual(expect.arrayContaining(['Lifts to Tern', 'Kit wash']));
+  const whole = asked('syncConversations').filter(({ fields }) => fields['syncTimestamp'] === -1);
+  expect(whole).toHaveLength(1);
+});
+
 it('knows after a restart how much is unread, though the clubs knew it before', async () => {
   const { world, store, chats } = await open('Noor Haddad');
   const total = chats.unreadTotal.value;

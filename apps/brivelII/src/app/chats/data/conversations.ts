@@ -167,7 +167,7 @@ export abstract class Conversations {
 
   /**
    * Asks for the conversations that changed: since the last time, of the last day when that isn't known and `lastDay`
-   * is set, or all. `news` gets those that came.
+   * is set, or all. With both `full` and `lastDay`, of the last day at least. `news` gets those that came.
    */
   async wsSyncConversations(
     full = false,
@@ -183,7 +183,9 @@ export abstract class Conversations {
 
       const stored = await this.store.getGlobalSyncTime(SyncTimeKey.conversationsSyncTime);
       const base = this.doneSyncSinceResume ? stored : await this.calcResumeTime();
-      const syncTimestamp = !full && base ? base : !full && lastDay ? Date.now() - DAY : -1;
+      const dayAgo = Date.now() - DAY;
+      const since = full && lastDay ? base && Math.min(base, dayAgo) : !full && (base || (lastDay && dayAgo));
+      const syncTimestamp = since || -1;
       const { lastSync } = this;
       const isRepeated = lastSync?.syncTimestamp === syncTimestamp && Date.now() - lastSync.at < SYNC_PAUSE;
       const answer = isRepeated ? lastSync.answer : this.sync(syncTimestamp, noDuplicates);
