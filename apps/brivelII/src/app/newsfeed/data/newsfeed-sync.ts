@@ -344,6 +344,8 @@ export abstract class NewsfeedSync {
     try {
       const asked = { customPracticeId, objectData: {} };
       const { sketch } = await this.wss.request('getCustomPracticeJson', asked, { timeLimit: PATIENCE });
+      // Without it nothing changes, and a merge would ask for it again.
+      if (!sketch) return;
       await this.changeItems((item) =>
         item.customPracticeId === customPracticeId ? { ...item, sketchData: sketch } : item,
       );

@@ -1,5 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { StoreCollection } from '@app/session/data/store/schema';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { feedOf } from '../../../../../server/src/newsfeed/feed';
 import { signIn } from '../../../../../server/src/testing/device';
@@ -59,6 +60,18 @@ it('shows nothing of another club, and no news that arrive after a switch', asyn
   const clubs = new Set(shown().map(({ addressBookId }) => addressBookId));
   expect([...clubs].filter((id) => id > 0)).toHaveLength(1);
   expect((await stored(device)).every(({ addressBookId }) => clubs.has(addressBookId))).toBe(true);
+});
+
+it('does not go on asking for a picture that the server answers without', async () => {
+  const { service, shown } = await open(await signIn('Noor Haddad'));
+  const post = shown().find(({ userAccountId }) => userAccountId > 0)!;
+  const request = vi.spyOn(TestBed.inject(WebsocketService), 'request');
+  for (let time = 0; time < 5; time++) request.mockResolvedValueOnce({} as never);
+  request.mockRejectedValue(new RequestError('Not today'));
+  const practice = { caption: '', customPracticeId: 77, link: '', deleted: -1 };
+  await service.mergeNew([{ ...post, postItems: [practice] }]);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(request.mock.calls.filter(([method]) => method === 'getCustomPracticeJson')).toHaveLength(1);
 });
 
 it('hides blocked members, also in what others moderate, and shows them again', async () => {
