@@ -18,7 +18,9 @@ async function open(page: Page, isMobile: boolean): Promise<void> {
   if (isMobile) await page.getByText('Selection Manager Mobile', { exact: true }).click(late);
   const filter = page.locator('app-match-filter');
   for (const team of [/ Men’s 1sts$/, / Men’s 2nds$/]) {
-    await filter.getByRole('checkbox', { name: team }).setChecked(true, late);
+    const box = filter.getByRole('checkbox', { name: team });
+    await box.click(late);
+    await expect(box).toBeChecked();
   }
   await filter.getByRole('button', { name: 'Apply', exact: true }).click();
 }

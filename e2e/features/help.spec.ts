@@ -13,7 +13,7 @@ test.describe('for an administrator', () => {
 
   test('the demos lead from a problem to its guide', async ({ page }) => {
     await page.goto('/app/dashboard');
-    await page.locator('ion-fab-button').first().click();
+    await page.getByRole('button', { name: 'Club tools', exact: true }).click();
     await page.getByText('Take a demo').click();
     await page.locator('ion-modal').getByRole('button', { name: 'Payments', exact: true }).click();
     await page.locator('ion-modal').locator('ion-item', { hasText: 'Creating products' }).click();

@@ -27,7 +27,13 @@ test('an administrator deletes a post for everybody, and a member only hides who
   const admin = await pageOf('Gwenllian Prys-Abercrombie', 'saltmarsh');
   await admin.goto('/app/dashboard');
   const walkOns = admin.locator('app-newsfeed-card-new', { hasText: 'Walk-on films' });
-  await walkOns.getByRole('button', { name: 'Options for this post' }).click();
+  // What the club sells moves it down the page, out of what is drawn at first.
+  await expect(async () => {
+    if (!(await walkOns.isVisible())) {
+      await admin.locator('app-newsfeed ion-infinite-scroll').scrollIntoViewIfNeeded({ timeout: 1000 });
+    }
+    await walkOns.getByRole('button', { name: 'Options for this post' }).click({ timeout: 3000 });
+  }).toPass();
   await admin.getByRole('button', { name: 'Delete post' }).click();
   await admin.locator('ion-alert').getByRole('button', { name: 'Delete' }).click();
   await expect(walkOns).toHaveCount(0);
