@@ -19,8 +19,10 @@ async function open(page: Page, isMobile: boolean): Promise<void> {
   const filter = page.locator('app-match-filter');
   for (const team of [/ Men’s 1sts$/, / Men’s 2nds$/]) {
     const box = filter.getByRole('checkbox', { name: team });
-    await box.click(late);
-    await expect(box).toBeChecked();
+    await expect(async () => {
+      if (!(await box.isChecked())) await box.click({ timeout: 3000 });
+      await expect(box).toBeChecked({ timeout: 3000 });
+    }).toPass();
   }
   await filter.getByRole('button', { name: 'Apply', exact: true }).click();
 }
