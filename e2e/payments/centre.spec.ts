@@ -16,7 +16,7 @@ test('a treasurer gives members a membership, and finds what is late', async ({ 
   await table.locator('ion-segment-button', { hasText: 'Not assigned' }).click();
   const row = table
     .locator('tbody tr')
-    .filter({ has: page.getByRole('checkbox') })
+    .filter({ has: page.getByRole('checkbox'), hasText: 'Assign' })
     .first();
   const name = (await row.getByRole('checkbox').getAttribute('aria-label')) ?? '';
   await row.getByRole('checkbox').check();
