@@ -12,7 +12,7 @@ test.describe('on a phone', () => {
     page,
     context,
   }) => {
-    test.skip((page.viewportSize()?.width ?? 0) > 568);
+    test.skip((page.viewportSize()?.width ?? 0) > 568, 'Only phones are asked');
     await page.goto('/app/club');
     const prompt = page.locator('#brivel-rewards-modal');
     await prompt.getByRole('button', { name: 'Begin with Brivel Rewards' }).click();

@@ -1,6 +1,6 @@
-import { Injectable } from '@angular/core';
-import type { Location } from '@angular/common';
-import type { CanDeactivate } from '@angular/router';
+import { Location } from '@angular/common';
+import { inject, Injectable } from '@angular/core';
+import { type CanDeactivate, Router } from '@angular/router';
 
 /** A page that wants a say before it is left, such as one with unsaved changes. */
 export interface AsksBeforeLeaving {
@@ -8,17 +8,23 @@ export interface AsksBeforeLeaving {
   canDeactivate(): boolean | Promise<boolean>;
 }
 
-/** After a refused way back the router names the entry before this page like this page: `here` and `before` mend that. */
-export function keepHistory(location: Location, here: string, before: string): void {
-  setTimeout(() => {
-    location.replaceState(before);
-    location.go(here);
-  });
-}
-
 @Injectable({ providedIn: 'root' })
 export class CanDeactivateGuard implements CanDeactivate<Partial<AsksBeforeLeaving> | null> {
-  canDeactivate(page: Partial<AsksBeforeLeaving> | null): boolean | Promise<boolean> {
-    return page?.canDeactivate?.() ?? true;
+  private readonly location = inject(Location);
+  private readonly router = inject(Router);
+
+  async canDeactivate(page: Partial<AsksBeforeLeaving> | null): Promise<boolean> {
+    const { trigger, finalUrl } = this.router.currentNavigation() ?? {};
+    if ((await page?.canDeactivate?.()) ?? true) return true;
+    if (trigger === 'popstate' && finalUrl) this.keepHistory(this.router.url, finalUrl.toString());
+    return false;
+  }
+
+  /** After a refused way back the router names the entry before this page like this page. */
+  private keepHistory(here: string, before: string): void {
+    setTimeout(() => {
+      this.location.replaceState(before);
+      this.location.go(here);
+    });
   }
 }

@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { invoicesByMember } from '@app/payments/invoices/data/membership-rows';
 import { MembershipStatusService } from '@app/payments/invoices/data/membership-status.service';
 import { invoiceFilter } from '@app/payments/invoices/data/membership-status';
 import { SettlementService } from '@app/payments/invoices/data/settlement.service';
@@ -40,7 +41,7 @@ export class MemberPaymentsService {
       !this.settlement.isSettledOnline(invoice, club) &&
       !this.settlement.isAutoPayable(invoice, club);
     const passes = invoices.filter(isOf(ProductType.Pass));
-    const holders = new Set([...passes.filter(isPaid), ...invoiceFilter(passes)].flatMap(membersOf));
+    const holders = invoicesByMember([...passes.filter(isPaid), ...invoiceFilter(passes)]);
     return {
       Owing: new Set(invoices.filter(isOwed).map(({ userAccountId }) => userAccountId)),
       NoMembership: idsOf(checked.filter(({ checkedMembership }) => !checkedMembership?.hasMembership)),
@@ -53,9 +54,5 @@ const isOf =
   (type: ProductType) =>
   ({ invoiceProducts: [line] }: Invoice) =>
     line?.stripeProductTypeId === type;
-
-/** Who has what was paid for. */
-const membersOf = ({ stripeInvoiceItems, userAccountId }: Invoice): number[] =>
-  stripeInvoiceItems.length ? stripeInvoiceItems.map((item) => item.userAccountId) : [userAccountId];
 
 const idsOf = (members: Contact[]) => new Set(members.map(({ userAccountId }) => userAccountId));

@@ -22,6 +22,7 @@ import { DependantInEventComponent } from '@app/shared/components/dependant-in-e
 import { UploadPreviewComponent } from '@app/shared/components/upload-progress.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
+import { formatSelection } from '@app/shared/format-selection';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { explainClubDocuments } from '@app/shared/shared.screens';
 import { Environment } from '@common/environment';
@@ -60,12 +61,6 @@ const tools = [
   { command: 'outdent', lines: 'M3 5h18M11 10h10M11 15h10M3 20h18M7 9.5l-3.5 3L7 15.5' },
   { command: 'indent', lines: 'M3 5h18M11 10h10M11 15h10M3 20h18M3.5 9.5l3.5 3-3.5 3' },
 ] as const;
-
-/** Browsers have no other way to format what is selected. */
-function execute(command: string, value?: string): void {
-  type Formats = { execCommand: (command: string, showsUi: boolean, value?: string) => boolean };
-  (document as unknown as Formats).execCommand(command, false, value);
-}
 
 /** Writes a mail of the club to members. */
 @Component({
@@ -320,7 +315,7 @@ export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implement
 
   protected format(command: (typeof tools)[number]['command']): void {
     this.editor().nativeElement.focus();
-    execute(command);
+    formatSelection(command);
     this.readFormats();
   }
 
@@ -350,7 +345,7 @@ export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implement
     this.editor().nativeElement.focus();
     selection?.removeAllRanges();
     selection?.addRange(selected);
-    execute('createLink', address);
+    formatSelection('createLink', address);
   }
 
   protected fileSelected(change: Event): void {

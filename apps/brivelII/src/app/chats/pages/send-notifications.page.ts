@@ -15,7 +15,7 @@ export class SendNotificationsPage {
     inject(ManageService).setChildOpen('notifications');
   }
 
-  mayLeave(): Promise<boolean> {
+  canDeactivate(): Promise<boolean> {
     return this.composer().mayLeave();
   }
 }

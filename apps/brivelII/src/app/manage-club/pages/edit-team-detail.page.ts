@@ -23,6 +23,7 @@ import { ColorPickerComponent } from '@app/shared/components/color-picker.compon
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { formatSelection } from '@app/shared/format-selection';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import { firstKnown } from '@common/first-known';
@@ -73,11 +74,6 @@ const kinds = [
   'openGroup',
 ] as const;
 const tools = ['bold', 'italic', 'underline', 'justifyLeft', 'justifyCenter'] as const;
-
-/** Browsers have no other way to format what is selected. */
-function execute(command: string): void {
-  (document as unknown as { execCommand: (command: string) => boolean }).execCommand(command);
-}
 
 /** A team, group or section of the club: what it is called, where it belongs, and what it is for. */
 @Component({
@@ -217,7 +213,7 @@ export class EditTeamDetailPage {
 
   protected format(command: (typeof tools)[number]): void {
     this.editor()?.nativeElement.focus();
-    execute(command);
+    formatSelection(command);
   }
 
   protected handleMessage(isSaved: boolean): void {
@@ -274,7 +270,7 @@ export class EditTeamDetailPage {
     await alert.onDidDismiss();
   }
 
-  async mayLeave(): Promise<boolean> {
+  async canDeactivate(): Promise<boolean> {
     if (this.notChanged()) return true;
     return this.alerts.confirm('clubTools.team.back', 'clubTools.team.backText', 'clubTools.team.goBack');
   }

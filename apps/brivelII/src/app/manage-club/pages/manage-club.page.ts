@@ -98,9 +98,8 @@ export class ManageClubPage {
   private readonly isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
   protected readonly club = toSignal(this.user.clubService.currentClub, { requireSync: true });
   protected readonly rights = toSignal(inject(AdminRightsService).rights);
-  private readonly chosenMenu = signal<ToolGroup | ''>('');
-  /** The group that says more about its tools. Who has few of them finds those for people open. */
-  protected readonly openMenu = computed(() => this.chosenMenu());
+  /** The group that says more about its tools. */
+  protected readonly openMenu = signal<ToolGroup | ''>('');
   protected readonly reelsOpen = signal(true);
 
   private readonly hasAccount = computed(() => {
@@ -157,7 +156,7 @@ export class ManageClubPage {
   }
 
   protected toggleAdminMenu(name: ToolGroup): void {
-    this.chosenMenu.update((open) => (open === name ? '' : name));
+    this.openMenu.update((open) => (open === name ? '' : name));
   }
 
   protected readonly open = new Task(async ({ name, link }: ClubTool) => {

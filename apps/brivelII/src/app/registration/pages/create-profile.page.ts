@@ -1,4 +1,3 @@
-import { Location } from '@angular/common';
 import { Component, computed, inject, Injector, input, type OnInit, signal, viewChild } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { FormGroup } from '@angular/forms';
@@ -8,7 +7,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
-import { type AsksBeforeLeaving, keepHistory } from '@app/shared/can-deactivate.guard';
+import type { AsksBeforeLeaving } from '@app/shared/can-deactivate.guard';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { UserCheckService } from '@app/sign-up/data/user-check.service';
@@ -82,7 +81,6 @@ export class CreateProfilePage implements OnInit, AsksBeforeLeaving {
   private readonly injector = inject(Injector);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
-  private readonly location = inject(Location);
   private readonly navigation = inject(NavController);
   private readonly router = inject(Router);
   private readonly users = inject(UserCheckService);
@@ -235,11 +233,9 @@ export class CreateProfilePage implements OnInit, AsksBeforeLeaving {
 
   /** The browser's way back leads through the steps, too. */
   async canDeactivate(): Promise<boolean> {
-    const { trigger, finalUrl } = this.router.currentNavigation() ?? {};
-    if (trigger !== 'popstate' || !finalUrl) return true;
-    if (this.isFirstStep() && (await this.mayLeave())) return true;
-    keepHistory(this.location, this.router.url, finalUrl.toString());
-    if (!this.isFirstStep()) this.stepBack();
+    if (this.router.currentNavigation()?.trigger !== 'popstate') return true;
+    if (this.isFirstStep()) return this.mayLeave();
+    this.stepBack();
     return false;
   }
 

@@ -19,9 +19,8 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { chevronBack } from 'ionicons/icons';
 import { AutoPayService } from '../data/auto-pay.service';
-import { isRemoved } from '../data/statements';
 import type { DisputeIds } from '../data/auto-pay-statements';
-import { invoiceName } from '../data/statements';
+import { invoiceName, isRemoved } from '../data/statements';
 
 /** Which invoices of a statement somebody objects to; or that they have another reason. */
 @Component({

@@ -22,7 +22,6 @@ import { IonSegment } from '@ionic/angular/ion-segment';
 import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
 import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
-import { firstValueFrom, race, timer } from 'rxjs';
 import { PaymentCenterService } from '../../invoices/data/payment-center.service';
 import { RightPaneService } from '../../invoices/data/right-pane.service';
 import { autoPayDisputesInfo, autoPayStatementReview } from '../accounts.screens';
@@ -67,7 +66,7 @@ export class AutoPayDisputesPage {
     params: () => this.currentClub().club || undefined,
     loader: async (): Promise<Page> => {
       const summary = firstKnown(this.autoPay.getAutoPayDisputesFailedSummary());
-      const known = await Promise.race([summary, firstValueFrom(race(timer(10_000))).then(() => undefined)]);
+      const known = await Promise.race([summary, new Promise<undefined>((end) => setTimeout(end, 10_000))]);
       return known && !known.hasDisputed && known.hasFailed ? 'Failed' : 'Disputes';
     },
   });

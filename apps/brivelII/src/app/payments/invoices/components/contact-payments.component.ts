@@ -8,7 +8,6 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { ModalService, panel } from '@app/shared/modal.service';
-import { Environment } from '@common/environment';
 import { isCollected } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -20,6 +19,7 @@ import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
 import { TranslatePipe } from '@ngx-translate/core';
 import { PaymentCenterService } from '../data/payment-center.service';
 import { InvoiceOptionsService } from '../data/invoice-options.service';
+import { PaymentLinksService } from '../data/payment-links.service';
 import { donationFine, paymentTools } from '../invoices.screens';
 import { AutoPayStatementsComponent } from './payment-history.component';
 import { PaymentsDueComponent } from './payments-due.component';
@@ -98,6 +98,7 @@ export class ContactPaymentsComponent {
   private readonly cps = inject(ClubProductsService);
   private readonly invoiceOptions = inject(InvoiceOptionsService);
   private readonly language = inject(LanguageService);
+  private readonly links = inject(PaymentLinksService);
   private readonly modals = inject(ModalService);
   private readonly toasts = inject(ToastService);
 
@@ -152,18 +153,12 @@ export class ContactPaymentsComponent {
 
   /** Also who doesn't use the app can pay from the mail. */
   private async paymentLink(): Promise<void> {
-    const { firstName, email } = this.userAccount();
-    if (!email) return void this.toasts.presentToast('contactPayments.noEmail');
-    const question = this.language.text('contactPayments.chaseAsk', { name: firstName });
+    const member = this.userAccount();
+    const question = this.language.text('contactPayments.chaseAsk', { name: member.firstName });
     if (!(await this.alerts.confirm('contactPayments.tool.chase', question, 'contactPayments.send'))) return;
-    const sent = await this.cps.sendEmail({
-      ...{ templateId: Environment.paymentOverdueTemplate, name: firstName, email },
-      dataMap: {
-        note: this.language.text('contactPayments.chaseNote', { club: this.currentClub().title }),
-        theLink: `${Environment.webHost}/app/payments`,
-      },
-    });
-    if (sent) void this.toasts.presentToast('contactPayments.sent');
+    const sent = await this.links.sendPaymentLink(member);
+    if (sent === undefined) void this.toasts.presentToast('contactPayments.noEmail');
+    else if (sent) void this.toasts.presentToast('contactPayments.sent');
   }
 
   private async openPaymentDetails(): Promise<void> {

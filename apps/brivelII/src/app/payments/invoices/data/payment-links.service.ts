@@ -26,10 +26,15 @@ export class PaymentLinksService {
   async sendPaymentLinks(members: Contact[]): Promise<void> {
     let count = 0;
     await this.progress.each('teamPayments.sending', members, async (member) => {
-      const email = member.email || (await this.options.getGuardianEmail(member));
-      if (email && (await this.sendPaymentLinkEmail(member, email, this.link()))) count++;
+      if (await this.sendPaymentLink(member)) count++;
     });
     void this.toasts.presentToast(this.language.text('teamPayments.linksSent', { count }));
+  }
+
+  /** Undefined when there is no address. */
+  async sendPaymentLink(member: Contact): Promise<boolean | undefined> {
+    const email = member.email || (await this.options.getGuardianEmail(member));
+    return email ? this.sendPaymentLinkEmail(member, email, this.link()) : undefined;
   }
 
   async sendPaymentLinkEmail(contact: Contact, email: string, theLink: string): Promise<boolean> {

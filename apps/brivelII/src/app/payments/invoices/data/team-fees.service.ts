@@ -12,6 +12,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { ProductTypeRecord } from '@common/wire/payments/products';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
+import { invoicesByMember } from './membership-rows';
 import { WHOLE_CLUB } from './team-payments.service';
 
 /** What a member owes and has paid. */
@@ -77,14 +78,15 @@ export class TeamFeesService {
     if (!due || !history) return false;
     const fits = (invoice: Invoice) => !type || kindOf(invoice) === type;
     // Of an instalment plan only what is due now.
-    const open = due.filter(
-      (invoice) => fits(invoice) && (!!kind || invoice.paymentDueTimestamp <= Date.now()),
+    const open = invoicesByMember(
+      due.filter((invoice) => fits(invoice) && (!!kind || invoice.paymentDueTimestamp <= Date.now())),
     );
-    const paid = history.stripeInvoices.filter((invoice) => fits(invoice) && isPaid(invoice));
+    const paid = invoicesByMember(
+      history.stripeInvoices.filter((invoice) => fits(invoice) && isPaid(invoice)),
+    );
     return members.map((contact) => {
-      const isTheirs = (invoice: Invoice) => isFor(invoice, contact.userAccountId);
-      const invoices = open.filter(isTheirs);
-      const paidInvoices = paid.filter(isTheirs);
+      const invoices = open.get(contact.userAccountId) ?? [];
+      const paidInvoices = paid.get(contact.userAccountId) ?? [];
       return {
         contact,
         invoices,
@@ -104,10 +106,5 @@ export class TeamFeesService {
     return { amountDue: sum(counted.filter((one) => !taken.includes(one))), autoPay: sum(taken) };
   }
 }
-
-/** Who it is for; parents may pay for it. */
-const isFor = ({ stripeInvoiceItems, userAccountId }: Invoice, id: number) =>
-  stripeInvoiceItems.some((item) => item.userAccountId === id) ||
-  (!stripeInvoiceItems.length && userAccountId === id);
 
 const sum = (invoices: readonly Invoice[]) => sumOf(invoices.map(amountAsked));

@@ -54,10 +54,10 @@ export class ProductCardsComponent {
   private readonly openClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
 
-  /** Where they stand. */
   /** The newsfeed gives it. */
   readonly currentClub = input<ClubRecord>();
   private readonly club = computed(() => this.currentClub() ?? this.openClub());
+  /** Where they stand. */
   readonly promotionType = input<ProductPlace>('newsfeed');
   /** In place of what is offered there. */
   readonly gotProductsToShow = input<Product[]>();

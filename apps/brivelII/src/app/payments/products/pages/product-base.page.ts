@@ -1,7 +1,4 @@
-import { Location } from '@angular/common';
 import { Component, computed, inject, input, viewChild } from '@angular/core';
-import { Router } from '@angular/router';
-import { keepHistory } from '@app/shared/can-deactivate.guard';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { EventFixture } from '@common/wire/events';
 import type { Product } from '@common/wire/payments/products';
@@ -23,8 +20,6 @@ export class ProductBaseComponent extends ModalScreen<Product> {
   readonly fromFixture = input<boolean>();
 
   private readonly forms = inject(ProductFormService);
-  private readonly router = inject(Router);
-  private readonly location = inject(Location);
   private readonly stack = viewChild.required(IonNav);
 
   protected readonly rootPage = ManageProductPage;
@@ -41,10 +36,7 @@ export class ProductBaseComponent extends ModalScreen<Product> {
     return false;
   }
 
-  async canDeactivate(): Promise<boolean> {
-    const { trigger, finalUrl } = this.router.currentNavigation() ?? {};
-    if (await this.mayLeave()) return true;
-    if (trigger === 'popstate' && finalUrl) keepHistory(this.location, this.router.url, finalUrl.toString());
-    return false;
+  canDeactivate(): Promise<boolean> {
+    return this.mayLeave();
   }
 }
