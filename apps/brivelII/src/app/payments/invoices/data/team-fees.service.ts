@@ -10,6 +10,7 @@ import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ProductTypeRecord } from '@common/wire/payments/products';
+import { filter, firstValueFrom } from 'rxjs';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { invoicesByMember } from './membership-rows';
@@ -46,6 +47,8 @@ export class TeamFeesService {
   private readonly cps = inject(ClubProductsService);
 
   async members(contactLabelId: number, playersOnly = false): Promise<Contact[]> {
+    // On a new device the book begins with oneself.
+    await firstValueFrom(this.book.full2022AddressBookReady.pipe(filter(Boolean)));
     const all = await firstKnown(this.book.viewAddressBook);
     const live = all.filter((member) => !isDeletedMember(member) && !isWaiting(member));
     if (contactLabelId === WHOLE_CLUB) return live;
