@@ -1,0 +1,78 @@
+import { inject, Injectable } from '@angular/core';
+import { ToastService } from '@app/platform/data/toast.service';
+import { readTable } from './table-text';
+
+/** A page of a spreadsheet, with every cell as it reads there. Its rows differ in length. */
+export interface Sheet {
+  name: string;
+  rows: string[][];
+}
+
+/** What a chooser of files offers for them. */
+export const spreadsheetTypes = '.xlsx,.csv';
+
+/** Tables that people made with other programs. */
+@Injectable({ providedIn: 'root' })
+export class SpreadsheetsService {
+  private readonly toasts = inject(ToastService);
+
+  /**
+   * The sheets of an Excel file, or the one of a CSV file. Dates read "dd/MM/yyyy", times "HH:mm". Without rows, or for
+   * another file, it answers with nothing and the person is told why.
+   */
+  async read(file: File): Promise<Sheet[] | undefined> {
+    const kind = /\.(xlsx|csv)$/i.exec(file.name.trim())?.[1]?.toLowerCase();
+    if (!kind) return this.refuse('shared.unrecognisedFile');
+    try {
+      const sheets = kind === 'csv' ? [await readCsv(file)] : await readWorkbook(file);
+      const filled = sheets.filter(({ rows }) => rows.some((row) => row.some(Boolean)));
+      return filled.length ? filled : this.refuse('shared.unreadableFile');
+    } catch (error) {
+      console.warn('No spreadsheet', error);
+      return this.refuse('shared.unreadableFile');
+    }
+  }
+
+  private refuse(reason: string): undefined {
+    void this.toasts.presentToast(reason);
+  }
+}
+
+const readCsv = async (file: File): Promise<Sheet> => ({
+  name: file.name,
+  rows: readTable(decode(await file.arrayBuffer())),
+});
+
+async function readWorkbook(file: File): Promise<Sheet[]> {
+  const { default: readSheets } = await import('read-excel-file/universal');
+  const sheets = await readSheets(await file.arrayBuffer());
+  return sheets.map(({ sheet, data }) => ({ name: sheet, rows: data.map((row) => row.map(cellText)) }));
+}
+
+function cellText(cell: unknown): string {
+  if (cell instanceof Date) return dateText(cell);
+  // A sum such as 0.1 + 0.2 reads as its first 12 figures.
+  if (typeof cell === 'number') return String(Number(cell.toPrecision(12)));
+  if (typeof cell === 'boolean') return cell ? 'TRUE' : 'FALSE';
+  return typeof cell === 'string' ? cell : '';
+}
+
+/** A spreadsheet's dates have no zone. Those that are only a time lie before its first day. */
+function dateText(date: Date): string {
+  const text = new Date(Math.round(date.getTime() / 60_000) * 60_000).toISOString();
+  const [year = '', month, day] = text.slice(0, 10).split('-');
+  const time = text.slice(11, 16);
+  if (Number(year) < 1900) return time;
+  return `${day}/${month}/${year}${time === '00:00' ? '' : ` ${time}`}`;
+}
+
+/** Older programs don't write UTF-8. */
+function decode(bytes: ArrayBuffer): string {
+  const [first, second] = new Uint8Array(bytes);
+  if (first === 0xff && second === 0xfe) return new TextDecoder('utf-16le').decode(bytes);
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+  } catch {
+    return new TextDecoder('windows-1252').decode(bytes);
+  }
+}

@@ -1,0 +1,66 @@
+import { TestBed } from '@angular/core/testing';
+import { ToastService } from '@app/platform/data/toast.service';
+import { strToU8, zipSync } from 'fflate';
+import { expect, test, vi } from 'vitest';
+import { SpreadsheetsService } from './spreadsheets.service';
+import { readTable } from './table-text';
+
+const main = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
+const relations = 'http://schemas.openxmlformats.org/package/2006/relationships';
+const office = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+
+/** A workbook with one sheet. Style 1 is a date, 2 a time. */
+function workbook(cells: string): BlobPart {
+  const files = {
+    'xl/workbook.xml': `<workbook xmlns="${main}" xmlns:r="${office}"><sheets><sheet name="Season" sheetId="1" r:id="r1"/></sheets></workbook>`,
+    'xl/_rels/workbook.xml.rels': `<Relationships xmlns="${relations}"><Relationship Id="r1" Type="${office}/worksheet" Target="worksheets/sheet1.xml"/><Relationship Id="r2" Type="${office}/styles" Target="styles.xml"/></Relationships>`,
+    'xl/styles.xml': `<styleSheet xmlns="${main}"><cellXfs><xf numFmtId="0"/><xf numFmtId="14"/><xf numFmtId="20"/></cellXfs></styleSheet>`,
+    'xl/worksheets/sheet1.xml': `<worksheet xmlns="${main}"><sheetData><row r="1">${cells}</row></sheetData></worksheet>`,
+  };
+  return zipSync(
+    Object.fromEntries(Object.entries(files).map(([name, text]) => [name, strToU8(text)])),
+  ) as Uint8Array<ArrayBuffer>;
+}
+
+function setUp() {
+  const presentToast = vi.fn();
+  TestBed.configureTestingModule({ providers: [{ provide: ToastService, useValue: { presentToast } }] });
+  return { presentToast, files: TestBed.inject(SpreadsheetsService) };
+}
+
+test('reads dates, times and gaps of an Excel file as they stand there', async () => {
+  const { files } = setUp();
+  const cells = [
+    '<c r="A1" s="1"><v>46277</v></c>',
+    '<c r="B1" s="2"><v>0.604166666666667</v></c>',
+    '<c r="D1" t="inlineStr"><is><t>Tern &amp; District</t></is></c>',
+    '<c r="E1"><v>0.30000000000000004</v></c>',
+  ];
+  expect(await files.read(new File([workbook(cells.join(''))], 'Season.XLSX'))).toEqual([
+    { name: 'Season', rows: [['12/09/2026', '14:30', '', 'Tern & District', '0.3']] },
+  ]);
+});
+
+test('reads CSV files of other programs and languages', async () => {
+  const { files } = setUp();
+  const old = new File([new Uint8Array([0x4d, 0xe1, 0x6c, 0x61, 0x67, 0x61, 0x3b, 0x31])], 'a.csv');
+  expect(await files.read(old)).toEqual([{ name: 'a.csv', rows: [['Málaga', '1']] }]);
+  expect(readTable('\uFEFFa,"b, ""c""\nd"\r\n\r\n 1 ,\r\n')).toEqual([
+    ['a', 'b, "c"\nd'],
+    ['1', ''],
+  ]);
+  expect(readTable('a\tb, c\n5" pipe\td')).toEqual([
+    ['a', 'b, c'],
+    ['5" pipe', 'd'],
+  ]);
+});
+
+test.each([
+  ['photo.png', 'x', 'shared.unrecognisedFile'],
+  ['broken.xlsx', 'no archive', 'shared.unreadableFile'],
+  ['empty.csv', ' ,\n', 'shared.unreadableFile'],
+])('says what is wrong with %s', async (name, content, reason) => {
+  const { files, presentToast } = setUp();
+  expect(await files.read(new File([content], name))).toBeUndefined();
+  expect(presentToast).toHaveBeenCalledWith(reason);
+});

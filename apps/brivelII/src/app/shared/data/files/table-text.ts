@@ -1,0 +1,34 @@
+/** The rows of a table that was saved or copied as text, with commas, semicolons or tabs between its cells. */
+export function readTable(text: string): string[][] {
+  const separator = separatorOf(text);
+  const rows: string[][] = [[]];
+  let cell = '';
+  let isQuoted = false;
+  const endCell = () => {
+    rows.at(-1)?.push(cell.trim());
+    cell = '';
+  };
+  for (let at = 0; at < text.length; at++) {
+    const sign = text.charAt(at);
+    if (sign === '"' && isQuoted && text.charAt(at + 1) === '"') {
+      cell += sign;
+      at++;
+    } else if (sign === '"' && (isQuoted || !cell.trim())) isQuoted = !isQuoted;
+    else if (isQuoted) cell += sign;
+    else if (sign === separator) endCell();
+    else if (sign === '\n' || sign === '\r') {
+      endCell();
+      if (sign === '\r' && text.charAt(at + 1) === '\n') at++;
+      rows.push([]);
+    } else cell += sign;
+  }
+  endCell();
+  return rows.filter((row) => row.some(Boolean));
+}
+
+/** The one that the first line has most of. */
+function separatorOf(text: string): string {
+  const [line = ''] = text.replace(/"[^"]*"/g, '').split(/[\r\n]/, 1);
+  const count = (sign: string) => line.split(sign).length;
+  return ['\t', ';', ','].reduce((best, sign) => (count(sign) > count(best) ? sign : best));
+}
