@@ -14,6 +14,7 @@ import { World } from '../../../../../server/src/world';
 import { signIn } from '../../../../../server/src/testing/device';
 import { ChatService } from './chat.service';
 import { PollsService } from './polls.service';
+import { StoredConversationsService } from './stored-conversations.service';
 
 beforeEach(() => vi.useFakeTimers());
 
@@ -147,6 +148,27 @@ it('shows each of two new chats that begin shortly after one another', async () 
   expect(titles).toEqual(expect.arrayContaining(['Lifts to Tern', 'Kit wash']));
   const whole = asked('syncConversations').filter(({ fields }) => fields['syncTimestamp'] === -1);
   expect(whole).toHaveLength(1);
+});
+
+it('brings the chats of a club as soon as the person joins it, older ones too', async () => {
+  const { chats, asked } = await open('Noor Haddad');
+  const clubs = TestBed.inject(ClubService);
+  const all = clubs.getClubs();
+  const tern = all.find(({ club }) => club === 'tern')?.addressBookId;
+  const ofTern = () =>
+    TestBed.inject(StoredConversationsService).list.filter(({ addressBookId }) => addressBookId === tern);
+  clubs.setClubs(all.filter(({ club }) => club !== 'tern'));
+  await vi.advanceTimersByTimeAsync(60_000);
+  await chats.reSyncAll();
+  expect(ofTern()).toEqual([]);
+
+  const before = asked('syncConversations').length;
+  clubs.setClubs(all);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(ofTern().length).toBeGreaterThan(0);
+  clubs.setClubs(all.map((club) => ({ ...club, unreadChatCount: 7 })));
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(asked('syncConversations')).toHaveLength(before + 1);
 });
 
 it('knows after a restart how much is unread, though the clubs knew it before', async () => {

@@ -112,6 +112,8 @@ export abstract class Conversations {
   private lastSync?: { at: number; syncTimestamp: number; answer: Promise<Conversation[] | undefined> };
   /** Nothing was missed since the last sync: the connection has been there. */
   private doneSyncSinceResume = false;
+  /** The clubs whose chats are here. */
+  private syncedClubs?: string[];
   private blockedUserAccountIds?: number[];
   private readonly deliveredToday = new Set<number>();
 
@@ -119,6 +121,7 @@ export abstract class Conversations {
     this.store.isLoaded.pipe(filter((isLoaded) => !isLoaded)).subscribe(() => this.forget());
     this.currentClubSubscribe();
     this.currentUserSubscribe();
+    this.clubsSubscribe();
     this.connectionSubscribe();
     this.stored.conversations.subscribe(() => this.updateNewMessageCount());
     this.openChatChecker(this.router.url);
@@ -185,10 +188,13 @@ export abstract class Conversations {
       const base = this.doneSyncSinceResume ? stored : await this.calcResumeTime();
       const dayAgo = Date.now() - DAY;
       const since = full && lastDay ? base && Math.min(base, dayAgo) : !full && (base || (lastDay && dayAgo));
-      const syncTimestamp = since || -1;
-      const { lastSync } = this;
-      const isRepeated = lastSync?.syncTimestamp === syncTimestamp && Date.now() - lastSync.at < SYNC_PAUSE;
-      const answer = isRepeated ? lastSync.answer : this.sync(syncTimestamp, noDuplicates);
+      // The chats of a club that is new to the person may be older than the last sync.
+      const { syncedClubs, lastSync } = this;
+      const isJoining = !!syncedClubs && this.clubCodes().some((code) => !syncedClubs.includes(code));
+      const syncTimestamp = (!isJoining && since) || -1;
+      const isRepeated =
+        !isJoining && lastSync?.syncTimestamp === syncTimestamp && Date.now() - lastSync.at < SYNC_PAUSE;
+      const answer = isRepeated ? lastSync.answer : this.sync(syncTimestamp, noDuplicates && !isJoining);
       if (!isRepeated) this.lastSync = { at: Date.now(), syncTimestamp, answer };
       const conversations = await answer;
       news?.(conversations ?? []);
@@ -325,6 +331,21 @@ export abstract class Conversations {
       });
   }
 
+  private clubsSubscribe(): void {
+    this.clubs.clubsSubscriber
+      .pipe(
+        map(() => this.clubCodes().join()),
+        distinctUntilChanged(),
+      )
+      .subscribe(() => {
+        if (this.syncedClubs) void this.wsSyncConversations();
+      });
+  }
+
+  private clubCodes(): string[] {
+    return this.clubs.getClubs().flatMap(({ club }) => club || []);
+  }
+
   private connectionSubscribe(): void {
     const isOpen = this.wss.socketConnected.pipe(
       map((state) => state === 'isOpenWs'),
@@ -372,7 +393,7 @@ export abstract class Conversations {
     if (syncTimestamp === -1 && Date.now() - start < START_UP) {
       await firstValueFrom(race(timer(5000), this.awaited.pipe(filter(Boolean))));
     }
-    const codes = this.clubs.getClubs().flatMap(({ club }) => club || []);
+    const codes = this.clubCodes();
     const sent = Date.now();
     const { conversations } = await this.wss.request(
       'syncConversations',
@@ -384,6 +405,7 @@ export abstract class Conversations {
     // What changed while the server answered comes with the next sync.
     await this.store.setGlobalSyncTime(SyncTimeKey.conversationsSyncTime, false, sent);
     this.doneSyncSinceResume = true;
+    this.syncedClubs = codes;
     this.ready2022.next(true);
     return merged;
   }
@@ -407,6 +429,7 @@ export abstract class Conversations {
   private forget(): void {
     this.loading = undefined;
     this.lastSync = undefined;
+    this.syncedClubs = undefined;
     this.doneSyncSinceResume = false;
     this.blockedUserAccountIds = undefined;
     this.ready.next(false);
