@@ -70,11 +70,18 @@ export const Environment = {
   mailTemplate: 'club-mail',
   /** What the mail service calls its mails about payments. */
   receiptTemplate: '5d0c3d0e-6c0f-4b8e-9a51-2f7b8c1e4a90',
+  registrationLinkTemplate: '7be0d5a1-2c94-4f37-8e6b-d1a3f5c80b62',
   paymentOverdueTemplate: 'c1a7f2b4-83d5-4e6f-b0c9-7d2e5a4f1b38',
   /** Clubs whose members count as covered by monthly payments, whatever their own settings say. */
   clubsOverideAutoPay: [] as string[],
   /** Clubs whose treasurers see at once since when somebody is a member. */
   clubsShowingJoinedCreated: [] as string[],
+  /** The same for the table of all members, by the clubs' codes. */
+  joinedColumnClubs: [] as string[],
+  /** Codes of clubs that always follow what their members agreed to with the national hockey body. */
+  participationColumnClubs: [] as string[],
+  /** Voucher codes of hockey clubs that have nothing to do with it. */
+  ehExcludedVoucherCodes: [] as string[],
   /** What explains monthly payments to clubs and their members, outside the app. */
   autoPayResources: { blog: '', slides: '', sheet: '' },
   /** Where clubs keep their books. */

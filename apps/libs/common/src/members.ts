@@ -66,6 +66,19 @@ export function managesAny(
   return false;
 }
 
+/** These labels with all that stand below them. */
+export function withLabelsBelow(asked: Iterable<number>, labels: ReadonlyMap<number, Node>): Set<number> {
+  const found = new Set(asked);
+  // A label stands after those above it only by chance.
+  for (let size = -1; size !== found.size;) {
+    size = found.size;
+    for (const { contactLabelId, parentContactLabelId } of labels.values()) {
+      if (found.has(parentContactLabelId)) found.add(contactLabelId);
+    }
+  }
+  return found;
+}
+
 type LabelMember = Partial<Pick<Contact, 'voucherAdministrator'>> & { addressLabels?: AddressLabel[] };
 
 /** Whether a member manages one of these live labels. Who is on a management group manages socials, too. */

@@ -1,8 +1,11 @@
 import type { CentreColumns } from '@app/payments/invoices/data/centre-columns';
+import type { MembersCenterAction } from '@app/payments/invoices/data/centre-messages';
 import type { Modal, StackPage } from '@app/shared/modal.service';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason } from '@common/wire/payments/products';
+import type { AppVersionsReport } from './data/club-usage';
+import type { MemberTool } from './data/member-tools';
 
 // What other areas may open here.
 
@@ -25,3 +28,24 @@ export const downloadWizard: Modal<
   },
   void
 > = () => import('./pages/download-wizard.page').then((m) => m.DownloadWizardComponent);
+
+/** What stands beside the table of all members at first. */
+export const membersCenterSide: StackPage<object> = () =>
+  import('./pages/members-center-side.page').then((m) => m.MembersCenterSidePage);
+
+export type ToolChoice = MembersCenterAction | 'sendNotifications' | 'versions';
+
+/** What can be done from that table. */
+export const memberToolsMenu: Modal<
+  { tools: readonly MemberTool[]; hasVersions: boolean },
+  ToolChoice
+> = () => import('./pages/member-tools.page').then((m) => m.MemberToolsPage);
+
+export type SeasonOption = 'create' | 'edit' | 'editOptIn' | 'archive';
+
+export const seasonOptions: Modal<{ hasSeason: boolean }, SeasonOption> = () =>
+  import('./pages/season-options.page').then((m) => m.SeasonOptionsPage);
+
+/** Which versions of the app the members have. Closes with the ids of those who need a newer one. */
+export const appVersionReport: Modal<{ appVersionsReport: AppVersionsReport }, number[]> = () =>
+  import('./pages/app-version-report.page').then((m) => m.AppVersionReportComponent);

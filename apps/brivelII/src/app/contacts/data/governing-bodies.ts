@@ -1,3 +1,4 @@
+import { Environment } from '@common/environment';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 
 const CRICKET = 1012;
@@ -18,4 +19,20 @@ export function asksHockeyConsent({ sportCodeId, clientSettings }: ClubRecord, u
 export function sharesWithCricketBoard(club: ClubRecord, user: CurrentUser, demoClub: string): boolean {
   const plays = club.sportCodeId === CRICKET || (!!demoClub && club.club === demoClub);
   return plays && isEnglish(user) && !!club.registrationSettings?.['ecbOptIn'];
+}
+
+/** British, as cricket's governing body counts it. */
+function isBritish({ countryId = 0, address }: CurrentUser): boolean {
+  const isThere = ['England', 'Wales', 'Scotland'].includes(address?.country ?? '');
+  return countryId > 0 && ([...HOME, 1244, 1245].includes(countryId) || isThere);
+}
+
+/** Which governing body wants to know of the club's members: the table of them has a column and a tool for it. */
+export function governingBodies(club: ClubRecord, user: CurrentUser): { hockey: boolean; cricket: boolean } {
+  const { participationColumnClubs, ehExcludedVoucherCodes } = Environment;
+  const isExcluded = ehExcludedVoucherCodes.includes(club.voucherCode ?? '');
+  return {
+    hockey: participationColumnClubs.includes(club.club) || (!isExcluded && asksHockeyConsent(club, user)),
+    cricket: club.sportCodeId === CRICKET && isBritish(user),
+  };
 }

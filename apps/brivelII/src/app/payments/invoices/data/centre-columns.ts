@@ -20,13 +20,16 @@ export function columnsOf(shapes: Record<string, Shape>): CentreColumns {
   );
 }
 
-/** With the person's own choice of before, as far as the table still has those columns. */
+/** With the person's own choice of before, as far as the table still has those columns and lets them choose. */
 export function withStored(columns: CentreColumns, stored: string | undefined): CentreColumns {
   if (!stored) return columns;
   try {
     const known = JSON.parse(stored) as CentreColumns;
     return Object.fromEntries(
-      Object.entries(columns).map(([key, column]) => [key, { ...column, ...known[key] }]),
+      Object.entries(columns).map(([key, column]) => [
+        key,
+        column.optional && known[key] ? { ...column, visible: known[key].visible } : column,
+      ]),
     );
   } catch {
     return columns;

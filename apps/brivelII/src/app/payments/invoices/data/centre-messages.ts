@@ -18,11 +18,30 @@ export type RightBarMessage =
   | { action: 'manageColumns' | 'downloadView' | 'chaseUnpaid' }
   | { action: 'filterByProduct' | 'sendNotifications' | 'usefulSearches' }
   | { action: 'downloadWizard' | 'checkAutoPay' }
+  | { action: MembersCenterAction }
   | { action: 'narrow'; by: MembershipFilter; value: boolean }
   | { action: 'assignMembership'; userAccountId: number }
   | { action: 'closeRight'; statement?: AutoPayStatement }
   | { action: 'openChatWith'; autoPayerId: number }
   | { action: 'resolved'; statement: AutoPayStatement };
+
+/** What is begun beside the table of all members, for the members who are in it. */
+export type MembersCenterAction =
+  | 'addMember'
+  | 'downloadViewMC'
+  | 'squadAllocator'
+  | 'squadDeAllocator'
+  | 'teamMigration'
+  | 'sendSeasonOptIn'
+  | 'editShirtNumbers'
+  | 'reviewGuardianTeams'
+  | 'chaseRegForms'
+  | 'importContacts'
+  | 'sendInvites'
+  | 'membershipNumbers'
+  | 'ehUpload'
+  | 'ngbUpload'
+  | 'pcMatch';
 
 /** Whom the table of memberships shows besides those who play or help. */
 export type MembershipFilter = 'showDeleted' | 'excludeManagers' | 'excludeGuardians';

@@ -51,6 +51,12 @@ export class RightPaneService {
     });
   }
 
+  /** Whether only the first page is there, once nothing moves any more. */
+  async isAtRoot(): Promise<boolean> {
+    await this.last;
+    return !(await this.nav?.canGoBack());
+  }
+
   private step(move: (nav: IonNav) => Promise<void>): Promise<void> {
     const next = this.last.then(() => (this.nav ? move(this.nav) : undefined));
     this.last = next.catch(() => undefined);

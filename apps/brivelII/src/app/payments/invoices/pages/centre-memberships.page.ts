@@ -33,7 +33,7 @@ import { LongList } from '@app/shared/long-list';
 import { autoPayLimit } from '@common/auto-pay';
 import { Environment } from '@common/environment';
 import { isArchived } from '@common/invoices';
-import { ageOf, isCurrent, isDeletedMember, isLive, labelsById } from '@common/members';
+import { ageOf, isCurrent, isDeletedMember, isLive, labelsById, withLabelsBelow } from '@common/members';
 import { sumOf } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -113,7 +113,7 @@ const sums = ['amount', 'total'];
     UserImageComponent,
   ],
   templateUrl: './centre-memberships.page.html',
-  styleUrl: './centre-table.css',
+  styleUrl: '../../../shared/components/centre-table.css',
 })
 export class PaymentCentreMembershipsPage {
   private readonly account = inject(UserAccountService);
@@ -210,21 +210,10 @@ export class PaymentCentreMembershipsPage {
 
   private readonly inScope = computed(() => {
     const [labels, club] = [this.labels(), this.club()];
-    const below = (ids: number[]) => {
-      const found = new Set(ids);
-      // A label stands after those above it only by chance.
-      for (let size = -1; size !== found.size;) {
-        size = found.size;
-        for (const { contactLabelId, parentContactLabelId } of labels.values()) {
-          if (found.has(parentContactLabelId)) found.add(contactLabelId);
-        }
-      }
-      return found;
-    };
     const ids = (list: { contactLabelId: number }[]) => list.map(({ contactLabelId }) => contactLabelId);
     const scope = {
-      sectionIds: below(ids(this.sections() ?? [])),
-      excludedIds: below(ids(this.centre.regExclusionGroups)),
+      sectionIds: withLabelsBelow(ids(this.sections() ?? []), labels),
+      excludedIds: withLabelsBelow(ids(this.centre.regExclusionGroups), labels),
       labels,
       excludeManagers: this.filters().excludeManagers,
       includeGuardians: !this.filters().excludeGuardians,

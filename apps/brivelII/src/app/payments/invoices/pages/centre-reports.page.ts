@@ -119,7 +119,7 @@ const fields: Record<SearchType, string> = {
     TranslatePipe,
   ],
   templateUrl: './centre-reports.page.html',
-  styleUrl: './centre-table.css',
+  styleUrl: '../../../shared/components/centre-table.css',
 })
 export class PaymentCentreReportsPage {
   private readonly alerts = inject(AlertsService);

@@ -1,4 +1,6 @@
 import { inject, Injectable } from '@angular/core';
+import { seasonArchive } from '@app/members-center/members-center.screens';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService } from '@app/shared/modal.service';
@@ -11,6 +13,7 @@ import { ClubProductsService } from './club-products.service';
 @Injectable({ providedIn: 'root' })
 export class SeasonSettingsService {
   private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
   private readonly cps = inject(ClubProductsService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
@@ -29,5 +32,21 @@ export class SeasonSettingsService {
     const inputs = { currentClub, clubSeason, seasons: seasons || [clubSeason] };
     const isSaved = await this.modals.open(seasonOptIn, inputs);
     return isSaved ? ((await this.account.getLatestDravoVoucher(club)) ?? false) : false;
+  }
+
+  /** Ends a season and begins a prepared one. True once that was done. */
+  async archiveSeason(): Promise<boolean> {
+    const seasons = await this.cps.getAllClubSeasons({ force: true });
+    if (seasons && seasons.length === 1) {
+      const alert = await this.alerts.create({
+        header: 'clubProducts.archive.header',
+        subHeader: 'clubProducts.archive.first',
+        message: 'clubProducts.archive.message',
+        buttons: ['Ok'],
+      });
+      await alert.present();
+      return false;
+    }
+    return (await this.modals.open(seasonArchive, {})) === 'reload';
   }
 }

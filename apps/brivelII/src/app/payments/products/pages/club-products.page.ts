@@ -2,7 +2,6 @@ import { Component, computed, inject, resource, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ManageService } from '@app/manage-club/data/manage.service';
-import { seasonArchive } from '@app/members-center/members-center.screens';
 import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
@@ -251,17 +250,7 @@ export class ClubProductsPage {
   }
 
   private async archiveSeason(): Promise<void> {
-    const seasons = await this.cps.getAllClubSeasons({ force: true });
-    if (seasons && seasons.length === 1) {
-      const alert = await this.alerts.create({
-        header: 'clubProducts.archive.header',
-        subHeader: 'clubProducts.archive.first',
-        message: 'clubProducts.archive.message',
-        buttons: ['Ok'],
-      });
-      return alert.present();
-    }
-    if ((await this.modals.open(seasonArchive, {})) !== 'reload') return;
+    if (!(await this.seasons.archiveSeason())) return;
     this.chosen.set(undefined);
     this.list.reload();
   }

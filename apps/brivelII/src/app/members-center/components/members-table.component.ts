@@ -1,0 +1,267 @@
+import {
+  Component,
+  computed,
+  effect,
+  inject,
+  Injector,
+  input,
+  type OnInit,
+  untracked,
+  viewChild,
+} from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { contactDetail } from '@app/contacts/contacts.screens';
+import type { RightBarMessage } from '@app/payments/invoices/data/centre-messages';
+import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { CentreCellDirective, CentreTableComponent } from '@app/shared/components/centre-table.component';
+import { TagSearchComponent } from '@app/shared/components/tag-search.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ageOf, isAdult, isDeletedMember } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  bandageOutline,
+  checkmark,
+  close,
+  constructOutline,
+  eyeOffOutline,
+  helpCircleOutline,
+  linkOutline,
+  logoAndroid,
+  logoApple,
+  medkitOutline,
+  optionsOutline,
+  shieldCheckmarkOutline,
+  thumbsDownOutline,
+  thumbsUpOutline,
+  trashOutline,
+  unlinkOutline,
+} from 'ionicons/icons';
+import { type MemberSort, memberSorts } from '../data/member-order';
+import { has, isKeyword, suggestionsFor, WAITING } from '../data/member-search';
+import { memberTools } from '../data/member-tools';
+import { MembersTableService } from '../data/members-table.service';
+import { profileValue } from '../data/report-values';
+import { membersCenterSide } from '../members-center.screens';
+
+/** As they stand beside each other: who it is, then the rest as the column table has it. */
+const first = ['membershipId', 'profile', 'firstName', 'lastName'];
+
+/** All members of the club, one in a row. */
+@Component({
+  selector: 'app-members-center-main',
+  imports: [
+    CentreCellDirective,
+    CentreTableComponent,
+    IonButton,
+    IonContent,
+    IonIcon,
+    TagSearchComponent,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './members-table.component.html',
+  styleUrls: ['../../shared/components/centre-table.css', './members-table.component.css'],
+})
+export class MembersTableComponent implements OnInit {
+  private readonly centre = inject(PaymentCenterService);
+  private readonly dates = inject(DateTimeService);
+  private readonly injector = inject(Injector);
+  private readonly language = inject(LanguageService);
+  private readonly navigation = inject(NavController);
+  protected readonly table = inject(MembersTableService);
+
+  /** Begins with who waits to be let in. */
+  readonly waiting = input(false);
+  /** The page is in sight: what is said beside another table isn't meant for this one. */
+  readonly isHere = input(true);
+
+  protected readonly sortKeys = memberSorts;
+  protected readonly isKeyword = isKeyword;
+  protected readonly headings = 'manageClub.membersCenter.columnHeading.';
+  protected readonly idOf = ({ userAccountId }: Contact) => userAccountId;
+  protected readonly nameOf = ({ firstName, lastName }: Contact) => `${firstName} ${lastName}`;
+
+  protected readonly visible = computed(() => {
+    const columns = this.table.columns();
+    const others = Object.keys(columns).filter((key) => !first.includes(key));
+    const keys = [...first, ...others].filter((key) => columns[key]?.visible && key !== 'teamsDouble');
+    return [{ key: 'action', width: 40 }, ...keys.map((key) => ({ key, width: columns[key]?.width ?? 96 }))];
+  });
+  /** The boxes and the names. */
+  protected readonly pinned = computed(
+    () => 1 + this.visible().filter(({ key }) => first.includes(key)).length,
+  );
+  protected readonly isWaitingRoom = computed(() => has(this.table.searchList(), WAITING));
+  protected readonly suggestions = computed(() =>
+    suggestionsFor(
+      this.table.typed(),
+      this.table.columns(),
+      this.table.contactLabels().map(({ name }) => name),
+      { inWaitingRoom: this.isWaitingRoom() },
+    ),
+  );
+  protected readonly count = computed(() => this.table.viewMembers()?.length);
+
+  private readonly list = viewChild<CentreTableComponent<Contact>>(CentreTableComponent);
+  /** The club with which the page was opened. */
+  private entered = '';
+
+  constructor() {
+    addIcons({
+      ...{ bandageOutline, checkmark, close, constructOutline, eyeOffOutline, helpCircleOutline },
+      ...{ linkOutline, logoAndroid, logoApple, medkitOutline, optionsOutline, shieldCheckmarkOutline },
+      ...{ thumbsDownOutline, thumbsUpOutline, trashOutline, unlinkOutline },
+    });
+    effect(() => {
+      const { club } = this.table.currentClub();
+      if (club) untracked(() => void this.enter(club));
+    });
+    this.centre.rightBarMessages.pipe(takeUntilDestroyed()).subscribe((message) => {
+      if (this.isHere()) void this.hear(message);
+    });
+    this.centre.newUsers.pipe(takeUntilDestroyed()).subscribe((member) => {
+      if (member) this.table.arrive([member.userAccountId]);
+    });
+  }
+
+  ngOnInit(): void {
+    if (this.waiting()) this.table.beginWithWaiting();
+  }
+
+  private async enter(club: string): Promise<void> {
+    if (this.entered === club) return;
+    if (this.entered) {
+      await this.navigation.navigateRoot('/app/dashboard');
+      return;
+    }
+    this.entered = club;
+    await Promise.all([this.table.pane.begin(membersCenterSide, {}), this.table.enter()]);
+  }
+
+  protected sortBy(sort: string): void {
+    this.table.sortBy(sort as MemberSort);
+  }
+
+  protected chooseSections(): Promise<boolean> {
+    return this.centre.clubSectionMenu();
+  }
+
+  protected async manageColumns(): Promise<void> {
+    await this.centre.manageColumns(
+      { columns: this.table.columns, setColumns: (columns) => this.table.setColumns(columns) },
+      'columnHeading',
+      'membersCenter',
+    );
+  }
+
+  protected async selectIndividual(member: Contact): Promise<void> {
+    const { table } = this;
+    if (table.isOccupied()) return;
+    if (table.selected() === member.userAccountId) return table.selected.set(0);
+    table.selected.set(0);
+    if (table.ticked().has(member.userAccountId)) return;
+    table.selected.set(member.userAccountId);
+    await table.pane.show(contactDetail, {
+      ...{ contactId: member.userAccountId, contact: member, adminView: true, adminSource: 'membersCenter' },
+      showRegForm:
+        !!table.columns()['reFormComplete']?.visible ||
+        (table.currentClub().editedRegistrationOptions ?? 0) > 0,
+    });
+  }
+
+  protected check(member: Contact, isTicked: boolean): void {
+    const others = this.table.selectedUsers().filter((one) => one.userAccountId !== member.userAccountId);
+    this.table.tick(isTicked ? [...others, member] : others);
+  }
+
+  protected checkAll(isTicked: boolean): void {
+    this.table.tick(isTicked ? (this.table.viewMembers() ?? []) : []);
+  }
+
+  private async hear(message: RightBarMessage): Promise<void> {
+    const { table } = this;
+    const tool = memberTools.find(({ action }) => action === message.action);
+    if (tool) await tool.run?.(table, this.injector, 'contact' in message ? message.contact : undefined);
+    if (message.action === 'clearSelection') table.selected.set(0);
+    if (message.action === 'contactUpdated' || message.action === 'deletedContact')
+      table.push(message.contact);
+    if (message.action === 'addressNotesUpdated') {
+      const member = table.byId().get(message.userAccountId);
+      if (member) table.push({ ...member, address: { ...member.address, notes: message.notes } });
+    }
+    if (message.action === 'addressLabelsUpdated') {
+      const member = table.byId().get(message.userAccountId);
+      if (member) table.push({ ...member, addressLabels: message.addressLabels });
+    }
+  }
+
+  /** What stands in a column without a look of its own. */
+  protected text(member: Contact, column: string): string | number {
+    const say = (key: string, values?: Record<string, unknown>) => this.language.text(key, values);
+    const fields = this.table.fieldsOf()(member);
+    const day = (time: number, format: string) => (time > 0 ? this.dates.toFormat(time, format) : '');
+    switch (column) {
+      case 'dob': {
+        const age = ageOf(member.dob);
+        return age === 'Unknown' ? (member.dob ?? '') : `${member.dob} (${age})`;
+      }
+      case 'created':
+        return day(member.address.createdTimestamp, 'd MMM yyyy');
+      case 'joined':
+        return say('paymentCentre.days', { count: fields.joinedDays ?? 0 });
+      case 'active':
+        return this.activity(fields.lastActive);
+      case 'family':
+        return this.family(member);
+      default:
+        return profileValue(column, fields, {
+          ...{ labels: this.table.labels(), seasonId: this.table.seasonId(), day },
+          signed: this.table.signed() ?? new Set(),
+        });
+    }
+  }
+
+  private activity(days: number): string {
+    if (days >= NEVER) return this.language.text('paymentCentre.never');
+    if (days <= 0) return this.language.text('membersCenter.now');
+    return days < 1
+      ? this.language.text('membersCenter.lastDay')
+      : this.language.text('paymentCentre.days', { count: days });
+  }
+
+  /** Of a junior who answers for them, of an adult for whom they do. */
+  private family(member: Contact): string {
+    const { guardiansList, dependantsList } = this.table.fieldsOf()(member);
+    const guardians = guardiansList.map(this.nameOf).join(', ');
+    const dependants = dependantsList.map(({ contact }) => this.nameOf(contact)).join(', ');
+    const say = (key: string, names: string) =>
+      names && this.language.text(`membersCenter.family.${key}`, { names });
+    const both = [say('guardians', guardians), say('dependants', dependants)];
+    if (!isAdult(ageOf(member.dob)) && !guardians) return this.language.text('membersCenter.family.none');
+    return both.filter(Boolean).join(' · ');
+  }
+
+  protected optedIn({ address }: Contact): 'in' | 'out' | undefined {
+    const season = this.table.seasonId();
+    if (!season) return undefined;
+    if (address.requireOptInSeasonId === season) return 'in';
+    return address.optedOutSeasonId === season ? 'out' : undefined;
+  }
+
+  protected readonly isDeleted = isDeletedMember;
+
+  protected openTools(): void {
+    this.table.pane.isOpen.set(true);
+  }
+}
+
+/** So many days ago stands for never. */
+const NEVER = 10_000;

@@ -1,0 +1,135 @@
+import {
+  Component,
+  computed,
+  DestroyRef,
+  effect,
+  type ElementRef,
+  inject,
+  input,
+  signal,
+  untracked,
+  viewChild,
+  viewChildren,
+} from '@angular/core';
+import { RingChartComponent } from '@app/shared/components/ring-chart.component';
+import type { Contact } from '@common/wire/contacts';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronBack, chevronForward } from 'ionicons/icons';
+import { dataFromMembers, dataFromMembersAppInstalls } from '../data/club-usage';
+
+/** How often members open the app, and on what: two slides. */
+@Component({
+  selector: 'app-usage-charts',
+  imports: [IonButton, IonIcon, IonSkeletonText, RingChartComponent, TranslatePipe],
+  template: `
+    <div #slides class="slides" (scroll)="moved()">
+      @for (chart of charts(); track chart.title) {
+        <section class="card">
+          <h2>{{ 'manageClub.membersCenter.' + chart.title | translate }}</h2>
+          @if (chart.slices; as slices) {
+            <app-ring-chart [slices]="slices" />
+          } @else {
+            <ion-skeleton-text aria-busy="true" />
+            <ion-skeleton-text aria-busy="true" />
+          }
+        </section>
+      }
+    </div>
+    @if (hasArrows()) {
+      <p>
+        <ion-button
+          fill="clear"
+          size="small"
+          [disabled]="isStart()"
+          [attr.aria-label]="'membersCenter.usage.back' | translate"
+          (click)="slide(-1)"
+        >
+          <ion-icon slot="icon-only" name="chevron-back" />
+        </ion-button>
+        <ion-button
+          fill="clear"
+          size="small"
+          [disabled]="isEnd()"
+          [attr.aria-label]="'membersCenter.usage.next' | translate"
+          (click)="slide(1)"
+        >
+          <ion-icon slot="icon-only" name="chevron-forward" />
+        </ion-button>
+      </p>
+    }
+  `,
+  styles: `
+    :host {
+      display: block;
+    }
+    .slides {
+      display: flex;
+      gap: var(--space-3);
+      overflow-x: auto;
+      scroll-snap-type: x mandatory;
+      scrollbar-width: none;
+    }
+    section {
+      flex: 0 0 100%;
+      display: grid;
+      gap: var(--space-3);
+      align-content: start;
+      scroll-snap-align: start;
+    }
+    h2 {
+      font: var(--kit-title);
+    }
+    ion-skeleton-text {
+      block-size: 40px;
+    }
+    p {
+      display: flex;
+      justify-content: center;
+    }
+  `,
+})
+export class UsageChartsComponent {
+  readonly members = input.required<readonly Contact[] | undefined>();
+  /** A finger moves them without. */
+  readonly hasArrows = input(true);
+
+  protected readonly charts = computed(() => {
+    const members = this.members();
+    return [
+      { title: 'memberEngagement', slices: members && dataFromMembers(members) },
+      { title: 'deviceUsage', slices: members && dataFromMembersAppInstalls(members) },
+    ];
+  });
+  private readonly at = signal(0);
+  protected readonly isStart = computed(() => this.at() === 0);
+  protected readonly isEnd = computed(() => this.at() === this.charts().length - 1);
+
+  private readonly slides = viewChild<ElementRef<HTMLElement>>('slides');
+  private readonly rings = viewChildren(RingChartComponent);
+  private timer?: ReturnType<typeof setTimeout>;
+
+  constructor() {
+    addIcons({ chevronBack, chevronForward });
+    effect(() => {
+      const ring = this.rings()[this.at()];
+      clearTimeout(this.timer);
+      // Once the slide stands still.
+      if (ring) this.timer = setTimeout(() => untracked(() => ring.triggerFocus()), 1000);
+    });
+    inject(DestroyRef).onDestroy(() => clearTimeout(this.timer));
+  }
+
+  protected moved(): void {
+    const slides = this.slides()?.nativeElement;
+    if (slides?.clientWidth) this.at.set(Math.round(slides.scrollLeft / slides.clientWidth));
+  }
+
+  protected slide(way: 1 | -1): void {
+    const slides = this.slides()?.nativeElement;
+    slides?.scrollTo({ left: (this.at() + way) * slides.clientWidth, behavior: 'smooth' });
+  }
+}

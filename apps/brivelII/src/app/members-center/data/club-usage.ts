@@ -1,0 +1,83 @@
+import { daysSince } from '@app/payments/invoices/data/centre-member';
+import type { Contact } from '@common/wire/contacts';
+
+export interface UsageBucket {
+  name: string;
+  value: number;
+}
+
+/** Since how many whole days members haven't opened the app. */
+const engagement = [
+  { name: 'last2', min: 0, max: 2 },
+  { name: 'from3', min: 3, max: 5 },
+  { name: 'from6', min: 6, max: 8 },
+  { name: 'from9', min: 9, max: 12 },
+  { name: 'from13', min: 13, max: 20 },
+  { name: 'from21', min: 21, max: Infinity },
+];
+
+const isHere = ({ address }: Contact) => address?.deleted === -1;
+
+/** Who was never there is in none of them. */
+export function dataFromMembers(members: readonly Contact[], now = Date.now()): UsageBucket[] {
+  const days = members
+    .filter((member) => isHere(member) && member.lastActiveTimestamp > 0)
+    .map(({ lastActiveTimestamp }) => Math.max(0, Math.floor((now - lastActiveTimestamp) / DAY)));
+  return engagement.map(({ name, min, max }) => ({
+    name: `membersCenter.usage.${name}`,
+    value: days.filter((day) => min <= day && day <= max).length,
+  }));
+}
+
+export function dataFromMembersAppInstalls(members: readonly Contact[]): UsageBucket[] {
+  const count = (fits: (member: Contact) => boolean) =>
+    members.filter((one) => isHere(one) && fits(one)).length;
+  return [
+    { name: 'iOS', value: count(({ iosApp }) => !!iosApp) },
+    { name: 'Android', value: count(({ iosApp, androidApp }) => !iosApp && !!androidApp) },
+    { name: 'membersCenter.usage.noApp', value: count(({ iosApp, androidApp }) => !iosApp && !androidApp) },
+  ];
+}
+
+const DAY = 86_400_000;
+
+/** Which versions of the app the active members have. */
+export interface AppVersionsReport {
+  currentVersion: string;
+  usersWithVersionsLess: number;
+  /** The members' ids by version, the oldest first. */
+  data: Map<string, number[]>;
+}
+
+/** As people read them: 2.10 follows 2.9. */
+export function compareVersions(one: string, other: string): number {
+  const [left, right] = [one, other].map((version) => version.split('.').map((part) => Number(part) || 0));
+  for (let at = 0; at < Math.max(left?.length ?? 0, right?.length ?? 0); at++) {
+    const difference = (left?.[at] ?? 0) - (right?.[at] ?? 0);
+    if (difference) return difference;
+  }
+  return 0;
+}
+
+export function appVersionsReport(
+  members: readonly Contact[],
+  currentVersion: string,
+  now = Date.now(),
+): AppVersionsReport {
+  const byVersion = new Map<string, number[]>();
+  for (const { userAccountId, deleted, address, brivelSettings, lastActiveTimestamp } of members) {
+    if (deleted !== -1 || address?.deleted !== -1 || !brivelSettings?.appVersions) continue;
+    if (daysSince(lastActiveTimestamp, now) > LATELY) continue;
+    const newest = Object.values(brivelSettings.appVersions)
+      .filter((version) => version && version.length < 8)
+      .reduce((best, version) => (compareVersions(version, best) > 0 ? version : best), '0');
+    if (compareVersions(newest, '0') > 0)
+      byVersion.set(newest, [...(byVersion.get(newest) ?? []), userAccountId]);
+  }
+  const data = new Map([...byVersion].sort(([one], [other]) => compareVersions(one, other)));
+  const old = [...data].filter(([version]) => compareVersions(version, currentVersion) < 0);
+  return { currentVersion, usersWithVersionsLess: old.flatMap(([, ids]) => ids).length, data };
+}
+
+/** In days. */
+const LATELY = 21;

@@ -1,0 +1,52 @@
+import { daysSince } from '@app/payments/invoices/data/centre-member';
+import { ageOf } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+
+export type MemberSort = 'lastNameFirstName' | 'brivelmail' | 'joined' | 'dob' | 'active';
+
+/** By which columns the table can be sorted. */
+export const memberSorts: Partial<Record<string, MemberSort>> = {
+  ...{ lastName: 'lastNameFirstName', brivelmail: 'brivelmail', joined: 'joined', dob: 'dob' },
+  active: 'active',
+};
+
+const collator = new Intl.Collator();
+const nameOf = ({ lastName, firstName }: Contact) =>
+  lastName ? `${lastName}${firstName || ''}`.toLowerCase() : 'zzz';
+
+export const hasStoppedMail = ({ address }: Pick<Contact, 'address'>) =>
+  (address?.stopBrivelMailTimestamp ?? -1) > 0;
+
+/** Who is the same in what is sorted by keeps the place they had. */
+export function sortedMembers(
+  members: readonly Contact[],
+  sort: MemberSort,
+  direction: 1 | -1,
+  now = Date.now(),
+): Contact[] {
+  const values: Record<MemberSort, (member: Contact) => string | number> = {
+    lastNameFirstName: nameOf,
+    brivelmail: (member) => `${hasStoppedMail(member)}${nameOf(member)}`,
+    joined: ({ address }) => (address ? daysSince(address.createdTimestamp, now) : 0),
+    dob: ({ dob }) => bornAt(dob),
+    active: ({ lastActiveTimestamp }) => daysSince(lastActiveTimestamp, now) || 0,
+  };
+  // Who gets no mail comes first.
+  const way = sort === 'brivelmail' ? -direction : direction;
+  return members
+    .map((member) => ({ member, value: values[sort](member) }))
+    .sort(({ value: one }, { value: other }) =>
+      typeof one === 'number' ? way * (one - Number(other)) : way * collator.compare(one, String(other)),
+    )
+    .map(({ member }) => member);
+}
+
+/** Before all who were ever born. */
+const NOBODY = -1e15;
+
+function bornAt(dob: string | null): number {
+  const age = ageOf(dob);
+  if (age === 'Unknown' || age < 1) return NOBODY;
+  const [day = 1, month = 1, year = 0] = (dob ?? '').split('/').map(Number);
+  return Date.UTC(year, month - 1, day);
+}

@@ -1,0 +1,88 @@
+import type { Injector } from '@angular/core';
+import type { MembersCenterAction, RightBarMessage } from '@app/payments/invoices/data/centre-messages';
+import type { Contact } from '@common/wire/contacts';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type { MembersTableService } from './members-table.service';
+
+/** What an administrator can do from the table of all members. */
+export interface MemberTool {
+  action:
+    | MembersCenterAction
+    | Extract<RightBarMessage['action'], 'sendNotifications' | 'reviewFamily' | 'emailRegForm'>;
+  /** Where it stands in the list of tools. One without a group is begun on a member's own page. */
+  group?: 'main' | 'season' | 'general';
+  icon: string;
+  /** For clubs that it concerns. */
+  isFor?: (club: ClubRecord, user: CurrentUser) => boolean;
+  /**
+   * Opens a modal, or with `table.occupy()` a page beside the table for those who are ticked. One without it isn't
+   * offered. `contact` is whose page it was begun on.
+   */
+  run?: (table: MembersTableService, app: Injector, contact?: Contact) => unknown;
+}
+
+/**
+ * In the order in which they are offered. A new one needs its line here, `membersCenter.tools.<action>` in both
+ * languages, its action in `centre-messages.ts`, and its icon in `member-tool-icons.ts`.
+ */
+export const memberTools: MemberTool[] = [
+  {
+    action: 'addMember',
+    group: 'main',
+    icon: 'person-add-outline',
+    run: async (table, app) => {
+      const { AddContactService } = await import('@app/contacts/data/add-contact.service');
+      await app.get(AddContactService).showOptions(undefined, (contact) => table.push(contact));
+    },
+  },
+  {
+    action: 'sendNotifications',
+    group: 'main',
+    icon: 'megaphone-outline',
+    run: async (table) => {
+      const { broadcastPane } = await import('@app/chats/chats.screens');
+      if (table.sort() === 'brivelmail' && !table.ticked().size) table.tickStoppedMail();
+      await table.occupy(broadcastPane, {
+        ...{ sendType: 'broadcast', showChoice: true, isModal: true, adminSource: 'membersCenter' },
+      });
+    },
+  },
+  {
+    action: 'downloadViewMC',
+    group: 'main',
+    icon: 'download-outline',
+    run: async (table, app) => {
+      const [{ ModalService, panel }, { downloadWizard }] = await Promise.all([
+        import('@app/shared/modal.service'),
+        import('../members-center.screens'),
+      ]);
+      await app.get(ModalService).open(
+        downloadWizard,
+        {
+          viewMembers: table.viewMembers() ?? [],
+          columns: table.columns(),
+          allMembers: table.allMembers() ?? [],
+        },
+        { ...panel, backdropDismiss: false },
+      );
+    },
+  },
+  { action: 'pcMatch', group: 'main', icon: 'git-compare-outline' },
+  { action: 'ehUpload', group: 'main', icon: 'cloud-upload-outline' },
+  { action: 'ngbUpload', group: 'main', icon: 'cloud-upload-outline' },
+
+  { action: 'squadAllocator', group: 'season', icon: 'people-outline' },
+  { action: 'squadDeAllocator', group: 'season', icon: 'person-remove-outline' },
+  { action: 'teamMigration', group: 'season', icon: 'shuffle-outline' },
+  { action: 'sendSeasonOptIn', group: 'season', icon: 'checkbox-outline' },
+  { action: 'editShirtNumbers', group: 'season', icon: 'shirt-outline' },
+
+  { action: 'reviewGuardianTeams', group: 'general', icon: 'people-circle-outline' },
+  { action: 'chaseRegForms', group: 'general', icon: 'clipboard-outline' },
+  { action: 'importContacts', group: 'general', icon: 'document-attach-outline' },
+  { action: 'sendInvites', group: 'general', icon: 'mail-open-outline' },
+  { action: 'membershipNumbers', group: 'general', icon: 'keypad-outline' },
+
+  { action: 'reviewFamily', icon: 'people-outline' },
+  { action: 'emailRegForm', icon: 'mail-outline' },
+];

@@ -1,0 +1,37 @@
+import { inject, Injectable } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { markup } from '@app/platform/data/markup';
+import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
+import type { RegistrationAnswer } from '@common/wire/registration';
+
+/** Knows who has been through the club's registration form: it ends with declarations to sign. */
+@Injectable({ providedIn: 'root' })
+export class SignedFormsService {
+  private readonly alerts = inject(AlertsService);
+  private readonly language = inject(LanguageService);
+  private readonly registration = inject(ClubRegistrationOptionsService);
+
+  /** Undefined when nobody has signed anything, which the person is told. */
+  async whoSigned(): Promise<ReadonlySet<number> | undefined> {
+    const answer = await this.registration.clubRegistrationOptionAnswers(-1, 'DECLARATION');
+    const signed = signers((answer || undefined)?.registrationOptionValues ?? []);
+    if (signed.size) return signed;
+    const text = (key: string) => this.language.text(`membersCenter.forms.${key}`);
+    const alert = await this.alerts.create({
+      header: 'membersCenter.forms.none',
+      message: markup`${text('noneBefore')} <b>${text('declarations')}</b> ${text('noneAfter')}`,
+      buttons: ['Ok'],
+    });
+    await alert.present();
+    return undefined;
+  }
+}
+
+/** The form is also saved with declarations that were left open. */
+export const signers = (answers: readonly RegistrationAnswer[]): Set<number> =>
+  new Set(
+    answers
+      .filter(({ booleanValue, userValue = 0 }) => booleanValue && userValue > 0)
+      .map(({ userAccountId }) => userAccountId),
+  );

@@ -1,0 +1,102 @@
+import { Component, computed, input, signal } from '@angular/core';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonCheckbox } from '@ionic/angular/ion-checkbox';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { type AppVersionsReport, compareVersions } from '../data/club-usage';
+
+/** Below this the app lacks much of what the club uses. */
+const OUTDATED = '2.0.00';
+
+/** Which versions of the app the members have. Closes with those who shall be asked to get the new one. */
+@Component({
+  selector: 'app-app-version-report',
+  imports: [
+    IonButton,
+    IonCheckbox,
+    IonContent,
+    IonFooter,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonToolbar,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  template: `
+    <app-vimbly-header [otherTitle]="'membersCenter.versions.title' | translate" [swipeClose]="false" />
+    <ion-content>
+      <p>{{ 'membersCenter.versions.explain' | translate }}</p>
+      <p>
+        {{ 'membersCenter.versions.older' | translate: { count: appVersionsReport().usersWithVersionsLess } }}
+      </p>
+      @if (appVersionsReport().usersWithVersionsLess) {
+        <p class="soft">{{ 'membersCenter.versions.choose' | translate }}</p>
+      }
+      <ion-list>
+        @for (row of rows(); track row.version) {
+          <ion-item>
+            @if (row.isOld) {
+              <ion-checkbox
+                slot="end"
+                [checked]="ticked().has(row.version)"
+                [attr.aria-label]="row.version"
+                (ionChange)="tick(row.version, $event.detail.checked)"
+              />
+            }
+            <ion-label>
+              <b>{{ row.version }}</b>
+              @if (row.isCurrent) {
+                <span class="chip">{{ 'membersCenter.versions.current' | translate }}</span>
+              }
+              <p>{{ 'membersCenter.versions.using' | translate: { count: row.ids.length } }}</p>
+              @if (row.isOutdated) {
+                <p>{{ 'membersCenter.versions.outdated' | translate }}</p>
+              }
+            </ion-label>
+          </ion-item>
+        }
+      </ion-list>
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        <ion-button expand="block" [disabled]="!chosen().length" (click)="close(chosen())">
+          {{ 'membersCenter.versions.send' | translate }}
+          @if (chosen().length) {
+            {{ 'membersCenter.versions.to' | translate: { count: chosen().length } }}
+          }
+        </ion-button>
+      </ion-toolbar>
+    </ion-footer>
+  `,
+})
+export class AppVersionReportComponent extends ModalScreen<number[]> {
+  readonly appVersionsReport = input.required<AppVersionsReport>();
+
+  protected readonly rows = computed(() => {
+    const { data, currentVersion } = this.appVersionsReport();
+    return [...data].map(([version, ids]) => ({
+      version,
+      ids,
+      isCurrent: compareVersions(version, currentVersion) === 0,
+      isOld: compareVersions(version, currentVersion) < 0,
+      isOutdated: compareVersions(version, OUTDATED) < 0,
+    }));
+  });
+  protected readonly ticked = signal<ReadonlySet<string>>(new Set());
+  protected readonly chosen = computed(() =>
+    this.rows().flatMap(({ version, ids }) => (this.ticked().has(version) ? ids : [])),
+  );
+
+  protected tick(version: string, isTicked: boolean): void {
+    const others = [...this.ticked()].filter((one) => one !== version);
+    this.ticked.set(new Set(isTicked ? [...others, version] : others));
+  }
+}

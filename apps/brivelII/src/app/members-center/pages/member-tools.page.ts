@@ -1,0 +1,71 @@
+import { Component, computed, input } from '@angular/core';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { memberToolIcons } from '../data/member-tool-icons';
+import type { MemberTool } from '../data/member-tools';
+import type { ToolChoice } from '../members-center.screens';
+
+/** All that can be done from the table of members. */
+@Component({
+  selector: 'app-member-tools',
+  imports: [IonButton, IonContent, IonIcon, IonItem, IonLabel, IonList, TranslatePipe, VimblyHeaderComponent],
+  template: `
+    <app-vimbly-header [otherTitle]="'membersCenter.toolsTitle' | translate" [swipeClose]="false" />
+    <ion-content>
+      @for (tool of main(); track tool.action) {
+        <ion-button expand="block" fill="outline" (click)="choose(tool)">
+          <ion-icon slot="start" [name]="tool.icon" aria-hidden="true" />
+          {{ 'membersCenter.tools.' + tool.action | translate }}
+        </ion-button>
+      }
+      @for (group of groups(); track group.name) {
+        <section>
+          <h2 class="head">{{ 'membersCenter.groups.' + group.name | translate }}</h2>
+          <ion-list>
+            @for (tool of group.tools; track tool.action) {
+              <ion-item button [detail]="false" (click)="choose(tool)">
+                <ion-icon slot="start" [name]="tool.icon" aria-hidden="true" />
+                <ion-label>{{ 'membersCenter.tools.' + tool.action | translate }}</ion-label>
+              </ion-item>
+            }
+            @if (group.name === 'general' && hasVersions()) {
+              <ion-item button [detail]="false" (click)="close('versions')">
+                <ion-icon slot="start" name="refresh-outline" aria-hidden="true" />
+                <ion-label>{{ 'membersCenter.tools.versions' | translate }}</ion-label>
+              </ion-item>
+            }
+          </ion-list>
+        </section>
+      }
+    </ion-content>
+  `,
+})
+export class MemberToolsPage extends ModalScreen<ToolChoice> {
+  readonly tools = input.required<readonly MemberTool[]>();
+  /** There is a report of who has which version of the app. */
+  readonly hasVersions = input(false);
+
+  protected readonly main = computed(() => this.tools().filter(({ group }) => group === 'main'));
+  protected readonly groups = computed(() =>
+    (['season', 'general'] as const)
+      .map((name) => ({ name, tools: this.tools().filter(({ group }) => group === name) }))
+      .filter(({ name, tools }) => tools.length || (name === 'general' && this.hasVersions())),
+  );
+
+  constructor() {
+    super();
+    addIcons(memberToolIcons);
+  }
+
+  protected choose({ action }: MemberTool): void {
+    void this.close(action as ToolChoice);
+  }
+}

@@ -1,0 +1,239 @@
+import { Component, computed, inject, resource } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { broadcastPane } from '@app/chats/chats.screens';
+import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
+import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
+import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { SeasonSettingsService } from '@app/payments/products/data/season-settings.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { ModalService } from '@app/shared/modal.service';
+import { Environment } from '@common/environment';
+import { isArchived } from '@common/invoices';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  calendarNumberOutline,
+  checkmark,
+  close,
+  constructOutline,
+  desktopOutline,
+  ellipsisHorizontal,
+  playCircleOutline,
+} from 'ionicons/icons';
+import { UsageChartsComponent } from '../components/usage-charts.component';
+import { appVersionsReport } from '../data/club-usage';
+import { MembersTableService } from '../data/members-table.service';
+import { appVersionReport, memberToolsMenu, seasonOptions } from '../members-center.screens';
+
+/** The club's members in figures, and what can be done for them. It stands beside the table; a phone has it alone. */
+@Component({
+  selector: 'app-member-center-right',
+  imports: [
+    DateTimePipe,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonTitle,
+    IonToolbar,
+    StandardHeaderComponent,
+    TranslatePipe,
+    UsageChartsComponent,
+  ],
+  templateUrl: './members-center-side.page.html',
+  styles: `
+    section {
+      display: grid;
+      gap: var(--space-2);
+      justify-items: start;
+    }
+    h2 {
+      font: var(--kit-title);
+    }
+    .row {
+      display: flex;
+      align-items: center;
+      justify-content: space-between;
+      inline-size: 100%;
+    }
+    .buttons {
+      display: flex;
+      flex-wrap: wrap;
+      gap: var(--space-2);
+    }
+    .empty ion-icon {
+      font-size: 64px;
+    }
+    @media (width >= 769px) {
+      .back {
+        display: none;
+      }
+    }
+  `,
+})
+export class MembersCenterSidePage {
+  private readonly alerts = inject(AlertsService);
+  private readonly centre = inject(PaymentCenterService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
+  private readonly seasonSettings = inject(SeasonSettingsService);
+  private readonly toasts = inject(ToastService);
+  private readonly tutorials = inject(TutorialOpenerService);
+  protected readonly table = inject(MembersTableService);
+
+  protected readonly mobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
+    requireSync: true,
+  });
+  protected readonly currentClub = this.table.currentClub;
+
+  protected readonly seasons = resource({
+    params: () => (this.mobile() ? undefined : this.currentClub().club || undefined),
+    loader: async () => {
+      const all = await this.cps.getAllClubSeasons({ force: true });
+      return { all: all || [], latest: (await this.cps.getLatestClubSeason(true)) || undefined };
+    },
+  });
+  protected readonly latestSeason = computed(() => this.seasons.hasValue() && this.seasons.value().latest);
+  /** There is no doubt about which season it is. */
+  protected readonly notMultipleLive = computed(
+    () =>
+      this.seasons.hasValue() &&
+      this.seasons.value().all.filter((season) => season.live && !isArchived(season)).length === 1,
+  );
+  protected readonly isOptInRequired = computed(() => {
+    const season = this.latestSeason();
+    return !!season && this.table.seasonId() === season.clubSeasonId;
+  });
+  protected readonly cutOffDate = computed(() => {
+    const { juniorCutOffDate = 0 } = this.currentClub().registrationSettings ?? {};
+    return juniorCutOffDate > 1 ? juniorCutOffDate : undefined;
+  });
+  private readonly appVersionsReport = computed(() => {
+    const members = this.table.allMembers();
+    const isAdministrator = !this.mobile() && this.table.currentUser().voucherAdministrator;
+    return isAdministrator && members ? appVersionsReport(members, Environment.appVersion.ios) : undefined;
+  });
+
+  constructor() {
+    addIcons({
+      ...{ calendarNumberOutline, checkmark, close, constructOutline, desktopOutline, ellipsisHorizontal },
+      playCircleOutline,
+    });
+  }
+
+  protected send(action: 'addMember' | 'importContacts'): void {
+    this.centre.rightBarMessages.next({ action });
+  }
+
+  protected offers(action: string): boolean {
+    return this.table.tools().some((tool) => tool.action === action);
+  }
+
+  protected async openTools(tap: Event): Promise<void> {
+    const inputs = { tools: this.table.tools(), hasVersions: !!this.appVersionsReport() };
+    const choice = await this.modals.open(memberToolsMenu, inputs, { at: tap });
+    if (choice === 'versions') return this.showAppVersionReports();
+    if (choice === 'downloadViewMC') return this.downloadView();
+    if (choice) this.centre.rightBarMessages.next({ action: choice });
+  }
+
+  /** A file with everybody's data has to be looked after. */
+  private async downloadView(): Promise<void> {
+    const remind = async () => {
+      const alert = await this.alerts.create({
+        message: 'manageClub.membersCenter.downloadDatabaseRemind',
+        buttons: ['Ok'],
+      });
+      await alert.present();
+    };
+    const alert = await this.alerts.create({
+      header: 'manageClub.membersCenter.downloadWarningHeading',
+      message: 'manageClub.membersCenter.downloadWarningText',
+      backdropDismiss: false,
+      inputs: [
+        {
+          ...{ type: 'checkbox', name: 'checkbox1', value: 'agreed' },
+          label: this.language.text('manageClub.membersCenter.downloadWarningCheckBox'),
+        },
+      ],
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        {
+          ...{ text: 'Download', role: 'download' },
+          handler: (ticked: string[]) => {
+            if (ticked.length) return true;
+            void remind();
+            return false;
+          },
+        },
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    if (role === 'download') this.centre.rightBarMessages.next({ action: 'downloadViewMC' });
+  }
+
+  private async showAppVersionReports(): Promise<void> {
+    const report = this.appVersionsReport();
+    const ids = report && (await this.modals.open(appVersionReport, { appVersionsReport: report }));
+    if (!ids?.length) return;
+    await this.table.occupy(broadcastPane, {
+      recipientUserAccounts: ids.flatMap((id) => this.table.byId().get(id) ?? []),
+      ...{ sendType: 'notification', showChoice: true, isModal: true, adminSource: 'membersCenter' },
+      suggestedMessage: this.language.text('membersCenter.versions.suggested'),
+      suggestedLink: `${Environment.webHost}/bweb/mobile.jsp`,
+    });
+    await this.toasts.presentToast('membersCenter.versions.explainLink');
+  }
+
+  protected async openSeasons(tap: Event): Promise<void> {
+    const season = this.latestSeason() || undefined;
+    const choice = await this.modals.open(seasonOptions, { hasSeason: !!season }, { at: tap });
+    if (choice === 'create') await this.createSeason();
+    if (choice === 'edit' && season)
+      await this.reload(this.seasonSettings.createEditClubSeason({ ...season }));
+    if (choice === 'editOptIn' && season) {
+      await this.reload(this.seasonSettings.editSeasonOptIn(this.currentClub().club, season));
+    }
+    if (choice === 'archive') await this.reload(this.seasonSettings.archiveSeason());
+  }
+
+  protected createSeason(): Promise<void> {
+    return this.reload(this.seasonSettings.createEditClubSeason());
+  }
+
+  /** Once something was changed. */
+  private async reload(change: Promise<unknown>): Promise<void> {
+    if (await change) this.seasons.reload();
+  }
+
+  protected async openDesktopLogin(): Promise<void> {
+    await this.navigation.navigateForward('/app/desktopLogin');
+  }
+
+  protected learnMore(): void {
+    void this.tutorials.openTutorial('membersCenter', '');
+  }
+}

@@ -1,0 +1,56 @@
+import { Component, effect, inject, input, signal, viewChild } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { RightPaneService } from '@app/payments/invoices/data/right-pane.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { IonNav } from '@ionic/angular/ion-nav';
+import { MembersTableComponent } from '../components/members-table.component';
+import { MembersTableService } from '../data/members-table.service';
+import { MembersCenterSidePage } from './members-center-side.page';
+
+/** All members of the club in one table, and beside it what can be done for them. A phone has only a summary. */
+@Component({
+  selector: 'app-members-center',
+  imports: [IonNav, MembersCenterSidePage, MembersTableComponent],
+  template: `
+    @if (isMobile()) {
+      <app-member-center-right />
+    } @else {
+      <div class="panes desk" [class.open]="pane.isOpen()">
+        <app-members-center-main [waiting]="waiting()" [isHere]="isHere()" />
+        <div class="side"><ion-nav class="membersCenterRight" (ionNavDidChange)="table.paneChanged()" /></div>
+      </div>
+    }
+  `,
+  styles: `
+    app-member-center-right {
+      display: contents;
+    }
+  `,
+  providers: [MembersTableService, RightPaneService],
+  host: { class: 'ion-page' },
+})
+export class MembersCenterPage {
+  protected readonly pane = inject(RightPaneService);
+  protected readonly table = inject(MembersTableService);
+
+  /** Begins with who waits to be let in. */
+  readonly waiting = input(false);
+
+  protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
+    requireSync: true,
+  });
+  private readonly nav = viewChild(IonNav);
+  protected readonly isHere = signal(true);
+
+  constructor() {
+    effect(() => this.pane.attach(this.nav()));
+  }
+
+  ionViewWillEnter(): void {
+    this.isHere.set(true);
+  }
+
+  ionViewDidLeave(): void {
+    this.isHere.set(false);
+  }
+}

@@ -1,0 +1,192 @@
+import { NgTemplateOutlet } from '@angular/common';
+import {
+  Component,
+  computed,
+  contentChild,
+  Directive,
+  type ElementRef,
+  inject,
+  input,
+  output,
+  TemplateRef,
+  viewChild,
+} from '@angular/core';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronDown, chevronUp } from 'ionicons/icons';
+import { LongList } from '../long-list';
+
+/** What stands in a cell. It is given the table's rows only to know their type. */
+@Directive({ selector: 'ng-template[centreCell]' })
+export class CentreCellDirective<Row> {
+  readonly centreCell = input.required<readonly Row[] | undefined>();
+  readonly template = inject<TemplateRef<{ $implicit: Row; column: string }>>(TemplateRef);
+
+  static ngTemplateContextGuard<Row>(
+    _cell: CentreCellDirective<Row>,
+    context: unknown,
+  ): context is { $implicit: Row; column: string } {
+    return !!context;
+  }
+}
+
+const ROW = 48;
+const HEAD = 40;
+
+/** Thousands of members, one in a row. A column named "action" holds the boxes to tick. */
+@Component({
+  selector: 'app-centre-table',
+  imports: [IonIcon, IonSkeletonText, NgTemplateOutlet, TranslatePipe],
+  template: `
+    <div #scroller class="scroller">
+      <table class="grid" [style.min-inline-size.px]="width()">
+        <colgroup>
+          @for (column of columns(); track column.key) {
+            <col [style.inline-size.px]="column.width" />
+          }
+        </colgroup>
+        <thead>
+          <tr>
+            @for (column of columns(); track column.key; let at = $index) {
+              @let sort = sortKeys()[column.key];
+              <th
+                [class.sum]="sums().includes(column.key)"
+                [class.pinned]="at < pinned()"
+                [style.inset-inline-start.px]="at < pinned() ? starts()[at] : null"
+                [attr.aria-sort]="
+                  sort && sort === sortedBy() ? (direction() === 1 ? 'ascending' : 'descending') : null
+                "
+              >
+                @if (column.key === 'action') {
+                  <input
+                    type="checkbox"
+                    [checked]="allTicked()"
+                    [attr.aria-label]="'paymentCentre.chooseAll' | translate"
+                    (change)="allChosen.emit($any($event.target).checked)"
+                  />
+                } @else if (sort) {
+                  <button type="button" (click)="sorted.emit(sort)">
+                    {{ headings() + column.key | translate }}
+                    @if (sort === sortedBy()) {
+                      <ion-icon size="small" [name]="direction() === 1 ? 'chevron-up' : 'chevron-down'" />
+                    }
+                  </button>
+                } @else if (column.key !== 'profile') {
+                  {{ headings() + column.key | translate }}
+                }
+              </th>
+            }
+          </tr>
+        </thead>
+        <tbody #body>
+          <tr aria-hidden="true"></tr>
+          @for (row of list.drawn(); track idOf()(row)) {
+            @let id = idOf()(row);
+            <tr [attr.aria-selected]="selected() === id || ticked().has(id)" (click)="open(row, $event)">
+              @for (column of columns(); track column.key; let at = $index) {
+                <td
+                  class="clip"
+                  [class.sum]="sums().includes(column.key)"
+                  [class.pinned]="at < pinned()"
+                  [style.inset-inline-start.px]="at < pinned() ? starts()[at] : null"
+                >
+                  @if (column.key === 'action') {
+                    <label class="tick">
+                      <input
+                        type="checkbox"
+                        [checked]="ticked().has(id)"
+                        [attr.aria-label]="nameOf()(row)"
+                        (change)="chosen.emit({ row, isTicked: $any($event.target).checked })"
+                      />
+                    </label>
+                  } @else {
+                    <ng-container
+                      *ngTemplateOutlet="cell().template; context: { $implicit: row, column: column.key }"
+                    />
+                  }
+                </td>
+              }
+            </tr>
+          }
+          <tr aria-hidden="true"></tr>
+        </tbody>
+      </table>
+      @if (isLoading()) {
+        @for (line of skeletons; track line) {
+          <ion-skeleton-text aria-busy="true" />
+        }
+      }
+      <ng-content />
+    </div>
+  `,
+  styleUrl: './centre-table.css',
+  host: { style: 'display: contents' },
+})
+export class CentreTableComponent<Row> {
+  /** Undefined while they load. */
+  readonly rows = input.required<readonly Row[] | undefined>();
+  readonly idOf = input.required<(row: Row) => number>();
+  readonly nameOf = input.required<(row: Row) => string>();
+  readonly columns = input.required<readonly { key: string; width: number }[]>();
+  /** In the dictionary, before a column's key. */
+  readonly headings = input.required<string>();
+  /** Columns with numbers that are read as sums. */
+  readonly sums = input<readonly string[]>([]);
+  /** So many columns stay in sight when the others scroll, as far as there is room. */
+  readonly pinned = input(0);
+  /** By what a column sorts; those without can't. */
+  readonly sortKeys = input<Partial<Record<string, string>>>({});
+  readonly sortedBy = input('');
+  readonly direction = input<1 | -1>(1);
+  readonly ticked = input<ReadonlySet<number>>(new Set());
+  /** Who is open beside the table. */
+  readonly selected = input(0);
+  readonly isLoading = input(false);
+
+  readonly sorted = output<string>();
+  readonly opened = output<Row>();
+  readonly chosen = output<{ row: Row; isTicked: boolean }>();
+  readonly allChosen = output<boolean>();
+
+  protected readonly skeletons = [1, 2, 3, 4, 5];
+  protected readonly cell = contentChild.required<CentreCellDirective<Row>>(CentreCellDirective);
+  protected readonly starts = computed(() => {
+    let start = 0;
+    return this.columns().map(({ width }) => (start += width) - width);
+  });
+  protected readonly width = computed(() => this.columns().reduce((sum, { width }) => sum + width, 0));
+  protected readonly allTicked = computed(() => {
+    const [rows, ticked] = [this.rows() ?? [], this.ticked()];
+    return ticked.size > 0 && rows.length > 0 && rows.every((row) => ticked.has(this.idOf()(row)));
+  });
+
+  private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
+  private readonly body = viewChild<ElementRef<HTMLElement>>('body');
+  protected readonly list = new LongList<Row>({
+    rows: computed(() => this.rows() ?? []),
+    key: (row) => this.idOf()(row),
+    height: () => ROW,
+    scroller: this.scroller,
+    body: this.body,
+    covered: () => HEAD,
+  });
+
+  constructor() {
+    addIcons({ chevronDown, chevronUp });
+  }
+
+  protected open(row: Row, { target }: Event): void {
+    if (!(target instanceof Element && target.closest('.tick'))) this.opened.emit(row);
+  }
+
+  /** Brings a column into sight. */
+  showColumn(key: string): void {
+    const at = this.columns().findIndex((column) => column.key === key);
+    const scroller = this.scroller()?.nativeElement;
+    if (at < 0 || !scroller) return;
+    const covered = this.starts()[this.pinned()] ?? 0;
+    scroller.scrollTo({ left: Math.max(0, (this.starts()[at] ?? 0) - covered - 40), behavior: 'smooth' });
+  }
+}

@@ -1,0 +1,91 @@
+import { Component, computed, input, signal } from '@angular/core';
+import { TranslatePipe } from '@ngx-translate/core';
+
+export interface RingSlice {
+  /** Key of its text. */
+  name: string;
+  value: number;
+}
+
+/** How many there are of each kind: a ring in parts of one colour, with their names beside it. */
+@Component({
+  selector: 'app-ring-chart',
+  imports: [TranslatePipe],
+  template: `
+    <div class="ring" [style.background]="ring()">
+      <b>{{ focused()?.value ?? total() }}</b>
+    </div>
+    <ul>
+      @for (slice of slices(); track slice.name; let at = $index) {
+        <li [class.focused]="focused() === slice">
+          <i [style.background]="shade(at)"></i>
+          <b>{{ slice.value }}</b> {{ slice.name | translate }}
+        </li>
+      }
+    </ul>
+  `,
+  styles: `
+    :host {
+      display: flex;
+      align-items: center;
+      gap: var(--space-4);
+    }
+    .ring,
+    .ring b {
+      display: grid;
+      place-items: center;
+      border-radius: 50%;
+    }
+    .ring {
+      flex: none;
+      inline-size: 96px;
+      block-size: 96px;
+    }
+    .ring b {
+      inline-size: 64px;
+      block-size: 64px;
+      background: var(--card);
+      font: var(--kit-title);
+    }
+    li {
+      font: var(--text-small);
+    }
+    li.focused {
+      font-weight: 650;
+    }
+    i {
+      display: inline-block;
+      inline-size: 10px;
+      block-size: 10px;
+      border-radius: 50%;
+    }
+  `,
+})
+export class RingChartComponent {
+  /** The darkest comes first. */
+  readonly slices = input.required<readonly RingSlice[]>();
+
+  protected readonly focused = signal<RingSlice | undefined>(undefined);
+  protected readonly total = computed(() => this.slices().reduce((sum, { value }) => sum + value, 0));
+  protected readonly ring = computed(() => {
+    const total = this.total();
+    let start = 0;
+    const parts = this.slices().map(({ value }, at) => {
+      const from = start;
+      start += total ? (value / total) * 100 : 0;
+      return `${this.shade(at)} ${from}% ${start}%`;
+    });
+    return total ? `conic-gradient(${parts.join(', ')})` : 'var(--sunk)';
+  });
+
+  /** Points out the largest part. */
+  triggerFocus(): void {
+    const [largest] = [...this.slices()].sort((one, other) => other.value - one.value);
+    this.focused.set(largest?.value ? largest : undefined);
+  }
+
+  protected shade(at: number): string {
+    const step = 80 / Math.max(1, this.slices().length - 1);
+    return `color-mix(in oklab, var(--first-text) ${Math.round(100 - at * step)}%, white)`;
+  }
+}

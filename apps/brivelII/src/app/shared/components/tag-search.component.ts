@@ -1,0 +1,167 @@
+import { Component, computed, input, model, signal } from '@angular/core';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSearchbar } from '@ionic/angular/ion-searchbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close } from 'ionicons/icons';
+
+/** A word that is offered, with what it finds. One that ends in a colon is completed by who chose it. */
+export interface TagSuggestion {
+  value: string;
+  /** Key or text. */
+  explain?: string;
+}
+
+/** Finds rows by several words: each becomes a tag with Enter or a comma, and is changed by a tap on it. */
+@Component({
+  selector: 'app-tag-search',
+  imports: [IonIcon, IonSearchbar, TranslatePipe],
+  template: `
+    <ion-searchbar
+      #field
+      [placeholder]="placeholder() | translate"
+      [value]="typed()"
+      (ionInput)="type($event.detail.value ?? '')"
+      (keydown.enter)="add()"
+      (ionFocus)="isOpen.set(true)"
+      (ionBlur)="isOpen.set(false)"
+    />
+    @if (isOpen() && suggestions().length) {
+      <!-- A press on a suggestion leaves the field alone, so that the suggestion is still there for the tap. -->
+      <ul class="card" (mousedown)="$event.preventDefault()">
+        @if (heading()) {
+          <li class="head">{{ heading() | translate }}</li>
+        }
+        @for (one of suggestions(); track one.value) {
+          <li>
+            <button type="button" (click)="choose(one.value)">
+              <strong>{{ one.value }}</strong>
+              @if (one.explain) {
+                <small>{{ one.explain | translate }}</small>
+              }
+            </button>
+          </li>
+        }
+      </ul>
+    }
+    @if (tags().length) {
+      <p>
+        @for (tag of tags(); track tag) {
+          <span class="chip" [class.keyword]="isKeyword()(tag)">
+            <button type="button" (click)="edit(tag); field.setFocus()">{{ tag }}</button>
+            <button
+              type="button"
+              [attr.aria-label]="('paymentCentre.search.remove' | translate) + ' ' + tag"
+              (click)="remove(tag)"
+            >
+              <ion-icon name="close" aria-hidden="true" />
+            </button>
+          </span>
+        }
+      </p>
+    }
+  `,
+  styles: `
+    :host {
+      position: relative;
+      flex: 1 1 220px;
+      display: block;
+    }
+    ion-searchbar {
+      padding: 0;
+    }
+    ul {
+      position: absolute;
+      inset: 52px 0 auto;
+      z-index: 5;
+      max-block-size: min(420px, 60vh);
+      padding: var(--space-2);
+      overflow-y: auto;
+      box-shadow: var(--shadow-over, 0 8px 24px rgb(0 0 0 / 0.2));
+    }
+    li button {
+      display: block;
+      inline-size: 100%;
+      min-block-size: var(--touch);
+      padding: var(--space-1) var(--space-2);
+      text-align: start;
+    }
+    li button:hover {
+      background: var(--sunk);
+      border-radius: var(--radius-control);
+    }
+    li.head {
+      padding: var(--space-1) var(--space-2);
+      color: var(--ink-soft);
+      font: var(--text-note);
+    }
+    small {
+      display: block;
+      color: var(--ink-soft);
+      font: var(--text-note);
+    }
+    p {
+      display: flex;
+      flex-wrap: wrap;
+      gap: var(--space-2);
+      padding-block-start: var(--space-2);
+    }
+    .keyword {
+      box-shadow: inset 0 0 0 1px var(--first-text);
+      color: var(--first-text);
+    }
+  `,
+})
+export class TagSearchComponent {
+  readonly tags = model.required<string[]>();
+  /** What is not a tag yet. */
+  readonly typed = model.required<string>();
+  readonly placeholder = input.required<string>();
+  readonly suggestions = input<readonly TagSuggestion[]>([]);
+  /** Above the suggestions. */
+  readonly heading = input('');
+  /** Keywords look other than phrases. */
+  readonly isKeyword = input<(tag: string) => boolean>(() => false);
+
+  protected readonly isOpen = signal(false);
+  private readonly known = computed(() => new Set(this.tags().map((tag) => tag.toLowerCase())));
+
+  constructor() {
+    addIcons({ close });
+  }
+
+  /** Also what was pasted may hold several. */
+  protected type(text: string): void {
+    const parts = text.split(',');
+    const rest = parts.pop() ?? '';
+    this.take(parts);
+    this.typed.set(rest.trimStart());
+  }
+
+  protected add(): void {
+    this.take([this.typed()]);
+    this.typed.set('');
+  }
+
+  protected choose(value: string): void {
+    if (value.endsWith(':')) return this.typed.set(`${value} `);
+    this.take([value]);
+    this.typed.set('');
+  }
+
+  protected edit(tag: string): void {
+    this.remove(tag);
+    this.typed.set(tag);
+  }
+
+  protected remove(tag: string): void {
+    this.tags.set(this.tags().filter((other) => other !== tag));
+  }
+
+  private take(texts: string[]): void {
+    const added = [...new Set(texts.map((text) => text.trim()))].filter(
+      (text) => text && !this.known().has(text.toLowerCase()),
+    );
+    if (added.length) this.tags.set([...this.tags(), ...added]);
+  }
+}
