@@ -1,5 +1,6 @@
 import { lightOrDark } from './colours';
 import type { Branding } from './wire/club';
+import type { ClubRecord } from './wire/session';
 
 /** A stock branding. Its cover becomes the club record's `bannerImage`. */
 export interface BrandPreset {
@@ -60,4 +61,18 @@ export function colourOnWhite({ bgColor = '', textColor = '', highlight = '' }: 
 export function stockLogo(logo: string, sportCodeId: number): string {
   const sports: Record<number, string> = { 1001: 'Hockey', 1011: 'Football', 1009: 'Rugby' };
   return logo.replace(/Actual.*$/, `${sports[sportCodeId] ?? 'Other'}Actual.png`);
+}
+
+/** What mails of a club are drawn with: readable on its own colour. */
+export function mailBranding({
+  branding,
+  groupIcon = '',
+  title,
+}: Pick<ClubRecord, 'branding' | 'groupIcon' | 'title'>) {
+  const { bgColor = '', textColor = '', highlight = '' } = branding;
+  const isLight = (colour: string) => lightOrDark(colour) === 'light';
+  return {
+    ...{ clubImage: groupIcon, clubName: title, bgColor, highlight },
+    textColor: isLight(bgColor) ? (isLight(textColor) ? highlight : textColor) : bgColor,
+  };
 }

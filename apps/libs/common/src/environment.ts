@@ -31,6 +31,8 @@ export const Environment = {
   webDomain: here?.host ?? '127.0.0.1',
   /** Where that domain serves the web app. */
   webAppHost: here?.host ?? '127.0.0.1',
+  /** Links in mails lead there. */
+  webAppBaseAddress: origin,
   websocketHost: origin.replace(/^http/, 'ws'),
   /** Relative addresses of pictures and files lie there. */
   mediaHost: origin,

@@ -189,3 +189,14 @@ export function lacksGuardian(
   const links = Object.values(guardians?.[addressBookId] ?? {});
   return age !== 'Unknown' && age < 18 && !links.some((link) => link?.guardian);
 }
+
+/** A member's number and place on the field, also from the text in which older apps keep them. */
+export function readPosition(position: unknown): { shirtNo?: string; position?: string } | undefined {
+  if (position && typeof position === 'object') return position;
+  if (typeof position !== 'string' || !position.includes('{')) return undefined;
+  try {
+    return (JSON.parse(position) as object | null) ?? undefined;
+  } catch {
+    return undefined;
+  }
+}

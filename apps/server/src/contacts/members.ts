@@ -1,5 +1,5 @@
 import { countries } from '@common/countries';
-import { isWaiting } from '@common/members';
+import { isWaiting, readPosition } from '@common/members';
 import type {
   Contact,
   ContactAddress,
@@ -373,7 +373,11 @@ function updateFields({ updateFields: fields, targetUserAccountId }: ProfileFiel
   if (brivelSettings) account.brivelSettings = brivelSettings;
   if (notificationSettings) account.notificationSettings = notificationSettings;
   account.edited = Date.now();
-  if (address) changeAddress(session, member, view, contact, address);
+  if (address) {
+    const { position, ...others } = address;
+    const known = position === undefined ? {} : { position: readPosition(position) ?? null };
+    changeAddress(session, member, view, contact, { ...others, ...known });
+  }
   const changed = new Contacts(world, club).contact(member);
   return { userAccountId: userId, targetUserAccountId, contacts: [view.show(changed)] };
 }

@@ -9,6 +9,10 @@ const templates: Record<string, { subject: string; lines: string[] }> = {
     subject: 'Your receipt',
     lines: ['reference', 'product', 'invoice_date', 'invoice_amount', 'paymentMethod'],
   },
+  [Environment.registrationLinkTemplate]: {
+    subject: 'Your registration form',
+    lines: ['note', 'theLink'],
+  },
   [Environment.paymentOverdueTemplate]: {
     subject: 'A payment is overdue',
     lines: ['note', 'theLink'],

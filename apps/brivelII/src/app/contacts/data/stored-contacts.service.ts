@@ -11,6 +11,7 @@ import {
   isDeletedMember,
   isWaiting,
   managerLabelIds,
+  readPosition,
   relativeIds,
   withoutDetails,
 } from '@common/members';
@@ -236,9 +237,13 @@ interface Sight {
 }
 
 function prepared(contact: Contact, { everything, manager, near }: Sight): Contact {
-  const named = contact.fullName
+  let named = contact.fullName
     ? contact
     : { ...contact, fullName: `${contact.firstName} ${contact.lastName}` };
+  const { address } = contact;
+  if (typeof address?.position === 'string') {
+    named = { ...named, address: { ...address, position: readPosition(address.position) } };
+  }
   return everything || manager || near.has(contact.userAccountId) ? named : withoutDetails(named);
 }
 

@@ -1,7 +1,9 @@
+import { NgTemplateOutlet } from '@angular/common';
 import {
   Component,
   computed,
   effect,
+  ElementRef,
   inject,
   Injector,
   input,
@@ -9,15 +11,20 @@ import {
   untracked,
   viewChild,
 } from '@angular/core';
-import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { broadcastPane } from '@app/chats/chats.screens';
 import { contactDetail } from '@app/contacts/contacts.screens';
 import type { RightBarMessage } from '@app/payments/invoices/data/centre-messages';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { markup } from '@app/platform/data/markup';
+import { PhonePipe } from '@app/shared/pipes/phone.pipe';
 import { CentreCellDirective, CentreTableComponent } from '@app/shared/components/centre-table.component';
 import { TagSearchComponent } from '@app/shared/components/tag-search.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { ageOf, isAdult, isDeletedMember } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { IonButton } from '@ionic/angular/ion-button';
@@ -43,11 +50,13 @@ import {
   thumbsUpOutline,
   trashOutline,
   unlinkOutline,
+  volumeMuteOutline,
 } from 'ionicons/icons';
-import { type MemberSort, memberSorts } from '../data/member-order';
-import { has, isKeyword, suggestionsFor, WAITING } from '../data/member-search';
+import { hasStoppedMail, type MemberSort, memberSorts } from '../data/member-order';
+import { DECLINED, has, isKeyword, suggestionsFor, WAITING } from '../data/member-search';
 import { memberTools } from '../data/member-tools';
 import { MembersTableService } from '../data/members-table.service';
+import { ShirtEditorService } from '../data/shirt-editor.service';
 import { profileValue } from '../data/report-values';
 import { membersCenterSide } from '../members-center.screens';
 
@@ -63,10 +72,13 @@ const first = ['membershipId', 'profile', 'firstName', 'lastName'];
     IonButton,
     IonContent,
     IonIcon,
+    NgTemplateOutlet,
+    PhonePipe,
     TagSearchComponent,
     TranslatePipe,
     UserImageComponent,
   ],
+  providers: [ShirtEditorService],
   templateUrl: './members-table.component.html',
   styleUrls: ['../../shared/components/centre-table.css', './members-table.component.css'],
 })
@@ -78,6 +90,10 @@ export class MembersTableComponent implements OnInit {
   private readonly navigation = inject(NavController);
   protected readonly table = inject(MembersTableService);
 
+  protected readonly editor = inject(ShirtEditorService);
+  private readonly alerts = inject(AlertsService);
+  private readonly helpMarks = toSignal(inject(UserAttributesService).hasAttribute('adminSearchHelp'));
+
   /** Begins with who waits to be let in. */
   readonly waiting = input(false);
   /** The page is in sight: what is said beside another table isn't meant for this one. */
@@ -85,14 +101,25 @@ export class MembersTableComponent implements OnInit {
 
   protected readonly sortKeys = memberSorts;
   protected readonly isKeyword = isKeyword;
+  protected readonly isMailStopped = hasStoppedMail;
+  /** For columns as narrow as a sign. */
+  protected readonly shortHeadings = {
+    ...{ apps: 'App', brivelmail: 'membersCenter.short.brivelmail', ehCovid: 'EH', pcMatch: 'PC' },
+    ...{ ngbReg: 'membersCenter.short.ngbReg', shirtNo: 'membersCenter.short.shirtNo' },
+    ...{ reFormComplete: 'membersCenter.short.reFormComplete', admin: 'Admin' },
+    ...{ seasonOptIn: 'membersCenter.short.seasonOptIn', appVersion: 'membersCenter.short.appVersion' },
+    ...{ active: 'membersCenter.short.active', joined: 'membersCenter.short.joined' },
+  };
   protected readonly headings = 'manageClub.membersCenter.columnHeading.';
   protected readonly idOf = ({ userAccountId }: Contact) => userAccountId;
   protected readonly nameOf = ({ firstName, lastName }: Contact) => `${firstName} ${lastName}`;
 
   protected readonly visible = computed(() => {
-    const columns = this.table.columns();
+    const [columns, edited] = [this.table.columns(), this.editor.mode()];
     const others = Object.keys(columns).filter((key) => !first.includes(key));
-    const keys = [...first, ...others].filter((key) => columns[key]?.visible && key !== 'teamsDouble');
+    const keys = [...first, ...others].filter(
+      (key) => (columns[key]?.visible || key === edited) && key !== 'teamsDouble',
+    );
     return [{ key: 'action', width: 40 }, ...keys.map((key) => ({ key, width: columns[key]?.width ?? 96 }))];
   });
   /** The boxes and the names. */
@@ -100,29 +127,56 @@ export class MembersTableComponent implements OnInit {
     () => 1 + this.visible().filter(({ key }) => first.includes(key)).length,
   );
   protected readonly isWaitingRoom = computed(() => has(this.table.searchList(), WAITING));
+  protected readonly showsDeclined = computed(() => has(this.table.searchList(), DECLINED));
+  /** Keywords are offered before anything is typed. */
+  protected readonly searchHelp = computed(() => {
+    const { dravoVoucherId } = this.table.currentClub();
+    return !(this.helpMarks() || []).some(
+      (mark) => mark.dravoVoucherId === dravoVoucherId && mark.value !== 'true',
+    );
+  });
   protected readonly suggestions = computed(() =>
-    suggestionsFor(
-      this.table.typed(),
-      this.table.columns(),
-      this.table.contactLabels().map(({ name }) => name),
-      { inWaitingRoom: this.isWaitingRoom() },
-    ),
+    !this.searchHelp() && !this.table.typed().trim()
+      ? []
+      : suggestionsFor(
+          this.table.typed(),
+          this.table.columns(),
+          this.table.contactLabels().map(({ name }) => name),
+          { inWaitingRoom: this.isWaitingRoom() },
+        ),
   );
   protected readonly count = computed(() => this.table.viewMembers()?.length);
 
   private readonly list = viewChild<CentreTableComponent<Contact>>(CentreTableComponent);
+  private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   /** The club with which the page was opened. */
   private entered = '';
 
   constructor() {
     addIcons({
       ...{ bandageOutline, checkmark, close, constructOutline, eyeOffOutline, helpCircleOutline },
-      ...{ linkOutline, logoAndroid, logoApple, medkitOutline, optionsOutline, shieldCheckmarkOutline },
-      ...{ thumbsDownOutline, thumbsUpOutline, trashOutline, unlinkOutline },
+      ...{
+        linkOutline,
+        logoAndroid,
+        logoApple,
+        medkitOutline,
+        optionsOutline,
+        shieldCheckmarkOutline,
+      },
+      ...{ thumbsDownOutline, thumbsUpOutline, trashOutline, unlinkOutline, volumeMuteOutline },
     });
     effect(() => {
       const { club } = this.table.currentClub();
       if (club) untracked(() => void this.enter(club));
+    });
+    effect(() => {
+      const mode = this.editor.mode();
+      if (mode) untracked(() => setTimeout(() => this.list()?.showColumn(mode)));
+    });
+    effect(() => {
+      if (!this.table.isEditing()) return;
+      this.table.isEditing.set(false);
+      untracked(() => void this.editor.editShirtNumbers());
     });
     this.centre.rightBarMessages.pipe(takeUntilDestroyed()).subscribe((message) => {
       if (this.isHere()) void this.hear(message);
@@ -164,7 +218,7 @@ export class MembersTableComponent implements OnInit {
 
   protected async selectIndividual(member: Contact): Promise<void> {
     const { table } = this;
-    if (table.isOccupied()) return;
+    if (table.isOccupied() || this.editor.mode()) return;
     if (table.selected() === member.userAccountId) return table.selected.set(0);
     table.selected.set(0);
     if (table.ticked().has(member.userAccountId)) return;
@@ -175,6 +229,65 @@ export class MembersTableComponent implements OnInit {
         !!table.columns()['reFormComplete']?.visible ||
         (table.currentClub().editedRegistrationOptions ?? 0) > 0,
     });
+  }
+
+  /** Down the column with Enter, as in a spreadsheet. */
+  protected toNext(event: Event): void {
+    event.preventDefault();
+    const fields = [...this.host.querySelectorAll<HTMLInputElement>('input.shirt')];
+    const next = fields[fields.indexOf(event.target as HTMLInputElement) + 1];
+    next?.focus();
+    next?.select();
+  }
+
+  protected massDelete(): Promise<void> {
+    return this.table.occupy(broadcastPane, {
+      ...{ sendType: 'broadcast', showChoice: false, isModal: false, isMassDelete: true },
+      adminSource: 'membersCenter',
+    });
+  }
+
+  protected sendNotifications(): void {
+    this.centre.rightBarMessages.next({ action: 'sendNotifications' });
+  }
+
+  protected showDeclined(): void {
+    this.table.setTags([...this.table.searchList(), DECLINED]);
+  }
+
+  protected async usefulSearches(): Promise<void> {
+    const text = (key: string) => this.language.text(`manageClub.membersCenter.${key}`);
+    const columns = this.table.columns();
+    const parts = [
+      'usefulSearchesExplain',
+      ...(columns['ehCovid']?.optional
+        ? ['usefulSearchesExplainEH']
+        : columns['ngbReg']?.optional
+          ? ['usefulSearchesExplainNGB']
+          : []),
+      'explainWaiting',
+      ...(columns['reFormComplete']?.visible ? ['explainRegFormComplete'] : []),
+    ];
+    const message = parts
+      .map((part) => markup`<p>${text(part)}</p>`)
+      .reduce((all, part) => markup`${all}${part}`);
+    const alert = await this.alerts.create({
+      header: 'manageClub.membersCenter.usefulSearches',
+      message: markup`<div class="innerWrap">${message}</div>`,
+      buttons: [
+        ...(this.searchHelp() ? [] : [{ text: 'paymentCentre.search.showHelp', role: 'show' }]),
+        { text: 'Ok', role: 'cancel' },
+      ],
+    });
+    await alert.present();
+    if ((await alert.onDidDismiss()).role !== 'show') return;
+    this.table.setTags([]);
+    this.table.typed.set('');
+    await this.centre.updateSavedSearchHelp(true);
+  }
+
+  protected hideHelp(): Promise<void> {
+    return this.centre.updateSavedSearchHelp(false);
   }
 
   protected check(member: Contact, isTicked: boolean): void {
@@ -247,6 +360,18 @@ export class MembersTableComponent implements OnInit {
     const both = [say('guardians', guardians), say('dependants', dependants)];
     if (!isAdult(ageOf(member.dob)) && !guardians) return this.language.text('membersCenter.family.none');
     return both.filter(Boolean).join(' · ');
+  }
+
+  /** What has to be known of a member before anything else. */
+  protected marksOf({ address }: Contact): { key: string; icon: string }[] {
+    return [
+      ...(address.hasMedicalData ? [{ key: 'medical', icon: 'medkit-outline' }] : []),
+      ...(address.isFirstAider ? [{ key: 'firstAider', icon: 'bandage-outline' }] : []),
+      ...(address.photoPermission === false ? [{ key: 'noPhotos', icon: 'eye-off-outline' }] : []),
+      ...(address.publicationConsent === false
+        ? [{ key: 'noPublication', icon: 'volume-mute-outline' }]
+        : []),
+    ];
   }
 
   protected optedIn({ address }: Contact): 'in' | 'out' | undefined {

@@ -43,7 +43,7 @@ export const memberTools: MemberTool[] = [
       const { broadcastPane } = await import('@app/chats/chats.screens');
       if (table.sort() === 'brivelmail' && !table.ticked().size) table.tickStoppedMail();
       await table.occupy(broadcastPane, {
-        ...{ sendType: 'broadcast', showChoice: true, isModal: true, adminSource: 'membersCenter' },
+        ...{ sendType: 'broadcast', showChoice: true, isModal: false, adminSource: 'membersCenter' },
       });
     },
   },
@@ -75,14 +75,34 @@ export const memberTools: MemberTool[] = [
   { action: 'squadDeAllocator', group: 'season', icon: 'person-remove-outline' },
   { action: 'teamMigration', group: 'season', icon: 'shuffle-outline' },
   { action: 'sendSeasonOptIn', group: 'season', icon: 'checkbox-outline' },
-  { action: 'editShirtNumbers', group: 'season', icon: 'shirt-outline' },
+  {
+    action: 'editShirtNumbers',
+    group: 'season',
+    icon: 'shirt-outline',
+    run: (table) => table.isEditing.set(true),
+  },
 
   { action: 'reviewGuardianTeams', group: 'general', icon: 'people-circle-outline' },
-  { action: 'chaseRegForms', group: 'general', icon: 'clipboard-outline' },
+  {
+    action: 'chaseRegForms',
+    group: 'general',
+    icon: 'clipboard-outline',
+    run: async (table, app) => {
+      const { ChaseFormsService } = await import('./chase-forms.service');
+      await app.get(ChaseFormsService).chaseRegForms(table);
+    },
+  },
   { action: 'importContacts', group: 'general', icon: 'document-attach-outline' },
   { action: 'sendInvites', group: 'general', icon: 'mail-open-outline' },
   { action: 'membershipNumbers', group: 'general', icon: 'keypad-outline' },
 
   { action: 'reviewFamily', icon: 'people-outline' },
-  { action: 'emailRegForm', icon: 'mail-outline' },
+  {
+    action: 'emailRegForm',
+    icon: 'mail-outline',
+    run: async (_table, app, contact) => {
+      const { RegistrationLinksService } = await import('./registration-links.service');
+      if (contact) await app.get(RegistrationLinksService).emailRegForm(contact);
+    },
+  },
 ];

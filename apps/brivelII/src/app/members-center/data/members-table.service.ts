@@ -22,7 +22,7 @@ import { Environment } from '@common/environment';
 import { isDeletedMember, isLive, labelsById, withLabelsBelow } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { hasStoppedMail, type MemberSort, sortedMembers } from './member-order';
-import { DECLINED, has, searchMembers, WAITING } from './member-search';
+import { DECLINED, has, searchMembers, sortedTags, WAITING } from './member-search';
 import { memberTools } from './member-tools';
 import { hasOwnRole, inScope, isShown, type MembersScope } from './members-in-scope';
 import { SignedFormsService } from './signed-forms.service';
@@ -186,6 +186,8 @@ export class MembersTableService {
   });
   /** Whose profile is open beside the table. */
   readonly selected = signal(0);
+  /** Asks for shirt numbers or positions, to be typed down a column. */
+  readonly isEditing = signal(false);
   /** The pane holds a page for those who are ticked: a tap on a row opens nobody. */
   readonly isOccupied = signal(false);
 
@@ -221,6 +223,17 @@ export class MembersTableService {
     if (user.voucherAdministrator) return;
     if (!this.currentSections().length) await this.centre.clubSectionMenu();
     void this.toasts.presentToast('membersCenter.limited');
+  }
+
+  /** Who waits to be let in, and back to the members. */
+  changeShowWaitingRoomOptions(): void {
+    const tags = this.searchList();
+    const others = tags.filter((tag) => !has([tag], WAITING) && !has([tag], DECLINED));
+    this.setTags(has(tags, WAITING) ? others : [WAITING, ...others]);
+  }
+
+  setTags(tags: readonly string[]): void {
+    this.searchList.set(sortedTags(tags));
   }
 
   /** The page was opened for who asked to join. */
@@ -311,6 +324,16 @@ export class MembersTableService {
     this.checking = undefined;
     this.signed.set(signed ?? new Set());
     return !!signed;
+  }
+
+  /** Shows who has signed the form. False when nobody has, which the person was told. */
+  async makeVisible(): Promise<boolean> {
+    const columns = this.columns();
+    const column = columns['reFormComplete'];
+    // First, so that the column finds the answer there.
+    if (!(await this.checkRegDetails())) return false;
+    if (column) this.setColumns({ ...columns, reFormComplete: { ...column, visible: true } });
+    return true;
   }
 
   private isListed({ userAccountId }: Contact, ids: ReadonlySet<number>): boolean {

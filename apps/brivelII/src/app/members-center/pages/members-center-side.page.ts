@@ -11,7 +11,7 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
-import { ModalService } from '@app/shared/modal.service';
+import { ModalService, panel } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
 import { isArchived } from '@common/invoices';
 import { IonButton } from '@ionic/angular/ion-button';
@@ -151,9 +151,9 @@ export class MembersCenterSidePage {
     return this.table.tools().some((tool) => tool.action === action);
   }
 
-  protected async openTools(tap: Event): Promise<void> {
+  protected async openTools(): Promise<void> {
     const inputs = { tools: this.table.tools(), hasVersions: !!this.appVersionsReport() };
-    const choice = await this.modals.open(memberToolsMenu, inputs, { at: tap });
+    const choice = await this.modals.open(memberToolsMenu, inputs, panel);
     if (choice === 'versions') return this.showAppVersionReports();
     if (choice === 'downloadViewMC') return this.downloadView();
     if (choice) this.centre.rightBarMessages.next({ action: choice });
@@ -181,7 +181,7 @@ export class MembersCenterSidePage {
       buttons: [
         { text: 'Cancel', role: 'cancel' },
         {
-          ...{ text: 'Download', role: 'download' },
+          ...{ text: 'membersCenter.tools.downloadViewMC', role: 'download' },
           handler: (ticked: string[]) => {
             if (ticked.length) return true;
             void remind();
@@ -201,7 +201,7 @@ export class MembersCenterSidePage {
     if (!ids?.length) return;
     await this.table.occupy(broadcastPane, {
       recipientUserAccounts: ids.flatMap((id) => this.table.byId().get(id) ?? []),
-      ...{ sendType: 'notification', showChoice: true, isModal: true, adminSource: 'membersCenter' },
+      ...{ sendType: 'notification', showChoice: true, isModal: false, adminSource: 'membersCenter' },
       suggestedMessage: this.language.text('membersCenter.versions.suggested'),
       suggestedLink: `${Environment.webHost}/bweb/mobile.jsp`,
     });

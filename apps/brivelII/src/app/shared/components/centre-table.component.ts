@@ -68,13 +68,13 @@ const HEAD = 40;
                   />
                 } @else if (sort) {
                   <button type="button" (click)="sorted.emit(sort)">
-                    {{ headings() + column.key | translate }}
+                    {{ shortHeadings()[column.key] ?? headings() + column.key | translate }}
                     @if (sort === sortedBy()) {
                       <ion-icon size="small" [name]="direction() === 1 ? 'chevron-up' : 'chevron-down'" />
                     }
                   </button>
                 } @else if (column.key !== 'profile') {
-                  {{ headings() + column.key | translate }}
+                  {{ shortHeadings()[column.key] ?? headings() + column.key | translate }}
                 }
               </th>
             }
@@ -132,6 +132,8 @@ export class CentreTableComponent<Row> {
   readonly columns = input.required<readonly { key: string; width: number }[]>();
   /** In the dictionary, before a column's key. */
   readonly headings = input.required<string>();
+  /** In place of these, for narrow columns. */
+  readonly shortHeadings = input<Partial<Record<string, string>>>({});
   /** Columns with numbers that are read as sums. */
   readonly sums = input<readonly string[]>([]);
   /** So many columns stay in sight when the others scroll, as far as there is room. */

@@ -57,6 +57,7 @@ export interface RingSlice {
       display: inline-block;
       inline-size: 10px;
       block-size: 10px;
+      margin-inline-end: 4px;
       border-radius: 50%;
     }
   `,

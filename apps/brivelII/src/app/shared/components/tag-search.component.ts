@@ -1,4 +1,4 @@
-import { Component, computed, input, model, signal } from '@angular/core';
+import { Component, computed, input, model, output, signal } from '@angular/core';
 import { IonIcon } from '@ionic/angular/ion-icon';
 import { IonSearchbar } from '@ionic/angular/ion-searchbar';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -42,6 +42,13 @@ export interface TagSuggestion {
             </button>
           </li>
         }
+        @if (canHide()) {
+          <li>
+            <button type="button" class="soft" (click)="hidden.emit()">
+              {{ 'paymentCentre.search.hide' | translate }}
+            </button>
+          </li>
+        }
       </ul>
     }
     @if (tags().length) {
@@ -72,7 +79,7 @@ export interface TagSuggestion {
     }
     ul {
       position: absolute;
-      inset: 52px 0 auto;
+      inset: calc(100% + 4px) 0 auto;
       z-index: 5;
       max-block-size: min(420px, 60vh);
       padding: var(--space-2);
@@ -120,6 +127,9 @@ export class TagSearchComponent {
   readonly suggestions = input<readonly TagSuggestion[]>([]);
   /** Above the suggestions. */
   readonly heading = input('');
+  /** The suggestions may be put away. */
+  readonly canHide = input(false);
+  readonly hidden = output();
   /** Keywords look other than phrases. */
   readonly isKeyword = input<(tag: string) => boolean>(() => false);
 

@@ -1,4 +1,4 @@
-import { ageOf, relativeIds } from '@common/members';
+import { ageOf, readPosition, relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 
 /** A member with what tables of all members show. */
@@ -36,7 +36,7 @@ export function centreMember(
     teams: teams(contact),
     joinedDays: address ? daysSince(address.createdTimestamp, now) : undefined,
     lastActive: daysSince(contact.lastActiveTimestamp, now),
-    position: positionOf((contact as { position?: unknown }).position ?? address?.position),
+    position: positionOf(contact),
   };
 }
 
@@ -49,12 +49,14 @@ export function daysSince(time: number, now = Date.now()): number {
   return Math.round(days) > 0 ? Math.round(days) : Math.round(days * 100) / 100;
 }
 
-function positionOf(position: unknown): CentreMember['position'] {
-  if (position && typeof position === 'object') return position as CentreMember['position'];
-  if (typeof position !== 'string' || !position.includes('{')) return '';
-  try {
-    return JSON.parse(position) as CentreMember['position'];
-  } catch {
-    return '';
-  }
+/** What the club knows goes before what the member said of themselves. */
+function positionOf(contact: Contact): CentreMember['position'] {
+  const [club, own] = [contact.address?.position, (contact as { position?: unknown }).position].map(
+    readPosition,
+  );
+  if (!club && !own) return '';
+  return {
+    shirtNo: club?.shirtNo || own?.shirtNo || '',
+    position: club?.position || own?.position || '',
+  };
 }

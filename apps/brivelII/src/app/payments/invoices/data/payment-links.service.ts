@@ -1,10 +1,10 @@
 import { inject, Injectable } from '@angular/core';
-import { BrandingService } from '@app/platform/data/branding.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ProgressService } from '@app/shared/data/progress.service';
+import { mailBranding } from '@common/branding';
 import { Environment } from '@common/environment';
 import type { Contact } from '@common/wire/contacts';
 import { ClubProductsService } from '../../products/data/club-products.service';
@@ -14,7 +14,6 @@ import { InvoiceOptionsService } from './invoice-options.service';
 @Injectable({ providedIn: 'root' })
 export class PaymentLinksService {
   private readonly account = inject(UserAccountService);
-  private readonly branding = inject(BrandingService);
   private readonly clubs = inject(ClubService);
   private readonly cps = inject(ClubProductsService);
   private readonly language = inject(LanguageService);
@@ -38,17 +37,14 @@ export class PaymentLinksService {
   }
 
   async sendPaymentLinkEmail(contact: Contact, email: string, theLink: string): Promise<boolean> {
-    const { branding, groupIcon = '', title } = this.clubs.getCurrentClub();
-    const { bgColor = '', textColor = '', highlight = '' } = branding;
-    const isLight = (colour: string) => this.branding.lightOrDark(colour) === 'light';
     const sender = this.account.getCurrentUser();
     const { firstName, lastName } = contact;
     const sent = await this.cps.sendEmail({
       templateId: Environment.paymentOverdueTemplate,
       ...{ name: `${firstName} ${lastName}`, email },
       dataMap: {
-        ...{ clubImage: groupIcon, clubName: title, bgColor, highlight, theLink, firstName, lastName },
-        textColor: isLight(bgColor) ? (isLight(textColor) ? highlight : textColor) : bgColor,
+        ...mailBranding(this.clubs.getCurrentClub()),
+        ...{ theLink, firstName, lastName },
         fromName: `${sender.firstName} ${sender.lastName}`,
         fromEmail: sender.email,
         note: this.language.text('teamPayments.overdueNote'),

@@ -1,14 +1,4 @@
-import {
-  Component,
-  computed,
-  effect,
-  type ElementRef,
-  inject,
-  resource,
-  signal,
-  untracked,
-  viewChild,
-} from '@angular/core';
+import { Component, computed, effect, ElementRef, inject, resource, signal, untracked } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { broadcastPane } from '@app/chats/chats.screens';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -25,11 +15,12 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { CentreCellDirective, CentreTableComponent } from '@app/shared/components/centre-table.component';
+import { TagSearchComponent } from '@app/shared/components/tag-search.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { ModalService, panel } from '@app/shared/modal.service';
-import { LongList } from '@app/shared/long-list';
 import { autoPayLimit } from '@common/auto-pay';
 import { Environment } from '@common/environment';
 import { isArchived } from '@common/invoices';
@@ -43,10 +34,8 @@ import { IonBadge } from '@ionic/angular/ion-badge';
 import { IonButton } from '@ionic/angular/ion-button';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSearchbar } from '@ionic/angular/ion-searchbar';
 import { IonSegment } from '@ionic/angular/ion-segment';
 import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
@@ -56,7 +45,6 @@ import {
   cardOutline,
   checkmark,
   chevronDown,
-  chevronUp,
   close,
   megaphoneOutline,
   thumbsDownOutline,
@@ -91,8 +79,6 @@ import { plain, searchRows, type SearchWords } from '../data/row-search';
 import { membershipPurchase, membershipTools, type MembershipOutcome } from '../invoices.screens';
 
 const TABLE = 'paymentsCenter';
-const ROW = 48;
-const HEAD = 40;
 
 const sums = ['amount', 'total'];
 
@@ -100,15 +86,16 @@ const sums = ['amount', 'total'];
 @Component({
   selector: 'app-centre-memberships',
   imports: [
+    CentreCellDirective,
+    CentreTableComponent,
     IonBadge,
     IonButton,
     IonContent,
     IonIcon,
-    IonSearchbar,
     IonSegment,
     IonSegmentButton,
-    IonSkeletonText,
     MoneyPipe,
+    TagSearchComponent,
     TranslatePipe,
     UserImageComponent,
   ],
@@ -137,9 +124,10 @@ export class PaymentCentreMembershipsPage {
   private readonly toasts = inject(ToastService);
 
   protected readonly segments = segments;
-  protected readonly skeletons = [1, 2, 3, 4, 5];
   protected readonly sortKeys = sortKeys;
   protected readonly sums = sums;
+  protected readonly idOf = ({ contact }: MembershipRow) => contact.userAccountId;
+  protected readonly nameOf = ({ contact }: MembershipRow) => `${contact.firstName} ${contact.lastName}`;
 
   protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly currency = computed(() => this.club().currency || 'gbp');
@@ -185,13 +173,13 @@ export class PaymentCentreMembershipsPage {
     const marks = this.helpMarks() || [];
     return !marks.some((mark) => mark.dravoVoucherId === dravoVoucherId && mark.value !== 'true');
   });
-  protected readonly isSearching = signal(false);
   protected readonly suggestions = computed(() => {
     const [typed, tags] = [plain(this.typed()), this.searchList()];
     const teams = [...this.labels().values()].filter((label) => label.displayTeam).map(({ name }) => name);
     return [...new Set([...(this.usesAutoPay() ? ['hasPaymentMethod', '!hasPaymentMethod'] : []), ...teams])]
       .filter((word) => plain(word).includes(typed) && !tags.includes(word))
-      .slice(0, MOST_SUGGESTIONS);
+      .slice(0, MOST_SUGGESTIONS)
+      .map((value) => ({ value }));
   });
   protected readonly isAdministrator = computed(() => !!this.user()?.voucherAdministrator);
   private readonly user = toSignal(this.account.currentUser);
@@ -285,24 +273,6 @@ export class PaymentCentreMembershipsPage {
       })
       .map((key) => ({ key, width: columns[key]?.width ?? 96 }));
   });
-  protected readonly tableWidth = computed(() =>
-    this.visible().reduce((width, column) => width + column.width, 0),
-  );
-  protected readonly allChecked = computed(
-    () => this.checked().size > 0 && this.shown().every((row) => this.isChecked(row)),
-  );
-
-  private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
-  private readonly body = viewChild<ElementRef<HTMLElement>>('body');
-  protected readonly list = new LongList<MembershipRow>({
-    rows: this.shown,
-    key: ({ contact }) => contact.userAccountId,
-    height: () => ROW,
-    scroller: this.scroller,
-    body: this.body,
-    covered: () => HEAD,
-  });
-
   private readonly words: SearchWords<MembershipRow> = {
     hasPaymentMethod: ({ contact }) => this.hasPaymentMethod(contact),
   };
@@ -314,7 +284,6 @@ export class PaymentCentreMembershipsPage {
       cardOutline,
       checkmark,
       chevronDown,
-      chevronUp,
       close,
       megaphoneOutline,
       thumbsDownOutline,
@@ -329,7 +298,11 @@ export class PaymentCentreMembershipsPage {
       const season = this.season();
       if (season) untracked(() => void this.load());
     });
-    this.centre.rightBarMessages.pipe(takeUntilDestroyed()).subscribe((message) => void this.hear(message));
+    const host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+    this.centre.rightBarMessages.pipe(takeUntilDestroyed()).subscribe((message) => {
+      // Behind another page it may lie with a table of its own.
+      if (host.closest('.panes')?.checkVisibility()) void this.hear(message);
+    });
   }
 
   /** What stands in a column without a look of its own. */
@@ -391,11 +364,8 @@ export class PaymentCentreMembershipsPage {
     return this.centre.updateSavedSearchHelp(false);
   }
 
-  protected isChecked({ contact }: MembershipRow): boolean {
-    return this.checked().has(contact.userAccountId);
-  }
-
-  protected sortBy(key: SortKey): void {
+  protected sortBy(sort: string): void {
+    const key = sort as SortKey;
     if (this.currentSort() === key) this.sortDirection.update((direction) => (direction === 1 ? -1 : 1));
     this.currentSort.set(key);
   }
@@ -404,16 +374,6 @@ export class PaymentCentreMembershipsPage {
     this.segment.set(segment);
     if (segment === 'overdue') this.sortBy('overdueDate');
     else if (this.currentSort() === 'overdueDate') this.currentSort.set('fullName');
-  }
-
-  protected addTag(tag = this.typed()): void {
-    const text = tag.trim();
-    if (text && !this.searchList().includes(text)) this.searchList.update((tags) => [...tags, text]);
-    this.typed.set('');
-  }
-
-  protected removeTag(tag: string): void {
-    this.searchList.update((tags) => tags.filter((other) => other !== tag));
   }
 
   protected async changeSeason(): Promise<void> {
@@ -504,7 +464,7 @@ export class PaymentCentreMembershipsPage {
     if (!this.checked().size) return this.toasts.presentToast('paymentCentre.chooseFirst');
     this.isWriting.set(true);
     await this.pane.show(broadcastPane, {
-      ...{ sendType: 'broadcast', showChoice: true, isModal: true, adminSource: 'paymentsCenter' },
+      ...{ sendType: 'broadcast', showChoice: true, isModal: false, adminSource: 'paymentsCenter' },
       callBack: () => {
         this.isWriting.set(false);
         this.setChecked([]);

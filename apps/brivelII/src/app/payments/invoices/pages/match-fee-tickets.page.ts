@@ -172,7 +172,7 @@ export class MatchFeeTicketsPage {
       return alert.present();
     }
     await this.pane.show(broadcastPane, {
-      ...{ sendType: 'broadcast', showChoice: true, isModal: true, adminSource: 'paymentsCenter' },
+      ...{ sendType: 'broadcast', showChoice: true, isModal: false, adminSource: 'paymentsCenter' },
       userAccountsIds,
       callBack: () => this.pane.clear(),
     });

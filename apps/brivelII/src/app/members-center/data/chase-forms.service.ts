@@ -1,0 +1,51 @@
+import { inject, Injectable } from '@angular/core';
+import { daysSince } from '@app/payments/invoices/data/centre-member';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import type { Contact } from '@common/wire/contacts';
+import type { MembersTableService } from './members-table.service';
+import { RegistrationLinksService } from './registration-links.service';
+
+/** In days. Who stays away longer isn't written to. */
+const LATELY = 31;
+
+/** Asks members to fill in the registration form who haven't signed it. */
+@Injectable({ providedIn: 'root' })
+export class ChaseFormsService {
+  private readonly alerts = inject(AlertsService);
+  private readonly links = inject(RegistrationLinksService);
+
+  async chaseRegForms(table: MembersTableService): Promise<void> {
+    if (table.currentClub().editedRegistrationOptions === 0) {
+      return this.say('membersCenter.chase.noForms', 'membersCenter.chase.noFormsText');
+    }
+    if (!table.columns()['reFormComplete']?.visible) {
+      const isSure = await this.alerts.confirm(
+        'membersCenter.chase.hidden',
+        'membersCenter.chase.hiddenText',
+        'membersCenter.chase.show',
+      );
+      if (!isSure) return;
+      if (!(await table.makeVisible())) return;
+    }
+    const members = table.members();
+    if (!members) return this.say('membersCenter.chase.notReady');
+    if (!table.signed() && !(await table.checkRegDetails())) return;
+    await this.links.chase(unsigned(members, table.signed() ?? new Set()));
+  }
+
+  private async say(header: string, message?: string): Promise<void> {
+    const alert = await this.alerts.create({ header, message, buttons: ['Ok'] });
+    await alert.present();
+  }
+}
+
+/** Who was here in the last 30 days and hasn't signed. */
+export const unsigned = (
+  members: readonly Contact[],
+  signed: ReadonlySet<number>,
+  now = Date.now(),
+): Contact[] =>
+  members.filter(
+    ({ userAccountId, lastActiveTimestamp }) =>
+      !signed.has(userAccountId) && daysSince(lastActiveTimestamp, now) < LATELY,
+  );

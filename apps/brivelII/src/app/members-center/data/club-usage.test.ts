@@ -1,0 +1,43 @@
+import type { Contact } from '@common/wire/contacts';
+import { expect, it } from 'vitest';
+import { unsigned } from './chase-forms.service';
+import { appVersionsReport, dataFromMembers } from './club-usage';
+import { signers } from './signed-forms.service';
+
+const DAY = 86_400_000;
+const now = 1_000 * DAY;
+let next = 1;
+const active = (days: number, appVersions?: Record<string, string>) =>
+  ({
+    ...{ userAccountId: next++, deleted: -1, address: { deleted: -1 }, brivelSettings: { appVersions } },
+    lastActiveTimestamp: days < 0 ? -1 : now - days * DAY,
+  }) as unknown as Contact;
+
+it('counts everybody who was ever there once', () => {
+  const members = [0.1, 2.5, 3, 8.9, 12, 13, 21, 400, -1].map((days) => active(days));
+  expect(dataFromMembers(members, now).map(({ value }) => value)).toEqual([2, 1, 1, 1, 1, 2]);
+});
+
+it('reads versions part by part', () => {
+  const members = [
+    active(1, { iPhone: '2.3.1', web: '2.10.0' }),
+    active(1, { iPhone: '2.0.1' }),
+    active(1, { iPhone: 'something-else', web: '' }),
+    active(40, { iPhone: '1.0.0' }),
+  ];
+  const report = appVersionsReport(members, '2.10.0', now);
+  expect([...report.data.keys()]).toEqual(['2.0.1', '2.10.0']);
+  expect(report.usersWithVersionsLess).toBe(1);
+});
+
+it('chases who was here lately and hasn’t signed', () => {
+  const signed = signers([
+    { userAccountId: 1, booleanValue: true, userValue: 1 },
+    { userAccountId: 2, booleanValue: false, userValue: 0 },
+  ]);
+  const members = [1, 2, 3].map((userAccountId, at) => ({
+    ...active([2, 30.4, 31][at] ?? 0),
+    userAccountId,
+  }));
+  expect(unsigned(members, signed, now).map(({ userAccountId }) => userAccountId)).toEqual([2]);
+});

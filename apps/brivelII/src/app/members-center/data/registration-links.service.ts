@@ -1,0 +1,153 @@
+import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ClipboardService } from '@app/platform/data/clipboard.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { markup } from '@app/platform/data/markup';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { ProgressService } from '@app/shared/data/progress.service';
+import { mailBranding } from '@common/branding';
+import { Environment } from '@common/environment';
+import type { Contact } from '@common/wire/contacts';
+
+type Person = Pick<Contact, 'userAccountId' | 'firstName' | 'lastName' | 'email'>;
+
+const nameOf = ({ firstName, lastName }: Person) => `${firstName} ${lastName}`;
+
+/** Nobody is written to after the first mail that was refused. */
+class Stopped extends Error {}
+
+/** Brings members to their registration form: by a link that needs no sign-in, alone or in a mail. */
+@Injectable({ providedIn: 'root' })
+export class RegistrationLinksService {
+  private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly clipboard = inject(ClipboardService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly language = inject(LanguageService);
+  private readonly progress = inject(ProgressService);
+  private readonly toasts = inject(ToastService);
+  private readonly utils = inject(GeneralUtilsService);
+
+  /** Undefined when the server doesn't trust the person with it, or doesn't answer. */
+  async linkFor(userAccountId: number): Promise<string | undefined> {
+    const [activity] = await this.book.updateUserActivity([userAccountId]);
+    if (!activity?.identifier) return undefined;
+    const { club } = this.book.currentClub;
+    const hidden = [String(userAccountId), activity.identifier].map((part) => this.utils.reverseString(part));
+    return [`${Environment.webAppBaseAddress}/reg`, ...[club, ...hidden].map(encodeURIComponent)].join('/');
+  }
+
+  /** Offers a member's link, to be copied or sent. */
+  async emailRegForm(member: Contact): Promise<void> {
+    const alert = await this.alerts.create({
+      header: this.language.text('registrationLink.header', { fullName: nameOf(member) }),
+      message: 'registrationLink.msg',
+      buttons: [
+        { text: 'registrationLink.copyLink', role: 'copy' },
+        { text: 'registrationLink.sendLink', role: 'send' },
+        { text: 'paymentDueLink.previewEmail', role: 'preview' },
+        { text: 'registrationLink.cancel', role: 'cancel' },
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    if (role === 'preview') return this.preview();
+    if (role !== 'copy' && role !== 'send') return;
+    const link = await this.linkFor(member.userAccountId);
+    if (!link) return this.toasts.presentToast('registrationLink.noLink');
+    if (role === 'copy') await this.clipboard.write({ string: link }, 'Link');
+    else await this.sendTo(member, link);
+  }
+
+  /** Who has guardians gets it through them. */
+  private async sendTo(member: Contact, link: string): Promise<void> {
+    const links = Object.entries(member.guardians?.[member.addressBookId] ?? {});
+    const guardians = links.flatMap(([id, relation]) =>
+      relation?.guardian ? (this.book.getContactSync(Number(id)) ?? []) : [],
+    );
+    const readers = (links.length ? guardians : [member]).filter(({ email }) => email);
+    if (!readers.length) return this.toasts.presentToast('registrationLink.nobody');
+    for (const reader of readers) if (!(await this.sendLinkEmail(reader, link))) return;
+    await this.say('registrationLink.linkSent');
+  }
+
+  /** To the person themselves, with their own link. */
+  private async preview(): Promise<void> {
+    const user = this.account.getCurrentUser();
+    const link = await this.linkFor(user.userAccountId);
+    if (!link) return this.toasts.presentToast('registrationLink.noLink');
+    if (!(await this.sendLinkEmail(user, link))) return;
+    await this.say('registrationLink.previewSent', 'registrationLink.previewText');
+  }
+
+  /** False when it was refused, which the person was told. */
+  async sendLinkEmail(reader: Person, theLink: string): Promise<boolean> {
+    const sender = this.account.getCurrentUser();
+    const sent = await this.cps.sendEmail({
+      templateId: Environment.registrationLinkTemplate,
+      ...{ name: nameOf(reader), email: reader.email },
+      dataMap: {
+        ...mailBranding(this.book.currentClub),
+        ...{ theLink, firstName: reader.firstName, lastName: reader.lastName },
+        ...{ fromName: nameOf(sender), fromEmail: sender.email },
+        note: this.language.text('registrationLink.overdueNote'),
+      },
+    });
+    return sent === 'success';
+  }
+
+  /** Writes to all who were here lately and haven't signed the form. Asks first. */
+  async chase(unsigned: readonly Contact[]): Promise<void> {
+    const count = unsigned.length;
+    if (!count) return this.say('registrationLink.chase.nobody', 'registrationLink.chase.nobodyText');
+    const text = (key: string) => this.language.text(`registrationLink.chase.${key}`, { count });
+    const alert = await this.alerts.create({
+      header: 'registrationLink.chase.title',
+      message: markup`${text('found')}<br><br>${text('orPreview')} '<em>!regFormComplete, lastActive: &lt;31</em>'`,
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'paymentDueLink.previewEmail', role: 'preview' },
+        { text: text('send'), role: 'send' },
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    if (role === 'preview') await this.preview();
+    if (role === 'send') await this.emailAll(unsigned);
+  }
+
+  /** One after the other; the first refusal ends it. */
+  private async emailAll(members: readonly Contact[]): Promise<void> {
+    const reached = members.filter(({ email }) => email);
+    let count = 0;
+    try {
+      await this.progress.each('registrationLink.chase.working', reached, async (member) => {
+        const link = await this.linkFor(member.userAccountId);
+        if (!link || !(await this.sendLinkEmail(member, link))) throw new Stopped(member.email);
+        count++;
+      });
+    } catch (error) {
+      if (!(error instanceof Stopped)) throw error;
+      const email = error.message;
+      await this.say('registrationLink.chase.stopped', 'registrationLink.chase.stoppedAt', { email });
+    }
+    const without = members.length - reached.length;
+    const left = without ? 'registrationLink.chase.without' : undefined;
+    await this.say('registrationLink.chase.sent', left, { count, without });
+  }
+
+  private async say(header: string, message?: string, values: Record<string, unknown> = {}): Promise<void> {
+    const alert = await this.alerts.create({
+      header: this.language.text(header, values),
+      ...(message && { message: this.language.text(message, values) }),
+      buttons: ['Ok'],
+    });
+    await alert.present();
+    await alert.onDidDismiss();
+  }
+}

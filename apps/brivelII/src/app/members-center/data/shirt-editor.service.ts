@@ -1,0 +1,109 @@
+import { computed, inject, Injectable, signal } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { Task } from '@app/shared/task';
+import type { Contact } from '@common/wire/contacts';
+import { MembersTableService } from './members-table.service';
+
+export type ShirtField = 'shirtNo' | 'position';
+
+/** However many are saved, none of them is waited for longer than its own answer. */
+const PATIENCE = 600_000;
+
+/** Turns the table of members into a form for their shirt numbers, or for where they play. */
+@Injectable()
+export class ShirtEditorService {
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly loader = inject(LoaderService);
+  private readonly table = inject(MembersTableService);
+
+  /** What is being edited. */
+  readonly mode = signal<ShirtField | undefined>(undefined);
+  private readonly typed = signal<ReadonlyMap<number, string>>(new Map());
+  readonly membersChanges = computed(() => this.typed().size);
+
+  /** Asks what to edit. */
+  async editShirtNumbers(): Promise<void> {
+    const alert = await this.alerts.create({
+      header: 'membersCenter.shirts.title',
+      message: 'membersCenter.shirts.question',
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'membersCenter.shirts.positions', role: 'position' },
+        { text: 'membersCenter.shirts.numbers', role: 'shirtNo' },
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    if (role !== 'position' && role !== 'shirtNo') return;
+    this.typed.set(new Map());
+    this.mode.set(role);
+  }
+
+  valueOf(member: Contact, field: ShirtField): string {
+    const typed = field === this.mode() ? this.typed().get(member.userAccountId) : undefined;
+    return typed ?? this.known(member, field);
+  }
+
+  type(member: Contact, value: string): void {
+    const { userAccountId } = member;
+    const others = [...this.typed()].filter(([id]) => id !== userAccountId);
+    const isSame = value === this.known(member, this.mode() ?? 'shirtNo');
+    this.typed.set(new Map(isSame ? others : [...others, [userAccountId, value]]));
+  }
+
+  /** One after the other. What was refused stays to be tried again. */
+  readonly saveShirtNumbers = new Task(async () => {
+    const mode = this.mode();
+    if (!mode) return;
+    const edited = (this.table.members() ?? []).filter(({ userAccountId }) =>
+      this.typed().has(userAccountId),
+    );
+    const work = async () => {
+      for (const member of edited) if (!(await this.save(member, mode))) return;
+    };
+    await this.loader.withLoader(work, PATIENCE, { message: `membersCenter.shirts.saving.${mode}` });
+    if (!this.typed().size) this.mode.set(undefined);
+  });
+
+  async editShirtModeCancel(): Promise<void> {
+    if (this.membersChanges()) {
+      const alert = await this.alerts.create({
+        header: 'membersCenter.shirts.unsaved',
+        message: 'membersCenter.shirts.unsavedText',
+        buttons: [
+          { text: 'No', role: 'cancel' },
+          { text: 'Yes', role: 'leave' },
+        ],
+      });
+      await alert.present();
+      if ((await alert.onDidDismiss()).role !== 'leave') return;
+    }
+    this.typed.set(new Map());
+    this.mode.set(undefined);
+  }
+
+  private known(member: Contact, field: ShirtField): string {
+    const { position } = this.table.fieldsOf()(member);
+    return String((position && position[field]) || '');
+  }
+
+  private async save(member: Contact, mode: ShirtField): Promise<boolean> {
+    const { userAccountId, address } = member;
+    const value = (field: ShirtField) =>
+      field === mode ? (this.typed().get(userAccountId) ?? '') : this.known(member, field);
+    const position = { shirtNo: value('shirtNo'), position: value('position') };
+    const saved = await this.book.updateProfileFields({
+      addressId: address.addressId,
+      addressBookId: address.addressBookId,
+      targetUserAccountId: userAccountId,
+      updateFields: { address: { position: JSON.stringify(position) } },
+    });
+    if (!saved) return false;
+    this.table.push({ ...member, address: { ...address, position } });
+    this.typed.update((typed) => new Map([...typed].filter(([id]) => id !== userAccountId)));
+    return true;
+  }
+}

@@ -1,0 +1,42 @@
+import { expect, test } from '../journey';
+
+test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
+test.slow();
+
+test('an administrator finds members, gives them shirt numbers and writes to them', async ({ page, server }, {
+  project,
+}) => {
+  await page.goto('/app/manage');
+  await page.getByText('Members centre', { exact: true }).first().click();
+  if (project.name === 'phone') {
+    await expect(page.getByRole('heading', { name: 'Member engagement' })).toBeVisible();
+    await expect(page.getByText('Please open this on a computer', { exact: true })).toBeVisible();
+    return;
+  }
+  const table = page.locator('app-members-center-main');
+  const search = table.locator('ion-searchbar input');
+  await search.fill('ingr');
+  await table.getByRole('button', { name: 'ingroup: Women’s 2nds', exact: true }).click();
+  await search.fill('haddad');
+  await expect(table.locator('tbody tr:not([aria-hidden])')).toHaveCount(1);
+
+  await table.getByRole('button', { name: 'Noor', exact: true }).click();
+  const profile = page.locator('app-contact-detail');
+  await expect(profile.getByRole('heading', { name: 'Noor Haddad' })).toBeVisible();
+  await profile.getByRole('button', { name: 'Close', exact: true }).click();
+
+  await page.locator('app-member-center-right').getByRole('button', { name: 'Tools', exact: true }).click();
+  await page.getByText('Edit shirt numbers', { exact: true }).click();
+  await page.getByRole('button', { name: 'Shirt Numbers', exact: true }).click();
+  await table.getByRole('textbox', { name: 'Noor Haddad', exact: true }).fill('88');
+  await table.getByRole('button', { name: 'Save Shirt Numbers', exact: true }).click();
+  await expect(table.getByRole('cell', { name: '88', exact: true })).toBeVisible();
+  expect(server.received('updateProfile')).toHaveLength(1);
+
+  await table.getByRole('checkbox', { name: 'Noor Haddad', exact: true }).check();
+  await table.getByRole('button', { name: 'Send notifications', exact: true }).click();
+  const writing = page.locator('app-push-notifications');
+  await expect(writing.getByText('Noor Haddad', { exact: true })).toBeVisible();
+  await writing.getByRole('button', { name: 'Back', exact: true }).click();
+  await expect(table.getByRole('checkbox', { name: 'Noor Haddad', exact: true })).not.toBeChecked();
+});
