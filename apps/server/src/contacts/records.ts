@@ -1,3 +1,4 @@
+import { Environment } from '@common/environment';
 import {
   isLive,
   labelsById,
@@ -16,7 +17,7 @@ import type {
   Relations,
 } from '@common/wire/contacts';
 import type { Session } from '../handlers';
-import type { Member, Team, TeamRole, World } from '../world';
+import type { Account, Member, Team, TeamRole, World } from '../world';
 import { type Directory, demoAddress, directoryOf, leagueTeam, plainLabel } from './state';
 
 /** All labels of a club, of every season, the deleted ones too. */
@@ -49,6 +50,14 @@ function sportOf(team: string): number | undefined {
   return found && Number(found[0]);
 }
 const schoolCode = '2902';
+
+/** Not everybody has the newest app. */
+function withVersions({ userAccountId, registered, brivelSettings }: Account): Contact['brivelSettings'] {
+  if (registered < 0 || userAccountId % 3 > 1) return brivelSettings;
+  const versions = [Environment.appVersion.ios, Environment.appVersion.ios, '2.1.60', '2.0.12', '1.9.4'];
+  const device = userAccountId % 3 ? 'Pixel 8' : 'iPhone';
+  return { appVersions: { [device]: versions[userAccountId % versions.length] ?? '' }, ...brivelSettings };
+}
 
 /** Reads the members of one club as the app knows them. */
 export class Contacts {
@@ -102,6 +111,7 @@ export class Contacts {
       // Some only use a browser.
       iosApp: account.registered > -1 && userAccountId % 3 === 0,
       androidApp: account.registered > -1 && userAccountId % 3 === 1,
+      brivelSettings: withVersions(account),
       lastActiveTimestamp: lastActive,
       lastEditedTimestamp: Math.max(edited, accountEdited),
       deleted: -1,

@@ -26,7 +26,7 @@ import { dataFromMembers, dataFromMembersAppInstalls } from '../data/club-usage'
   selector: 'app-usage-charts',
   imports: [IonButton, IonIcon, IonSkeletonText, RingChartComponent, TranslatePipe],
   template: `
-    <div #slides class="slides" (scroll)="moved()">
+    <div #slides class="slides" [class.swiped]="!hasArrows()" (scroll)="moved()">
       @for (chart of charts(); track chart.title) {
         <section class="card">
           <h2>{{ 'manageClub.membersCenter.' + chart.title | translate }}</h2>
@@ -79,6 +79,10 @@ import { dataFromMembers, dataFromMembersAppInstalls } from '../data/club-usage'
       gap: var(--space-3);
       align-content: start;
       scroll-snap-align: start;
+    }
+    /* The next one looks in. */
+    .swiped section {
+      flex-basis: calc(100% - 32px);
     }
     h2 {
       font: var(--kit-title);

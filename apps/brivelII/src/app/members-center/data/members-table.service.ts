@@ -218,9 +218,9 @@ export class MembersTableService {
     });
     const stored = await this.centre.getStoredColumns(TABLE, club);
     this.columns.set(withStored(Object.fromEntries(columns) as CentreColumns, stored));
-    const managed = await this.centre.getClubSectionsIManage();
-    this.managedSections.set(managed);
-    if (user.voucherAdministrator) return;
+    // Nobody waits for the sections of a club that has none yet.
+    if (user.voucherAdministrator) return this.managedSections.set([]);
+    this.managedSections.set(await this.centre.getClubSectionsIManage());
     if (!this.currentSections().length) await this.centre.clubSectionMenu();
     void this.toasts.presentToast('membersCenter.limited');
   }

@@ -2,12 +2,12 @@ import { NgTemplateOutlet } from '@angular/common';
 import {
   Component,
   computed,
-  contentChild,
   Directive,
   type ElementRef,
   inject,
   input,
   output,
+  signal,
   TemplateRef,
   viewChild,
 } from '@angular/core';
@@ -18,8 +18,8 @@ import { addIcons } from 'ionicons';
 import { chevronDown, chevronUp } from 'ionicons/icons';
 import { LongList } from '../long-list';
 
-/** What stands in a cell. It is given the table's rows only to know their type. */
-@Directive({ selector: 'ng-template[centreCell]' })
+/** What stands in a cell. It is given the table's rows only to know their type, and to the table as its `cell`. */
+@Directive({ selector: 'ng-template[centreCell]', exportAs: 'centreCell' })
 export class CentreCellDirective<Row> {
   readonly centreCell = input.required<readonly Row[] | undefined>();
   readonly template = inject<TemplateRef<{ $implicit: Row; column: string }>>(TemplateRef);
@@ -32,6 +32,16 @@ export class CentreCellDirective<Row> {
   }
 }
 
+interface NearColumn {
+  key: string;
+  /** Where one begins that stays in sight. */
+  start?: number;
+  /** How many it stands for that nobody sees. */
+  span?: number;
+}
+
+/** In pixels. */
+const STEP = 300;
 const ROW = 48;
 const HEAD = 40;
 
@@ -40,7 +50,7 @@ const HEAD = 40;
   selector: 'app-centre-table',
   imports: [IonIcon, IonSkeletonText, NgTemplateOutlet, TranslatePipe],
   template: `
-    <div #scroller class="scroller">
+    <div #scroller class="scroller" (scroll)="look()">
       <table class="grid" [style.min-inline-size.px]="width()">
         <colgroup>
           @for (column of columns(); track column.key) {
@@ -85,12 +95,13 @@ const HEAD = 40;
           @for (row of list.drawn(); track idOf()(row)) {
             @let id = idOf()(row);
             <tr [attr.aria-selected]="selected() === id || ticked().has(id)" (click)="open(row, $event)">
-              @for (column of columns(); track column.key; let at = $index) {
+              @for (column of near(); track column.key) {
                 <td
                   class="clip"
+                  [attr.colspan]="column.span"
                   [class.sum]="sums().includes(column.key)"
-                  [class.pinned]="at < pinned()"
-                  [style.inset-inline-start.px]="at < pinned() ? starts()[at] : null"
+                  [class.pinned]="column.start !== undefined"
+                  [style.inset-inline-start.px]="column.start"
                 >
                   @if (column.key === 'action') {
                     <label class="tick">
@@ -101,7 +112,7 @@ const HEAD = 40;
                         (change)="chosen.emit({ row, isTicked: $any($event.target).checked })"
                       />
                     </label>
-                  } @else {
+                  } @else if (!column.span) {
                     <ng-container
                       *ngTemplateOutlet="cell().template; context: { $implicit: row, column: column.key }"
                     />
@@ -127,6 +138,7 @@ const HEAD = 40;
 export class CentreTableComponent<Row> {
   /** Undefined while they load. */
   readonly rows = input.required<readonly Row[] | undefined>();
+  readonly cell = input.required<CentreCellDirective<Row>>();
   readonly idOf = input.required<(row: Row) => number>();
   readonly nameOf = input.required<(row: Row) => string>();
   readonly columns = input.required<readonly { key: string; width: number }[]>();
@@ -153,12 +165,32 @@ export class CentreTableComponent<Row> {
   readonly allChosen = output<boolean>();
 
   protected readonly skeletons = [1, 2, 3, 4, 5];
-  protected readonly cell = contentChild.required<CentreCellDirective<Row>>(CentreCellDirective);
   protected readonly starts = computed(() => {
     let start = 0;
     return this.columns().map(({ width }) => (start += width) - width);
   });
   protected readonly width = computed(() => this.columns().reduce((sum, { width }) => sum + width, 0));
+  /** What is in sight from left to right, in steps. */
+  private readonly sight = signal({ from: 0, to: 2 * innerWidth });
+  /** Those of the columns that are worth drawing; the others are one empty cell on each side. */
+  protected readonly near = computed<NearColumn[]>(() => {
+    const [columns, starts, pinned, { from, to }] = [
+      this.columns(),
+      this.starts(),
+      this.pinned(),
+      this.sight(),
+    ];
+    const cells: NearColumn[] = [];
+    for (const [at, { key, width }] of columns.entries()) {
+      const start = starts[at] ?? 0;
+      const last = cells.at(-1);
+      if (at < pinned) cells.push({ key, start });
+      else if (start < to && start + width > from) cells.push({ key });
+      else if (last?.span) last.span++;
+      else cells.push({ key, span: 1 });
+    }
+    return cells;
+  });
   protected readonly allTicked = computed(() => {
     const [rows, ticked] = [this.rows() ?? [], this.ticked()];
     return ticked.size > 0 && rows.length > 0 && rows.every((row) => ticked.has(this.idOf()(row)));
@@ -177,6 +209,15 @@ export class CentreTableComponent<Row> {
 
   constructor() {
     addIcons({ chevronDown, chevronUp });
+  }
+
+  protected look(): void {
+    const scroller = this.scroller()?.nativeElement;
+    if (!scroller) return;
+    const from = Math.floor(scroller.scrollLeft / STEP) * STEP - STEP;
+    const to = from + scroller.clientWidth + 3 * STEP;
+    const before = this.sight();
+    if (before.from !== from || before.to !== to) this.sight.set({ from, to });
   }
 
   protected open(row: Row, { target }: Event): void {
