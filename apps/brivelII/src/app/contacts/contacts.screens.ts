@@ -76,6 +76,12 @@ export const contactDetail: Modal<
   void
 > = () => import('./pages/contact-detail.page').then((m) => m.ContactDetailPage);
 
+/** Somebody who asked to join the club, with all that an administrator needs to decide. Closes with the member. */
+export const memberProfile: Modal<
+  { contact: Contact; inModal?: boolean; isMC?: boolean; updateContact?: (contact: Contact) => unknown },
+  Contact
+> = () => import('./pages/member-profile.page').then((m) => m.MemberProfileComponent);
+
 /** The profile of a member, to be changed. */
 export const editContact: Modal<{ contactId: number }, void> = () =>
   import('./pages/edit-contact.page').then((m) => m.EditContactComponent);

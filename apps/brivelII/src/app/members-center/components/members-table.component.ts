@@ -13,7 +13,7 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { broadcastPane } from '@app/chats/chats.screens';
-import { contactDetail } from '@app/contacts/contacts.screens';
+import { contactDetail, memberProfile } from '@app/contacts/contacts.screens';
 import type { RightBarMessage } from '@app/payments/invoices/data/centre-messages';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -223,12 +223,18 @@ export class MembersTableComponent implements OnInit {
     table.selected.set(0);
     if (table.ticked().has(member.userAccountId)) return;
     table.selected.set(member.userAccountId);
+    if (this.isWaitingRoom() && member.address.waitingData) return this.reviewContact(member);
     await table.pane.show(contactDetail, {
       ...{ contactId: member.userAccountId, contact: member, adminView: true, adminSource: 'membersCenter' },
       showRegForm:
         !!table.columns()['reFormComplete']?.visible ||
         (table.currentClub().editedRegistrationOptions ?? 0) > 0,
     });
+  }
+
+  private reviewContact(contact: Contact): Promise<void> {
+    const updateContact = (changed: Contact) => this.table.push(changed);
+    return this.table.pane.show(memberProfile, { contact, isMC: true, updateContact });
   }
 
   /** Down the column with Enter, as in a spreadsheet. */

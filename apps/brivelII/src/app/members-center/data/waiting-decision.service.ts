@@ -4,7 +4,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { isWaiting, relativeIds } from '@common/members';
 import type { Contact, WaitingData } from '@common/wire/contacts';
 
-type Decision = 'accept' | 'decline' | 'return';
+export type WaitingDecision = 'accept' | 'decline' | 'return';
 
 /** Lets people into the club, or not. Their guardians who wait as well go with them. */
 @Injectable({ providedIn: 'root' })
@@ -13,7 +13,7 @@ export class WaitingDecisionService {
   private readonly book = inject(AddressBookService);
 
   /** False when it wasn't saved, which the person was told. */
-  async decide(applicant: Contact, decision: Decision): Promise<boolean> {
+  async decide(applicant: Contact, decision: WaitingDecision): Promise<boolean> {
     if (!(await this.save(applicant, applicant, decision))) return false;
     for (const id of relativeIds(applicant.guardians, applicant.addressBookId)) {
       const guardian = this.book.getContactSync(id) ?? (await this.book.getMissingContact(id))[0];
@@ -23,7 +23,7 @@ export class WaitingDecisionService {
     return true;
   }
 
-  private async save(person: Contact, applicant: Contact, decision: Decision): Promise<boolean> {
+  private async save(person: Contact, applicant: Contact, decision: WaitingDecision): Promise<boolean> {
     const { address, userAccountId } = person;
     const { userAccountId: me } = this.account.getCurrentUser();
     const waitingData: WaitingData = { ...address.waitingData };

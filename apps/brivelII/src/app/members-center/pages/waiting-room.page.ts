@@ -1,7 +1,7 @@
 import { Component, computed, inject, input, type OnDestroy, type OnInit, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { composeEmail } from '@app/chats/chats.screens';
-import { contactDetail } from '@app/contacts/contacts.screens';
+import { memberProfile } from '@app/contacts/contacts.screens';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { MemberProfileService } from '@app/contacts/data/member-profile.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -23,6 +23,7 @@ import { IonButton } from '@ionic/angular/ion-button';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonNav } from '@ionic/angular/ion-nav';
 import { IonSearchbar } from '@ionic/angular/ion-searchbar';
 import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -69,6 +70,8 @@ export class WaitingRoomPage implements OnInit, OnDestroy {
   private readonly navigation = inject(NavController);
   private readonly ns = inject(NotificationService);
   private readonly profiles = inject(MemberProfileService);
+
+  private readonly stack = inject(IonNav, { optional: true });
 
   readonly inModal = input(false);
 
@@ -148,7 +151,24 @@ export class WaitingRoomPage implements OnInit, OnDestroy {
   }
 
   protected async reviewContact(contact: Contact): Promise<void> {
-    await this.modals.open(contactDetail, { contact, contactId: contact.userAccountId }, panel);
+    if (this.inModal() && this.stack) {
+      const updateContact = (changed: Contact) => this.updateContact(changed);
+      await this.stack.push(await memberProfile(), { contact, updateContact });
+      return;
+    }
+    const changed = await this.modals.open(memberProfile, { contact, inModal: true }, panel);
+    if (changed) this.updateContact(changed);
+  }
+
+  /** What was decided on the applicant's own page. */
+  private updateContact({ userAccountId, address }: Contact): void {
+    const decision =
+      address.acceptedById > 0 ? 'accept' : address.waitingData?.declinedById ? 'decline' : undefined;
+    if (!decision || this.declinedContacts().some(({ contact }) => contact.userAccountId === userAccountId)) {
+      return void this.loading.run();
+    }
+    this.decided.update((decided) => new Map([...decided, [userAccountId, decision]]));
+    setTimeout(() => void this.ns.waitingRoomCheck(), 1000);
   }
 
   private async decide(contact: Contact, decision: 'accept' | 'decline' | 'return'): Promise<void> {

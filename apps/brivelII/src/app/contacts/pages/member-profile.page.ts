@@ -1,0 +1,192 @@
+import { Component, computed, effect, inject, input, linkedSignal, viewChild } from '@angular/core';
+import {
+  WaitingDecisionService,
+  type WaitingDecision,
+} from '@app/members-center/data/waiting-decision.service';
+import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { isLive } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonNav } from '@ionic/angular/ion-nav';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close, mailOutline } from 'ionicons/icons';
+import { MemberDataComponent } from '../components/member-data.component';
+import { MemberDetailsComponent } from '../components/member-details.component';
+import { UserTimelineComponent } from '../components/user-timeline.component';
+import { allocateUser } from '../contacts.screens';
+import { MemberContactService } from '../data/member-contact.service';
+import { MemberViewService } from '../data/member-view.service';
+
+type Section = 'profile' | 'emergency' | 'memberInfo' | 'timeline';
+
+/** Somebody who asked to join the club, with all that an administrator needs to decide. Closes with the member. */
+@Component({
+  selector: 'app-member-profile',
+  imports: [
+    DateTimePipe,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSegment,
+    IonSegmentButton,
+    IonToolbar,
+    MemberDataComponent,
+    MemberDetailsComponent,
+    TranslatePipe,
+    UserImageComponent,
+    UserTimelineComponent,
+  ],
+  providers: [MemberViewService],
+  templateUrl: './member-profile.page.html',
+  styleUrl: './member-profile.page.css',
+})
+export class MemberProfileComponent extends ModalScreen<Contact> {
+  protected readonly view = inject(MemberViewService);
+  private readonly alerts = inject(AlertsService);
+  private readonly centre = inject(PaymentCenterService);
+  private readonly contacting = inject(MemberContactService);
+  private readonly decisions = inject(WaitingDecisionService);
+  private readonly modals = inject(ModalService);
+  private readonly stack = inject(IonNav, { optional: true });
+
+  readonly contact = input.required<Contact>();
+  /** In a modal of its own; else it stands on a stack of pages. */
+  readonly inModal = input<boolean>();
+  /** Beside the table of all members. */
+  readonly isMC = input<boolean>();
+  /** Hears of every change, where nobody waits for the page to close. */
+  readonly updateContact = input<(contact: Contact) => unknown>();
+
+  private readonly timeline = viewChild(UserTimelineComponent);
+  protected readonly member = computed(() => this.view.contact() ?? this.contact());
+  protected readonly waitingData = computed(() => this.member().address.waitingData ?? undefined);
+  /** Where they want to go, and where they were put. */
+  protected readonly groupToJoin = computed(() => {
+    const labels = this.view.contactLabels() ?? [];
+    const wanted = Number(this.waitingData()?.groupToJoin) || 0;
+    const ids = this.member()
+      .addressLabels.filter(isLive)
+      .map(({ contactLabelId }) => contactLabelId);
+    return [...new Set([wanted, ...ids])].flatMap(
+      (id) => labels.find(({ contactLabelId }) => contactLabelId === id)?.name ?? [],
+    );
+  });
+  protected readonly plays = computed(() =>
+    this.member().addressLabels.some((place) => isLive(place) && place.clubRole.isPlayer),
+  );
+  protected readonly state = computed<'waiting' | 'accepted' | 'declined' | undefined>(() => {
+    const waitingData = this.waitingData();
+    if (!waitingData) return undefined;
+    if (waitingData.declinedById) return 'declined';
+    return this.member().address.acceptedById > 0 ? 'accepted' : 'waiting';
+  });
+
+  /** Without questions the profile and the timeline stand one under the other. */
+  protected readonly hasQuestions = computed(() => !!this.view.answers()?.length);
+  protected readonly sections = computed<Section[]>(() => [
+    'profile',
+    ...(this.view.hasEmergency() ? (['emergency'] as const) : []),
+    'memberInfo',
+    ...(this.view.isVoucherAdministrator() ? (['timeline'] as const) : []),
+  ]);
+  protected readonly currentSection = linkedSignal<Contact, Section>({
+    source: this.contact,
+    computation: () => 'profile',
+  });
+  protected readonly guardianDetails = computed(() => {
+    const { userAccountId, addressBookId } = this.member();
+    return this.view.guardians().map((guardian) => ({
+      guardian,
+      relationshipType: guardian.dependants?.[addressBookId]?.[userAccountId]?.relationshipType ?? '',
+    }));
+  });
+
+  constructor() {
+    super();
+    addIcons({ close, mailOutline });
+    effect(() => {
+      const contact = this.contact();
+      this.view.given.set(contact);
+      this.view.adminView.set(true);
+      this.view.contactId.set(contact.userAccountId);
+    });
+  }
+
+  protected segmentChanged(section: unknown): void {
+    this.currentSection.set(section as Section);
+  }
+
+  protected async doEmailTracked(): Promise<void> {
+    if (!(await this.contacting.doEmailTracked(this.member()))) return;
+    if (this.timeline()) this.timeline()?.reLoadTimeline();
+    else this.currentSection.set('timeline');
+  }
+
+  protected readonly decide = new Task(async (decision: WaitingDecision) => {
+    const member = this.member();
+    if (!(await this.decisions.decide(member, decision))) return;
+    this.tell();
+    if (decision !== 'decline' && this.isWithoutTeam(member)) await this.allocateUserAlert();
+  });
+
+  protected async returnToWaiting(): Promise<void> {
+    const isSure = await this.alerts.confirm('waitingRoom.addBack', 'waitingRoom.addBackMsg', 'Yes');
+    if (isSure) await this.decide.run('return');
+  }
+
+  protected async editTeamsGroups(adminView = true): Promise<void> {
+    const { userAccountId } = this.member();
+    await this.modals.open(
+      allocateUser,
+      { userAccountId, adminView },
+      { cssClass: 'modal-fullscreen-center' },
+    );
+    this.tell();
+  }
+
+  protected async leave(): Promise<void> {
+    if (this.isMC()) this.centre.rightBarMessages.next({ action: 'clearSelection' });
+    if (this.inModal()) return this.close(this.member());
+    this.tell();
+    if (await this.stack?.canGoBack()) await this.stack?.pop();
+  }
+
+  private tell(): void {
+    this.updateContact()?.(this.member());
+  }
+
+  /** They play somewhere in the club, but on no team yet. */
+  private isWithoutTeam({ addressLabels: [first] }: Contact): boolean {
+    if (!first || !isLive(first) || first.clubRole.name !== 'Player') return false;
+    const label = this.view
+      .contactLabels()
+      ?.find(({ contactLabelId }) => contactLabelId === first.contactLabelId);
+    return !!label && !label.displayTeam;
+  }
+
+  private async allocateUserAlert(): Promise<void> {
+    const isSure = await this.alerts.confirm('memberProfile.allocate', 'memberProfile.allocateNow', 'Yes');
+    if (isSure) await this.editTeamsGroups(false);
+  }
+}
