@@ -33,7 +33,7 @@ export const downloadWizard: Modal<
 export const membersCenterSide: StackPage<object> = () =>
   import('./pages/members-center-side.page').then((m) => m.MembersCenterSidePage);
 
-export type ToolChoice = MembersCenterAction | 'sendNotifications' | 'versions';
+export type ToolChoice = MembersCenterAction | 'sendNotifications' | 'versions' | 'support';
 
 /** What can be done from that table. */
 export const memberToolsMenu: Modal<

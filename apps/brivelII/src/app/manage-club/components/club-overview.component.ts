@@ -3,6 +3,7 @@ import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { GotoPageService, type PageLink } from '@app/home/data/goto-page.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService } from '@app/session/data/club.service';
+import { RingChartComponent } from '@app/shared/components/ring-chart.component';
 import { sumOf } from '@common/money';
 import { IonButton } from '@ionic/angular/ion-button';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -13,7 +14,7 @@ import { ManageService } from '../data/manage.service';
 /** Who uses the app, and what the club took in on each of 90 days. */
 @Component({
   selector: 'app-club-overview',
-  imports: [IonButton, MoneyPipe, TranslatePipe],
+  imports: [IonButton, MoneyPipe, RingChartComponent, TranslatePipe],
   templateUrl: './club-overview.component.html',
   styleUrl: './club-overview.component.css',
 })
@@ -29,27 +30,10 @@ export class ClubOverviewComponent {
   protected readonly members = clubTools.find(({ name }) => name === 'membersCenter')?.link ?? {};
   protected readonly payments = clubTools.find(({ name }) => name === 'paymentCenter')?.link ?? {};
 
-  protected readonly usageData = computed(() => {
+  protected readonly slices = computed(() => {
     const slices = this.data()?.userOverview ?? [];
-    const total = slices.reduce((sum, { value }) => sum + value, 0);
-    let start = 0;
-    return {
-      total,
-      slices: slices.map(({ name, value }) => {
-        const from = start;
-        start += total ? (value / total) * 100 : 0;
-        return { name, value, from, to: start };
-      }),
-    };
-  });
-  /** A ring in parts of one colour, the darkest for who was here last. */
-  protected readonly ring = computed(() => {
-    const shades = ['100%', '55%', '20%'];
-    const parts = this.usageData().slices.map(
-      ({ from, to }, index) =>
-        `color-mix(in oklab, var(--first-text) ${shades[index] ?? '10%'}, white) ${from}% ${to}%`,
-    );
-    return `conic-gradient(${parts.join(', ')})`;
+    const isAny = slices.some(({ value }) => value > 0);
+    return isAny ? slices.map((slice) => ({ ...slice, name: `clubTools.overview.${slice.name}` })) : [];
   });
 
   private readonly lineChartData = computed(() => this.data()?.invoiceOverview ?? []);

@@ -298,11 +298,23 @@ export class MembersTableComponent implements OnInit {
 
   protected check(member: Contact, isTicked: boolean): void {
     const others = this.table.selectedUsers().filter((one) => one.userAccountId !== member.userAccountId);
-    this.table.tick(isTicked ? [...others, member] : others);
+    this.setTicked(isTicked ? [...others, member] : others);
   }
 
   protected checkAll(isTicked: boolean): void {
-    this.table.tick(isTicked ? (this.table.viewMembers() ?? []) : []);
+    this.setTicked(isTicked ? (this.table.viewMembers() ?? []) : []);
+  }
+
+  /** With the last tick goes what was open beside the table. */
+  private setTicked(members: readonly Contact[]): void {
+    this.table.tick(members);
+    if (members.length || this.table.isOccupied()) return;
+    this.table.selected.set(0);
+    void this.table.pane.clear();
+  }
+
+  protected retry(): Promise<void> {
+    return this.table.reload();
   }
 
   private async hear(message: RightBarMessage): Promise<void> {

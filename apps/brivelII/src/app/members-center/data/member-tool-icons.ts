@@ -1,4 +1,6 @@
 import {
+  calendarOutline,
+  chatbubblesOutline,
   checkboxOutline,
   clipboardOutline,
   cloudUploadOutline,
@@ -23,5 +25,5 @@ export const memberToolIcons = {
   ...{ checkboxOutline, clipboardOutline, cloudUploadOutline, documentAttachOutline, downloadOutline },
   ...{ gitCompareOutline, keypadOutline, mailOpenOutline, mailOutline, megaphoneOutline },
   ...{ peopleCircleOutline, peopleOutline, personAddOutline, personRemoveOutline, refreshOutline },
-  ...{ shirtOutline, shuffleOutline },
+  ...{ calendarOutline, chatbubblesOutline, shirtOutline, shuffleOutline },
 };

@@ -1,7 +1,7 @@
 import type { Injector } from '@angular/core';
 import type { MembersCenterAction, RightBarMessage } from '@app/payments/invoices/data/centre-messages';
 import type { Contact } from '@common/wire/contacts';
-import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { hasShortYear } from './birth-years.service';
 import type { MembersTableService } from './members-table.service';
 
 /** What an administrator can do from the table of all members. */
@@ -12,8 +12,6 @@ export interface MemberTool {
   /** Where it stands in the list of tools. One without a group is begun on a member's own page. */
   group?: 'main' | 'season' | 'general';
   icon: string;
-  /** For clubs that it concerns. */
-  isFor?: (club: ClubRecord, user: CurrentUser) => boolean;
   /**
    * Opens a modal, or with `table.occupy()` a page beside the table for those who are ticked. One without it isn't
    * offered. `contact` is whose page it was begun on.
@@ -95,6 +93,15 @@ export const memberTools: MemberTool[] = [
   { action: 'importContacts', group: 'general', icon: 'document-attach-outline' },
   { action: 'sendInvites', group: 'general', icon: 'mail-open-outline' },
   { action: 'membershipNumbers', group: 'general', icon: 'keypad-outline' },
+  {
+    action: 'fixDobs',
+    group: 'general',
+    icon: 'calendar-outline',
+    run: async (table, app) => {
+      const { BirthYearsService } = await import('./birth-years.service');
+      await app.get(BirthYearsService).fixDobs(table);
+    },
+  },
 
   { action: 'reviewFamily', icon: 'people-outline' },
   {
@@ -106,3 +113,17 @@ export const memberTools: MemberTool[] = [
     },
   },
 ];
+
+/** Some tools concern only some clubs. */
+const isNeeded: Partial<Record<MemberTool['action'], (table: MembersTableService) => boolean>> = {
+  pcMatch: ({ bodies }) => bodies().cricket,
+  ehUpload: ({ bodies }) => bodies().hockey,
+  ngbUpload: ({ bodies }) => !bodies().hockey && !bodies().cricket,
+  sendSeasonOptIn: ({ seasonId }) => seasonId() > 0,
+  sendInvites: ({ allMembers }) => !!allMembers()?.some(({ address }) => address?.contactAccount),
+  fixDobs: ({ viewMembers }) => !!viewMembers()?.some(hasShortYear),
+};
+
+/** Those that can be offered now. */
+export const toolsFor = (table: MembersTableService): MemberTool[] =>
+  memberTools.filter(({ action, group, run }) => group && run && (isNeeded[action]?.(table) ?? true));

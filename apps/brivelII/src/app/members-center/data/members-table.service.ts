@@ -23,7 +23,7 @@ import { isDeletedMember, isLive, labelsById, withLabelsBelow } from '@common/me
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { hasStoppedMail, type MemberSort, sortedMembers } from './member-order';
 import { DECLINED, has, searchMembers, sortedTags, WAITING } from './member-search';
-import { memberTools } from './member-tools';
+import { toolsFor } from './member-tools';
 import { hasOwnRole, inScope, isShown, type MembersScope } from './members-in-scope';
 import { SignedFormsService } from './signed-forms.service';
 
@@ -54,8 +54,17 @@ export class MembersTableService {
   /** Undefined until it is known. */
   readonly managedSections = signal<ContactLabel[] | undefined>(undefined);
 
+  readonly canChooseSections = computed(() => {
+    const own = this.currentUser().voucherAdministrator
+      ? this.contactLabels()
+      : (this.managedSections() ?? []);
+    return own.filter(({ displayAddressBook }) => displayAddressBook).length > 1;
+  });
+
   /** Everybody in the club, also those who left; undefined while they load. */
   readonly allMembers = toSignal(this.centre.getMembers());
+  /** The server refused, or didn't answer. */
+  readonly hasFailed = computed(() => !this.allMembers() && this.centre.membersFailed());
   readonly byId = computed(
     () => new Map((this.allMembers() ?? []).map((member) => [member.userAccountId, member])),
   );
@@ -168,11 +177,10 @@ export class MembersTableService {
     };
   });
 
+  /** Which governing bodies want to know of the club's members. */
+  readonly bodies = computed(() => governingBodies(this.currentClub(), this.currentUser()));
   /** What can be done here, in this club and by this person. */
-  readonly tools = computed(() => {
-    const [club, user] = [this.currentClub(), this.currentUser()];
-    return memberTools.filter(({ run, group, isFor }) => run && group && (isFor?.(club, user) ?? true));
-  });
+  readonly tools = computed(() => toolsFor(this));
 
   readonly columns = signal<CentreColumns>(membersCenterColumns());
   readonly ticked = signal<ReadonlySet<number>>(new Set());
@@ -208,7 +216,7 @@ export class MembersTableService {
   /** Who runs the club sees everybody; who runs sections of it chooses among those. */
   async enter(): Promise<void> {
     const [club, user] = [this.currentClub(), this.currentUser()];
-    const { hockey, cricket } = governingBodies(club, user);
+    const { hockey, cricket } = this.bodies();
     const asked = hockey ? 'ehCovid' : cricket ? 'pcMatch' : 'ngbReg';
     const isJoinedShown = Environment.joinedColumnClubs.includes(club.club);
     const columns = Object.entries(this.columns()).map(([key, column]) => {

@@ -45,6 +45,10 @@ import type { ToolChoice } from '../members-center.screens';
           </ion-list>
         </section>
       }
+      <ion-button expand="block" fill="clear" (click)="close('support')">
+        <ion-icon slot="start" name="chatbubbles-outline" aria-hidden="true" />
+        {{ 'membersCenter.support' | translate }}
+      </ion-button>
     </ion-content>
   `,
 })

@@ -1,6 +1,7 @@
 import { Component, computed, inject, resource } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { broadcastPane } from '@app/chats/chats.screens';
+import { ChatService } from '@app/chats/data/chat.service';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
@@ -94,6 +95,7 @@ import { appVersionReport, memberToolsMenu, seasonOptions } from '../members-cen
 export class MembersCenterSidePage {
   private readonly alerts = inject(AlertsService);
   private readonly centre = inject(PaymentCenterService);
+  private readonly chats = inject(ChatService);
   private readonly cps = inject(ClubProductsService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
@@ -154,9 +156,14 @@ export class MembersCenterSidePage {
   protected async openTools(): Promise<void> {
     const inputs = { tools: this.table.tools(), hasVersions: !!this.appVersionsReport() };
     const choice = await this.modals.open(memberToolsMenu, inputs, panel);
+    if (choice === 'support') return this.contactSupport();
     if (choice === 'versions') return this.showAppVersionReports();
     if (choice === 'downloadViewMC') return this.downloadView();
     if (choice) this.centre.rightBarMessages.next({ action: choice });
+  }
+
+  private contactSupport(): Promise<void> {
+    return this.chats.openSupportChat();
   }
 
   /** A file with everybody's data has to be looked after. */

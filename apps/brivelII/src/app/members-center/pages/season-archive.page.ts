@@ -104,6 +104,7 @@ import { TranslatePipe } from '@ngx-translate/core';
           <ion-button expand="block" [disabled]="!isReady() || archive.running()" (click)="archive.run()">{{
             'seasonArchive.button' | translate
           }}</ion-button>
+          <ion-button expand="block" fill="clear" (click)="close()">{{ 'Cancel' | translate }}</ion-button>
         }
       </ion-toolbar>
     </ion-footer>

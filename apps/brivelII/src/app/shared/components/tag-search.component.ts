@@ -1,4 +1,4 @@
-import { Component, computed, input, model, output, signal } from '@angular/core';
+import { Component, computed, input, model, output, signal, viewChild } from '@angular/core';
 import { IonIcon } from '@ionic/angular/ion-icon';
 import { IonSearchbar } from '@ionic/angular/ion-searchbar';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -133,6 +133,7 @@ export class TagSearchComponent {
   /** Keywords look other than phrases. */
   readonly isKeyword = input<(tag: string) => boolean>(() => false);
 
+  private readonly field = viewChild<IonSearchbar>('field');
   protected readonly isOpen = signal(false);
   private readonly known = computed(() => new Set(this.tags().map((tag) => tag.toLowerCase())));
 
@@ -150,13 +151,21 @@ export class TagSearchComponent {
 
   protected add(): void {
     this.take([this.typed()]);
-    this.typed.set('');
+    this.write('');
   }
 
   protected choose(value: string): void {
-    if (value.endsWith(':')) return this.typed.set(`${value} `);
+    if (value.endsWith(':')) return this.write(`${value} `);
     this.take([value]);
-    this.typed.set('');
+    this.write('');
+  }
+
+  /** At once in the field, too: who types fast is there before it is drawn. */
+  private write(text: string): void {
+    this.typed.set(text);
+    void this.field()
+      ?.getInputElement()
+      .then((input) => (input.value = text));
   }
 
   protected edit(tag: string): void {

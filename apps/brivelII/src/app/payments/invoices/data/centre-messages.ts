@@ -41,7 +41,8 @@ export type MembersCenterAction =
   | 'membershipNumbers'
   | 'ehUpload'
   | 'ngbUpload'
-  | 'pcMatch';
+  | 'pcMatch'
+  | 'fixDobs';
 
 /** Whom the table of memberships shows besides those who play or help. */
 export type MembershipFilter = 'showDeleted' | 'excludeManagers' | 'excludeGuardians';

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Injectable, signal } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
@@ -64,6 +64,8 @@ export class PaymentCenterService {
 
   /** Those of the club whose membership ended are among them. */
   private readonly allClubsMembers = this.clubs.hold<Contact[]>();
+  /** The last time nobody came. */
+  readonly membersFailed = signal(false);
   private readonly asked = this.clubs.hold<number>();
   private readonly newUser = this.clubs.hold<Contact>();
   /** Who has just joined, or was let in or activated. */
@@ -115,10 +117,12 @@ export class PaymentCenterService {
     const now = Date.now();
     if ((this.asked.value ?? 0) > now - PATIENCE) return;
     this.asked.next(now);
+    this.membersFailed.set(false);
     const { club } = this.clubs.getCurrentClub();
     const members = await this.members.getMembers();
     if (this.clubs.getCurrentClub().club !== club) return;
     this.asked.next(undefined);
+    this.membersFailed.set(!members);
     if (!members) return;
     this.allClubsMembers.next(members);
     this.book.linkToAllMembers = this.allClubsMembers;

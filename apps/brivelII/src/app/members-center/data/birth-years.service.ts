@@ -1,0 +1,51 @@
+import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ProgressService } from '@app/shared/data/progress.service';
+import type { Contact } from '@common/wire/contacts';
+import type { MembersTableService } from './members-table.service';
+
+/** Mends birthdays that came into the club as "3/4/07". */
+@Injectable({ providedIn: 'root' })
+export class BirthYearsService {
+  private readonly book = inject(AddressBookService);
+  private readonly language = inject(LanguageService);
+  private readonly progress = inject(ProgressService);
+  private readonly toasts = inject(ToastService);
+
+  async fixDobs(table: MembersTableService): Promise<void> {
+    const wrong = (table.viewMembers() ?? []).filter(hasShortYear);
+    let count = 0;
+    await this.progress.each('membersCenter.fixing', wrong, async (member) => {
+      const { address, userAccountId } = member;
+      const dob = withWholeYear(member.dob ?? '');
+      const saved = await this.book.updateProfileFields({
+        addressId: address.addressId,
+        addressBookId: address.addressBookId,
+        targetUserAccountId: userAccountId,
+        updateFields: { dob },
+      });
+      if (!saved) return;
+      table.push({ ...member, dob });
+      count++;
+    });
+    await this.toasts.presentToast(this.language.text('membersCenter.fixed', { count }));
+  }
+}
+
+const parts = (dob: string | null) => dob?.split('/') ?? [];
+
+export const hasShortYear = ({ dob, address }: Pick<Contact, 'dob' | 'address'>): boolean => {
+  const [, , year] = parts(dob);
+  return !!address && !!year?.trim() && Number(year) < 100;
+};
+
+/** Nobody is born tomorrow: the latest century in which the day has been. */
+export function withWholeYear(dob: string, now = new Date()): string {
+  const [day = '', month = '', short = ''] = parts(dob);
+  const century = Math.floor(now.getFullYear() / 100) * 100;
+  const year = century + Number(short);
+  const isPast = new Date(year, Number(month) - 1, Number(day)) <= now;
+  return [day, month, isPast ? year : year - 100].join('/');
+}
