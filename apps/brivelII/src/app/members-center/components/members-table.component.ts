@@ -19,7 +19,7 @@ import { PaymentCenterService } from '@app/payments/invoices/data/payment-center
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
-import { markup } from '@app/platform/data/markup';
+import { escapeMarkup, markup } from '@app/platform/data/markup';
 import { PhonePipe } from '@app/shared/pipes/phone.pipe';
 import { CentreCellDirective, CentreTableComponent } from '@app/shared/components/centre-table.component';
 import { TagSearchComponent } from '@app/shared/components/tag-search.component';
@@ -31,6 +31,7 @@ import { IonButton } from '@ionic/angular/ion-button';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonIcon } from '@ionic/angular/ion-icon';
 import { NavController } from '@ionic/angular/nav-controller';
+import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import {
@@ -59,6 +60,9 @@ import { MembersTableService } from '../data/members-table.service';
 import { ShirtEditorService } from '../data/shirt-editor.service';
 import { profileValue } from '../data/report-values';
 import { membersCenterSide } from '../members-center.screens';
+import { AppVersionsPipe } from '../pipes/app-versions.pipe';
+import { MatchingTokenClassesPipe } from '../pipes/matching-token-classes.pipe';
+import { SimplePopComponent } from './simple-pop.component';
 
 /** As they stand beside each other: who it is, then the rest as the column table has it. */
 const first = ['membershipId', 'profile', 'firstName', 'lastName'];
@@ -67,11 +71,13 @@ const first = ['membershipId', 'profile', 'firstName', 'lastName'];
 @Component({
   selector: 'app-members-center-main',
   imports: [
+    AppVersionsPipe,
     CentreCellDirective,
     CentreTableComponent,
     IonButton,
     IonContent,
     IonIcon,
+    MatchingTokenClassesPipe,
     NgTemplateOutlet,
     PhonePipe,
     TagSearchComponent,
@@ -87,6 +93,7 @@ export class MembersTableComponent implements OnInit {
   private readonly dates = inject(DateTimeService);
   private readonly injector = inject(Injector);
   private readonly language = inject(LanguageService);
+  private readonly popovers = inject(PopoverController);
   private readonly navigation = inject(NavController);
   protected readonly table = inject(MembersTableService);
 
@@ -244,6 +251,17 @@ export class MembersTableComponent implements OnInit {
     const next = fields[fields.indexOf(event.target as HTMLInputElement) + 1];
     next?.focus();
     next?.select();
+  }
+
+  /** A note is longer than its cell. */
+  protected async read(notes: string, event: Event): Promise<void> {
+    event.stopPropagation();
+    const popover = await this.popovers.create({
+      component: SimplePopComponent,
+      componentProps: { content: escapeMarkup(notes) },
+      event,
+    });
+    await popover.present();
   }
 
   protected massDelete(): Promise<void> {

@@ -1,3 +1,5 @@
+import { escapeMarkup } from '@app/platform/data/markup';
+
 const apple = /iphone|ipad/i;
 /** These open the app in a browser, or can't be told apart from one. */
 const skipped = new Set([
@@ -6,7 +8,7 @@ const skipped = new Set([
 const MOST = 2;
 
 /** The newest versions of the app on a member's phones: "iOS: 3.1.0, Drd: 3.0.12". */
-export function appVersions(versions: Record<string, string> | undefined): string {
+export function appVersions(versions: Record<string, string> | undefined, plainText = true): string {
   const told = Object.entries(versions ?? {})
     .sort(([, one], [, other]) => other.localeCompare(one))
     .flatMap(([device, version]) => {
@@ -14,5 +16,9 @@ export function appVersions(versions: Record<string, string> | undefined): strin
       if (apple.test(device)) return `iOS: ${version}`;
       return version.length === 6 ? `Drd: ${version}` : [];
     });
-  return told.slice(0, MOST).join(', ') || 'N/A';
+  const shown = told.slice(0, MOST);
+  const text = plainText
+    ? shown.join(', ')
+    : shown.map((one) => `<span>${escapeMarkup(one)}</span>`).join('');
+  return text || 'N/A';
 }

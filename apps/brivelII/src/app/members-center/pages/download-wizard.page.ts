@@ -1,5 +1,5 @@
 import { Component, computed, inject, input, resource, signal } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
 import type { CentreColumns } from '@app/payments/invoices/data/centre-columns';
@@ -42,6 +42,7 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { close } from 'ionicons/icons';
+import { filter, firstValueFrom } from 'rxjs';
 import {
   type ColumnKind,
   columnKinds,
@@ -61,6 +62,7 @@ import {
   printedAnswer,
   profileValue,
 } from '../data/report-values';
+import { signers } from '../data/signed-forms.service';
 
 /** The server answers many questions one after the other. */
 const PAUSE = 200;
@@ -114,7 +116,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
   readonly clubSeason = input<ClubSeason>();
 
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  private readonly user = toSignal(this.session.currentUser, { requireSync: true });
+  protected readonly user = toSignal(this.session.currentUser, { requireSync: true });
   private readonly allLabels = toSignal(inject(ContactLabelService).allContactLabels);
   private readonly labels = computed(() =>
     labelsById((this.allLabels() ?? []).filter((label) => isLive(label) && isCurrent(label))),
@@ -132,6 +134,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     params: () => (this.kinds().includes('registration') ? this.club() : undefined),
     loader: ({ params }) => this.registration.getClubRegistrationOptions(params, true),
   });
+  private readonly isAsking = toObservable(this.asked.isLoading);
   private readonly questions = computed(() => (this.asked.hasValue() && this.asked.value()) || []);
   private readonly offered = computed<Record<ColumnKind, OrderedField[] | undefined>>(() => {
     const ofQuestions = (kind: 'registration' | 'registrationPayee') =>
@@ -234,7 +237,11 @@ export class DownloadWizardComponent extends ModalScreen<void> {
   }
 
   protected async loadTemplate(): Promise<void> {
-    const latest = (await this.session.getLatestDravoVoucher(this.club().club)) || this.club();
+    const [known] = await Promise.all([
+      this.session.getLatestDravoVoucher(this.club().club),
+      firstValueFrom(this.isAsking.pipe(filter((isAsking) => !isAsking))),
+    ]);
+    const latest = known || this.club();
     const templates = (latest.clientSettings?.['reportTemplates'] as ReportTemplate[] | undefined) ?? [];
     const alert = await this.alerts.create({
       header: 'downloadWizard.loadTemplate',
@@ -251,6 +258,45 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     if (!template) return;
     const offered = this.kinds().flatMap((kind) => this.offered()[kind] ?? []);
     this.ordered.set(fieldsOfTemplate(template, offered));
+  }
+
+  /** Keeps the chosen columns for the club. One of the same name gives way. */
+  protected readonly saveTemplate = new Task(async () => {
+    const alert = await this.alerts.create({
+      header: 'downloadWizard.saveTemplate',
+      message: 'downloadWizard.saveText',
+      inputs: [
+        { type: 'text', name: 'title', placeholder: this.language.text('downloadWizard.templateName') },
+      ],
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'Save', role: 'ok' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: { title?: string } }>();
+    const title = data?.values?.title?.trim();
+    if (role !== 'ok' || !title) return;
+    const { club } = this.club();
+    const { clientSettings = {} } = (await this.session.getLatestDravoVoucher(club)) || this.club();
+    const known = (clientSettings['reportTemplates'] as ReportTemplate[] | undefined) ?? [];
+    const reportTemplates = [
+      ...known.filter((template) => template.title !== title),
+      { title, orderedFields: this.ordered() },
+    ];
+    const saved = await this.session.updateClubWS(
+      { clientSettings: { ...clientSettings, reportTemplates } },
+      club,
+    );
+    await this.toasts.presentToast(typeof saved === 'string' ? saved : 'downloadWizard.saved');
+  });
+
+  /** For whom a question is. */
+  protected detailOf({ data }: OrderedField): string {
+    const id = data?.registrationOptionId;
+    const { clubOption } =
+      this.questions().find(({ registrationOptionId }) => registrationOptionId === id) ?? {};
+    return clubOption ? `downloadWizard.ageGroups.${clubOption.ageGroup}` : '';
   }
 
   /** One for each member, and where invoices are told, one for each of them. */
@@ -293,12 +339,12 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     return new Map(values.reverse());
   }
 
-  /** Who has answered a declaration has been through the club's forms. */
+  /** Who has signed a declaration has been through the club's forms. */
   private async loadSigned(): Promise<Set<number>> {
     if (!this.ordered().some(({ label }) => label === 'reFormComplete')) return new Set();
     const answer = await this.registration.clubRegistrationOptionAnswers(-1, 'DECLARATION');
     if (!answer) void this.toasts.presentToast('downloadWizard.skipped');
-    return new Set((answer || undefined)?.registrationOptionValues.map(({ userAccountId }) => userAccountId));
+    return signers((answer || undefined)?.registrationOptionValues ?? []);
   }
 
   private async loadPayments(): Promise<(key: string, userAccountId: number) => string> {
