@@ -52,4 +52,5 @@ test('who keeps the books takes what somebody owes beside the table', async ({ p
   await page.getByRole('button', { name: 'Confirm', exact: true }).click();
   await expect(pane.getByText('Adult membership', { exact: true })).toHaveCount(0);
   expect(server.received('paidByBACS')).toHaveLength(1);
+  await expect(table.getByRole('button', { name: 'Noor Haddad', exact: true })).toHaveCount(0);
 });

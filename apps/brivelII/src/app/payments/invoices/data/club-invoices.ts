@@ -17,7 +17,7 @@ import type {
 } from '@common/wire/payments/invoices';
 import type { Price, ProductTypeRecord } from '@common/wire/payments/products';
 import type { Reply, Request } from '@common/wire/wire';
-import { defer, ignoreElements, merge, type Observable, switchMap, tap, timer } from 'rxjs';
+import { defer, ignoreElements, merge, type Observable, Subject, switchMap, tap, timer } from 'rxjs';
 import { SHARED } from '../../products/data/club-seasons';
 import { ClubShelf, noRequired } from '../../products/data/club-shelf';
 import { SettlementService } from './settlement.service';
@@ -40,6 +40,9 @@ export abstract class ClubInvoices extends ClubShelf {
   private readonly pages = inject(EventPublishService);
   private readonly settlement = inject(SettlementService);
 
+  private readonly written = new Subject<void>();
+  /** Something was asked, paid or changed from here: tables of invoices are out of date. */
+  readonly invoicesWritten = this.written.asObservable();
   private readonly dueCount = this.clubs.hold<number>();
   private readonly reports = this.clubs.hold<Map<string, KeptReport>>();
   private readonly runningReports = new Map<string, Promise<Invoice[] | false>>();
@@ -249,6 +252,7 @@ export abstract class ClubInvoices extends ClubShelf {
 
   private forgetInvoices(): void {
     this.forget('getPaymentsDue', 'getEventInvoiceSummary', 'getUsersHaveProduct');
+    this.written.next();
   }
 
   private get ownId(): number {

@@ -50,6 +50,7 @@ import {
   thumbsDownOutline,
   thumbsUpOutline,
 } from 'ionicons/icons';
+import { debounceTime } from 'rxjs';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { AutoPayUtilsService } from '../../accounts/data/auto-pay-utils.service';
 import { ClubCurrencyService } from '../../accounts/data/club-currency.service';
@@ -297,6 +298,10 @@ export class PaymentCentreMembershipsPage {
     effect(() => {
       const season = this.season();
       if (season) untracked(() => void this.load());
+    });
+    // What is taken beside the table changes its rows.
+    this.cps.invoicesWritten.pipe(debounceTime(SETTLED), takeUntilDestroyed()).subscribe(() => {
+      if (this.report()) void this.load();
     });
     const host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     this.centre.rightBarMessages.pipe(takeUntilDestroyed()).subscribe((message) => {
@@ -755,6 +760,9 @@ export class PaymentCentreMembershipsPage {
     if ((await alert.onDidDismiss()).role === 'show') await this.centre.updateSavedSearchHelp(true);
   }
 }
+
+/** Several invoices are often written at once. */
+const SETTLED = 500;
 
 /** More would hide the table. */
 const MOST_SUGGESTIONS = 8;
