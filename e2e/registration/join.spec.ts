@@ -38,6 +38,13 @@ test('a parent follows a team’s link with a child, and waits for the club', as
   await expect(page.getByText('Leo Ruiz')).toHaveCount(1);
   await page.getByRole('button', { name: 'Confirm' }).click();
 
+  await expect(page.getByText('You answer for Leo.')).toBeVisible();
+  await page.getByLabel('Medical conditions and allergies').fill('None');
+  await page.getByLabel('Emergency contact', { exact: true }).fill('Ana');
+  await page.getByLabel('Emergency contact number').fill('07700 900123');
+  await next(page);
+  await page.getByRole('button', { name: 'Send answers' }).click();
+
   await expect(page.getByRole('heading', { name: 'Add a request message' })).toBeVisible();
   const child = world
     .members('saltmarsh')

@@ -68,6 +68,8 @@ export interface RegistrationDesk {
   checkForPrivacy(club: ClubRecord): Promise<boolean>;
   /** Forms that the person or a dependant still has to fill in. */
   regFormRequired: Observable<unknown[] | undefined>;
+  /** Whether a member, or a child of theirs, has to answer something. */
+  checkRegistrationRequired(userAccountId: number, club: ClubRecord): Promise<boolean>;
   openRegistrationForm(): Promise<void>;
 }
 

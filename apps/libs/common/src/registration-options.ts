@@ -24,3 +24,15 @@ export function chosenIn(textValue: string, choices: readonly string[]): string[
     });
   return choices.filter((choice) => found.includes(choice));
 }
+
+/** The headings under which a question can stand. */
+export const sectionTags = [
+  'General',
+  'Member Information',
+  MEDICAL,
+  'Ethnicity & Disability',
+  'Declarations',
+  'U18 Member Consent',
+  'Guardian Information',
+  'Privacy Notice',
+];

@@ -17,6 +17,7 @@ import type {
   Relations,
 } from '@common/wire/contacts';
 import type { Session } from '../handlers';
+import { checkedAt } from '../registration/checked';
 import type { Account, Member, Team, TeamRole, World } from '../world';
 import { type Directory, demoAddress, directoryOf, leagueTeam, plainLabel } from './state';
 
@@ -115,6 +116,7 @@ export class Contacts {
       lastActiveTimestamp: lastActive,
       lastEditedTimestamp: Math.max(edited, accountEdited),
       deleted: -1,
+      regData: { checked: checkedAt(this.world, member) },
     };
   }
 

@@ -35,8 +35,10 @@ export function seedClubs(world: World): void {
     },
   });
   saltmarsh.socialHandles = { instagram: 'saltmarshathletic', twitter: 'saltmarshath' };
-  for (const club of [saltmarsh, tern, brannocs])
+  for (const club of [saltmarsh, tern, brannocs]) {
     club.clientSettings = { customise: { clubDocuments: true } };
+    club.editedRegistrationOptions = at(-90);
+  }
   const cast = addCast(world, saltmarsh.club);
   const filler = new Filler(world);
   filler.fill(saltmarsh.club, world.size === 'big' ? 5000 : 130);

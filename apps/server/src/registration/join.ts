@@ -12,6 +12,7 @@ import { directoryOf } from '../contacts/state';
 import { insist, type Paths, StatusRefusal } from '../handlers';
 import { ownerOf, register, registered } from '../sign-up/accounts';
 import { type Account, areaState, type Member, type World } from '../world';
+import { questionsOf } from './questions';
 
 /** What was saved, so that one that comes a second time isn't done twice. */
 const savedOf = areaState(() => new Map<string, RegistrationSaveResult>());
@@ -48,7 +49,7 @@ export const joinPaths = (world: World): Paths => ({
     const id = Number(query.get('dravoVoucherId'));
     const club = [...world.clubs.values()].find(({ dravoVoucherId }) => dravoVoucherId === id);
     insist(club && query.get('tag') === 'Privacy Notice', 'There is nothing to read');
-    return club.registrationSettings?.waitingRoom ? [privacyNotice(id)] : [];
+    return (questionsOf(world).questions.get(club.club) ?? []).filter(({ tag }) => tag === 'Privacy Notice');
   },
 
   'GET /drills/utils/terms.jsp': () => terms,
@@ -107,10 +108,10 @@ class Registration {
     const waits = club.registrationSettings?.waitingRoom !== false;
     const placeOf = (id: number) => places.find(({ userAccountId }) => userAccountId === id)!;
 
-    for (const { userAccountId } of guardians) this.enter(userAccountId, waits, 0);
+    const teamOf = (place: number) => asked.players[place]?.registrationLabelIds[0] ?? 0;
+    for (const { userAccountId } of guardians) this.enter(userAccountId, waits, teamOf(0), 'Guardian');
     players.forEach(({ userAccountId }, place) => {
-      const team = asked.players[place]?.registrationLabelIds[0] ?? 0;
-      const member = this.enter(userAccountId, waits, team);
+      const member = this.enter(userAccountId, waits, teamOf(place), 'Player');
       member.guardianIds = [...new Set([...member.guardianIds, ...guardianIds])];
       asked.guardians.forEach(({ relationships, relationshipToPlayer }, index) => {
         const relation = relationships?.[place] || relationshipToPlayer;
@@ -170,14 +171,15 @@ class Registration {
       );
   }
 
-  private enter(userAccountId: number, waits: boolean, teamId: number): Member {
+  private enter(userAccountId: number, waits: boolean, teamId: number, role: 'Player' | 'Guardian'): Member {
     const { world, asked } = this;
     const before = world.membership(asked.club, userAccountId);
     if (before) return before;
     const team = world.teams.get(teamId)?.club === asked.club ? teamId : 0;
-    const waiting = waits ? { since: Date.now(), teamId: team, message: '' } : undefined;
+    const hopedFor = role === 'Player' ? team : 0;
+    const waiting = waits ? { since: Date.now(), teamId: hopedFor, message: '' } : undefined;
     const member = world.join(asked.club, userAccountId, waiting && { waiting });
-    if (team) world.assign(member, team, 'Player');
+    if (team) world.assign(member, team, role);
     return member;
   }
 
@@ -203,31 +205,6 @@ function complete(account: Account, person: RegistrationPerson): Account {
 function portraitOf(world: World, userAccountId: number): string {
   const account = world.accounts.get(userAccountId);
   return account?.hasProfileImage && account.dob && isAdult(ageOf(account.dob)) ? account.portraitSource : '';
-}
-
-function privacyNotice(dravoVoucherId: number): RegistrationOption {
-  return {
-    registrationOptionId: -dravoVoucherId,
-    dravoVoucherId,
-    tag: 'Privacy Notice',
-    title: 'How we use what you tell us',
-    description:
-      '<p>!{clubName} keeps your details to run its teams, to reach you, and to look after you when you are hurt. They stay within the club.</p><p>Ask for them, or have them deleted, at any time: welfare@club.example</p>',
-    type: 'STATEMENT',
-    clubOption: {
-      clubRegistrationOptionId: dravoVoucherId,
-      dravoVoucherId,
-      deleted: -1,
-      isLive: true,
-      ageGroup: 'ALL',
-      required: false,
-      requiresGuardian: false,
-      contactLabelIds: null,
-      orderIndex: 0,
-      edited: 1,
-    },
-    value: null,
-  };
 }
 
 const terms = `<h2>Terms and conditions</h2>

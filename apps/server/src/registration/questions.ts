@@ -1,11 +1,18 @@
 import { MEDICAL } from '@common/registration-options';
-import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
+import type {
+  ClubRegistrationOption,
+  RegistrationAnswer,
+  RegistrationOption,
+} from '@common/wire/registration';
 import { demoAddress } from '../contacts/state';
 import { at, Dice } from '../demo/tools';
 import { areaState, type Member, type World } from '../world';
+import { answersNothing } from './checked';
 
 interface Registration {
-  /** By club. */
+  /** What the product suggests to every club. */
+  product: RegistrationOption[];
+  /** By club: its own, those that it deleted, too. A new club has none. */
   questions: Map<string, RegistrationOption[]>;
   /** By question and member. */
   answers: Map<string, RegistrationAnswer>;
@@ -58,21 +65,21 @@ const demo: Question[] = [
       dice.chance(0.8) ? { booleanValue: true, userValue: guardian ?? userAccountId } : null,
   },
   {
-    tag: 'About you',
+    tag: 'Member Information',
     title: 'How did you hear of us?',
     type: 'MULTInSINGLEANSWER',
     options: ['A friend', 'School', 'The club’s website', 'I just walked past'],
     answer: (dice) => ({ textValue: dice.pick(['A friend', 'School', 'The club’s website']) }),
   },
   {
-    tag: 'About you',
+    tag: 'Member Information',
     title: 'Anything that our welfare officer should know?',
     type: 'LONG_TEXT',
     sensitive: true,
     answer: (dice) => (dice.chance(0.3) ? { textValue: 'Please ring me before the first session.' } : null),
   },
   {
-    tag: 'Helping out',
+    tag: 'General',
     title: 'What could you help with?',
     type: 'MULTInMULTIANSWER',
     options: ['Driving', 'Refereeing', 'Tea, cake and the bar', 'Nothing for now'],
@@ -81,39 +88,96 @@ const demo: Question[] = [
   },
 ];
 
+const suggestions: (Pick<RegistrationOption, 'tag' | 'title' | 'type'> & Partial<RegistrationOption>)[] = [
+  {
+    tag: MEDICAL,
+    title: 'Do you have any medical conditions or allergies?',
+    description: '<p>Whoever looks after the team reads this when somebody is hurt.</p>',
+    type: 'LONG_TEXT',
+    medicalData: true,
+  },
+  { tag: MEDICAL, title: 'Who do we call in an emergency?', type: 'TEXT' },
+  {
+    tag: 'Member Information',
+    title: 'May we use photos of you?',
+    description: '<p>!{clubName} shows its teams in the app and on its website.</p>',
+    type: 'BOOLEAN',
+    photoPermission: true,
+  },
+  { tag: 'Declarations', title: 'I play fair and follow the club’s code of conduct', type: 'DECLARATION' },
+  {
+    tag: 'General',
+    title: 'How did you hear of us?',
+    type: 'MULTInSINGLEANSWER',
+    options: ['A friend', 'School', 'The internet', 'Something else'],
+  },
+];
+
+const notice: Pick<RegistrationOption, 'tag' | 'title' | 'type' | 'description'> = {
+  tag: 'Privacy Notice',
+  title: 'How we use what you tell us',
+  description:
+    '<p>!{clubName} keeps your details to run its teams, to reach you, and to look after you when you are hurt. They stay within the club.</p><p>Ask for them, or have them deleted, at any time: welfare@club.example</p>',
+  type: 'STATEMENT',
+};
+
+/** What a club decides about a question that it asks. */
+export function clubOptionOf(
+  dravoVoucherId: number,
+  clubRegistrationOptionId: number,
+  more: Partial<ClubRegistrationOption>,
+): ClubRegistrationOption {
+  return {
+    ...{ clubRegistrationOptionId, dravoVoucherId, deleted: -1, isLive: true, ageGroup: 'ALL' },
+    ...{ required: false, requiresGuardian: false, contactLabelIds: null, orderIndex: 0, edited: at(-90) },
+    ...more,
+  };
+}
+
 export const questionsOf = areaState((world: World): Registration => {
   const questions = new Map<string, RegistrationOption[]>();
   const answers = new Map<string, RegistrationAnswer>();
-  for (const { club, dravoVoucherId } of world.clubs.values()) {
-    const asked = demo.map(({ answer, required = false, ageGroup = 'ALL', ...question }, orderIndex) => {
+  const product = suggestions.map((question) => ({
+    ...{ registrationOptionId: world.nextId('registrationOption'), dravoVoucherId: 0, isLive: true },
+    ...{ deleted: -1, newRegistrations: false, ...question, clubOption: null, value: null },
+  }));
+  for (const {
+    club,
+    dravoVoucherId,
+    editedRegistrationOptions,
+    registrationSettings,
+  } of world.clubs.values()) {
+    if (!editedRegistrationOptions) continue;
+    const ownQuestion = (
+      question: Pick<RegistrationOption, 'tag' | 'title' | 'type'>,
+      settings: Partial<ClubRegistrationOption>,
+    ): RegistrationOption => {
       const registrationOptionId = world.nextId('registrationOption');
+      const clubOption = clubOptionOf(dravoVoucherId, registrationOptionId, settings);
+      return {
+        ...{ registrationOptionId, dravoVoucherId, newRegistrations: false, ...question },
+        ...{ clubOption, value: null },
+      };
+    };
+    const asked = demo.map(({ answer, required = false, ageGroup = 'ALL', ...question }, orderIndex) => {
+      const added = ownQuestion(question, { ageGroup, required, orderIndex });
       for (const member of world.members(club)) {
         const { userAccountId, addressId, joined } = member;
-        const given = answer(new Dice(addressId * 50 + orderIndex), member);
+        const isSilent = world.accounts.get(userAccountId)?.firstName === answersNothing;
+        const given = !isSilent && answer(new Dice(addressId * 50 + orderIndex), member);
         if (!given) continue;
-        answers.set(`${registrationOptionId} ${userAccountId}`, {
+        answers.set(`${added.registrationOptionId} ${userAccountId}`, {
           userAccountId,
           answered: joined,
           ...given,
         });
       }
-      const clubOption = {
-        ...{ clubRegistrationOptionId: registrationOptionId, dravoVoucherId, deleted: -1, isLive: true },
-        ...{
-          ageGroup,
-          required,
-          requiresGuardian: false,
-          contactLabelIds: null,
-          orderIndex,
-          edited: at(-90),
-        },
-      };
-      return {
-        ...{ registrationOptionId, dravoVoucherId, newRegistrations: false, ...question },
-        ...{ clubOption, value: null },
-      };
+      return added;
     });
-    questions.set(club, asked);
+    const notices = registrationSettings?.waitingRoom
+      ? [ownQuestion(notice, { orderIndex: demo.length })]
+      : [];
+    questions.set(club, [...asked, ...notices]);
   }
-  return { questions, answers };
+  return { product, questions, answers };
 });

@@ -1,7 +1,7 @@
 import type { SignUpMethods, UserAction, UserAttribute } from '@common/wire/sign-up';
 import type { ClubRecord } from '@common/wire/session';
 import { at } from '../demo/tools';
-import { type Handlers, insist } from '../handlers';
+import { allow, type Handlers, insist } from '../handlers';
 import { type Account, areaState, type World } from '../world';
 
 /** Other areas read here what a person did and chose. */
@@ -9,7 +9,11 @@ export const marksOf = areaState((world) => ({
   actions: new Map([...world.accounts.values()].map((account) => [account.userAccountId, doneBy(account)])),
   attributes: new Map(
     [...world.clubs.values()]
-      .flatMap((club) => [...toursOf(world, club), ...monthlyPaymentsOf(world, club)])
+      .flatMap((club) => [
+        ...toursOf(world, club),
+        ...monthlyPaymentsOf(world, club),
+        ...privacyOf(world, club),
+      ])
       .map((row) => [row.attributeId, row]),
   ),
 }));
@@ -49,6 +53,16 @@ function monthlyPaymentsOf(world: World, club: ClubRecord): UserAttribute[] {
   return [row(0, `STRIPE:${stripeConnectedAccountId}`), ...members];
 }
 
+/** They have read what the club says about their data. */
+function privacyOf(world: World, club: ClubRecord): UserAttribute[] {
+  const { dravoVoucherId, editedRegistrationOptions } = club;
+  if (!editedRegistrationOptions) return [];
+  return world.members(club.club).map(({ userAccountId }) => ({
+    ...{ attributeId: world.nextId('attribute'), userAccountId, dravoVoucherId },
+    ...{ created: at(-80), edited: at(-80), name: 'privacyAccepted', value: 'true' },
+  }));
+}
+
 /** Where support staff and their assistant were with a member. */
 const assistantThread = 'usedBrivelAIBot';
 
@@ -72,7 +86,7 @@ export const marks: Handlers<SignUpMethods> = {
       ),
     };
   },
-  setAttribute: ({ attribute }, session) => {
+  setAttribute: allow('waiting', ({ attribute }, session) => {
     const { world, userId, user, administrator, clubRecord } = session;
     const { attributes } = marksOf(world);
     const known = attributes.get(attribute.attributeId);
@@ -96,5 +110,5 @@ export const marks: Handlers<SignUpMethods> = {
     };
     attributes.set(saved.attributeId, saved);
     return { attribute: saved };
-  },
+  }),
 };

@@ -1,5 +1,7 @@
 import type { Modal } from '@app/shared/modal.service';
 import type { Contact } from '@common/wire/contacts';
+import type { RegistrationOption } from '@common/wire/registration';
+import type { ClubRecord } from '@common/wire/session';
 
 // What other areas may open here.
 
@@ -20,3 +22,7 @@ export const privacyInfo: Modal<
 /** Portraits for people who have registered. Answers with them as they are then. */
 export const profileImageSlides: Modal<{ contactArray: Contact[]; showSkip: boolean }, Contact[]> = () =>
   import('./pages/profile-image-slides.page').then((m) => m.ProfileImageSlidesComponent);
+
+/** What the club says about people's data, for a member to accept. */
+export const privacyNotice: Modal<{ privacyQs?: RegistrationOption[]; voucher?: ClubRecord }, void> = () =>
+  import('./pages/club-privacy.page').then((m) => m.ClubPrivacyPage);

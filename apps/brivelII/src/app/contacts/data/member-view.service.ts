@@ -1,7 +1,7 @@
 import { computed, inject, Injectable, resource, signal } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
-import { filterQuestions, sectionsOf } from '@app/registration/data/registration-questions';
+import { filterQuestions, sectionsOf } from '@common/registration-questions';
 import { noClub } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';

@@ -1,5 +1,4 @@
 import { inject, Injectable, Injector } from '@angular/core';
-import { Router } from '@angular/router';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { RegistrationSaveResult } from '@common/wire/registration';
@@ -18,7 +17,8 @@ export class AfterRegistrationService {
   private readonly injector = inject(Injector);
   private readonly isNative = inject(PlatformService).isNative;
   private readonly navigation = inject(NavController);
-  private readonly router = inject(Router);
+  /** While the club's questions are answered. */
+  private saved?: RegistrationSaveResult;
 
   async afterSaved(reply: RegistrationSaveResult, club: ClubRecord): Promise<void> {
     const register = this.clubRegService;
@@ -43,39 +43,71 @@ export class AfterRegistrationService {
     if (hasQuestions && first && Number(skipped) === Number(first)) return this.complete(club, reply);
     // Who proved nothing gets no way in by this; their next sign-in shows the club.
     if (!userHash) return this.complete(club, reply);
-    if (hasQuestions && this.hasForm()) {
+    if (hasQuestions) {
+      this.saved = reply;
       register.setJustReg(userHash, userAccountId, club.club);
-      await this.become(userAccountId, userHash, club.club);
+      await this.become(userAccountId, userHash, club, this.isNative && !this.waits(club));
       await this.navigation.navigateRoot('/registrationForm/membership', {
         queryParams: { returnUrl: 'registrationForm/membership' },
       });
       return;
     }
 
-    const isVerified = !!this.account.getCurrentUser().mobiles?.[0]?.mobileVerified;
-    if (!isVerified) register.showChangeClub = false;
-    if (!isVerified && this.isNative && reply.mobileNumber) {
-      const { MobileConfirmationService } = await import('@app/sign-up/data/mobile-confirmation.service');
-      return this.injector
-        .get(MobileConfirmationService)
-        .confirmMobileAndContinue(reply.mobileNumber, club.club);
-    }
+    if (await this.confirmsMobile(reply.mobileNumber, club)) return;
     const isIn = !this.waits(club);
     if (isIn && !this.isNative) return this.complete(club, reply);
-    await this.become(userAccountId, userHash, club.club, isIn);
-    register.clearJustReg();
-    await this.account.setCurrentClubByCode(club.club);
+    await this.become(userAccountId, userHash, club, isIn);
+    await this.enter(club, isIn);
+  }
+
+  /** Who registered has answered the club's questions, or put them off. */
+  async afterQuestions(club: ClubRecord): Promise<void> {
+    const { saved } = this;
+    this.saved = undefined;
+    if (await this.confirmsMobile(saved?.mobileNumber, club)) return;
+    const isIn = !this.waits(club);
+    if (!isIn || this.isNative || !saved) return this.enter(club, isIn);
+    this.clubRegService.clearJustReg();
+    await this.complete(club, saved);
+  }
+
+  private async enter({ club }: ClubRecord, isIn: boolean): Promise<void> {
+    this.clubRegService.clearJustReg();
+    await this.account.setCurrentClubByCode(club);
     await this.navigation.navigateRoot(isIn ? '/app/dashboard' : '/club/waiting');
   }
 
+  /** On a phone a number is proven first. It leads on by itself. */
+  private async confirmsMobile(mobileNumber: string | undefined, { club }: ClubRecord): Promise<boolean> {
+    const isVerified = !!this.account.getCurrentUser().mobiles?.[0]?.mobileVerified;
+    if (!isVerified) this.clubRegService.showChangeClub = false;
+    if (isVerified || !this.isNative || !mobileNumber) return false;
+    const { MobileConfirmationService } = await import('@app/sign-up/data/mobile-confirmation.service');
+    await this.injector.get(MobileConfirmationService).confirmMobileAndContinue(mobileNumber, club);
+    return true;
+  }
+
   /** Signs in as the new member, unless they are already. */
-  private async become(userAccountId: number, userHash: string, lastClubCode: string, remember = false) {
+  private async become(
+    userAccountId: number,
+    userHash: string,
+    { club: lastClubCode, dravoVoucherId }: ClubRecord,
+    remember: boolean,
+  ) {
     const known = this.account.getCurrentUser().userAccountId;
-    if (known === userAccountId) return this.account.getFreshUserDetails();
-    if (known) await this.account.logout(true, false);
-    await this.account.login({ userAccountId, userHash, lastClubCode, noPushTokens: false }, remember, false);
-    const there = this.account.currentUser.pipe(filter((user) => user.userAccountId === userAccountId));
-    await firstValueFrom(race(there, timer(PATIENCE)));
+    if (known === userAccountId) await this.account.getFreshUserDetails();
+    else {
+      if (known) await this.account.logout(true, false);
+      const details = { userAccountId, userHash, lastClubCode, noPushTokens: false };
+      await this.account.login(details, remember, false);
+      const there = this.account.currentUser.pipe(filter((user) => user.userAccountId === userAccountId));
+      await firstValueFrom(race(there, timer(PATIENCE)));
+    }
+    if (!this.clubRegService.acceptedPrivacy) return;
+    const { UserAttributesService } = await import('@app/shared/data/user-attributes.service');
+    const row = { attributeId: -1, userAccountId, dravoVoucherId, created: -1, edited: -1 };
+    const accepted = { ...row, name: 'privacyAccepted', value: 'true' };
+    void this.injector.get(UserAttributesService).record(accepted);
   }
 
   /** A child may wait though the club knows the parent. */
@@ -88,9 +120,5 @@ export class AfterRegistrationService {
   private waits({ registrationSettings }: ClubRecord): boolean {
     const isOpen = registrationSettings?.waitingRoom === false || this.clubRegService.beenInvited;
     return this.account.waitingIsLive && !isOpen;
-  }
-
-  private hasForm(): boolean {
-    return this.router.config.some(({ path }) => path?.startsWith('registrationForm'));
   }
 }

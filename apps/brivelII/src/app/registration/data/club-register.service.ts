@@ -19,6 +19,8 @@ export class ClubRegisterService {
   showChangeClub = true;
   /** Somebody of the saved registration was known to the club before. */
   beenInvited = false;
+  /** The person has read what the club says about their data. */
+  acceptedPrivacy = false;
   /** The team or group whose link was followed. */
   regGroup?: RegistrationLabel;
 

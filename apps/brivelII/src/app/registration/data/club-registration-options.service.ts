@@ -1,96 +1,232 @@
 import { inject, Injectable } from '@angular/core';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { ToastService } from '@app/platform/data/toast.service';
-import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
-import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import type { ContactAddress } from '@common/wire/contacts';
-import type { RegistrationOption } from '@common/wire/registration';
+import { Router } from '@angular/router';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import { ModalService } from '@app/shared/modal.service';
+import { firstKnown } from '@common/first-known';
+import { isDeletedMember, relativeIds } from '@common/members';
+import { filterQuestions, isOpen, questionsFor } from '@common/registration-questions';
+import type { Contact } from '@common/wire/contacts';
+import type { RegistrationAgeGroup, RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
-import type { Reply } from '@common/wire/wire';
-import { isMedical } from './registration-questions';
+import { NavController } from '@ionic/angular/nav-controller';
+import { distinctUntilChanged, filter, firstValueFrom, map, type Observable, switchMap } from 'rxjs';
+import { privacyNotice } from '../registration.screens';
+import { RegistrationQuestions } from './registration-questions';
 
-/** Several screens that ask within this time share an answer. */
-const SHARED = 3000;
+/** A member who still has questions to answer. */
+export interface RegFormRequirement {
+  userAccountId: number;
+  name: string;
+  /** Asked as somebody who looks after others. */
+  isGuardian: boolean;
+  reason: { unanswered: RegistrationOption[]; reason: string };
+}
 
-/** The questions that a club asks its members, and their answers. These are never kept on the device. */
+/** How the questionnaire opens. */
+export interface RegistrationFormVariables {
+  preview: boolean;
+  justLive: boolean;
+  showAnswers?: boolean;
+  privacy?: boolean;
+  asGuardian?: boolean;
+  noClose?: boolean;
+  /** Whose answers are given. */
+  targetUserAccountId?: number;
+  /** Of a preview. */
+  viewAs?: RegistrationAgeGroup;
+}
+
+/** The questions that a club asks its members, and who still has to answer. Answers are never kept on the device. */
 @Injectable({ providedIn: 'root' })
-export class ClubRegistrationOptionsService {
-  private readonly book = inject(AddressBookService);
-  private readonly bsms = inject(SocketSubjectCacheService);
-  private readonly toasts = inject(ToastService);
-  private readonly wss = inject(WebsocketService);
+export class ClubRegistrationOptionsService extends RegistrationQuestions {
+  private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
+  private readonly attributes = inject(UserAttributesService);
+  private readonly clubs = this.account.clubService;
+  private readonly labels = inject(ContactLabelService);
+  private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
+  private readonly router = inject(Router);
 
-  /** With the answers of a member, or without any. False after a failure, which the person is told of. */
-  async getClubRegistrationOptions(
-    { dravoVoucherId }: ClubRecord,
-    force = false,
-    targetUserAccountId = -1,
-  ): Promise<RegistrationOption[] | false> {
-    const fields = { dravoVoucherId, sensitive: true as const, targetUserAccountId };
-    const key = `${dravoVoucherId}_${targetUserAccountId}`;
-    try {
-      const answer = await this.bsms.request('clubRegistrationOptions', fields, key, force ? 0 : SHARED);
-      return answer.registrationOptions;
-    } catch (error) {
-      return this.failed(error, 'socketErrors.registationOptions');
-    }
+  /** Who has to answer, as the last check found it; undefined before. */
+  readonly regFormRequired = this.clubs.hold<RegFormRequirement[]>();
+  /** Whose answers were complete; they aren't asked for again as long as the questions stay the same. */
+  private readonly complete = this.clubs.hold<{ since: number; ids: Set<number> }>();
+  private running?: { key: string; answer: Promise<boolean> };
+  private lastOpenForm?: RegistrationFormVariables;
+  /** Where a form was opened, and where it leads back to. */
+  private openedFrom = '';
+
+  /** The same, checked whenever the person or the club changes, or the club its questions. */
+  readonly formsDue: Observable<RegFormRequirement[]> = this.account.currentUser.pipe(
+    switchMap(({ userAccountId }) => this.clubs.currentClub.pipe(map((club) => ({ userAccountId, club })))),
+    filter(({ userAccountId, club }) => !!userAccountId && !!club.addressBookId),
+    distinctUntilChanged(
+      (one, other) =>
+        one.userAccountId === other.userAccountId &&
+        one.club.club === other.club.club &&
+        one.club.editedRegistrationOptions === other.club.editedRegistrationOptions,
+    ),
+    switchMap(async ({ userAccountId, club }) => this.checkRegistrationRequired(userAccountId, club)),
+    switchMap(() => this.regFormRequired),
+    map((due) => due ?? []),
+  );
+
+  constructor() {
+    super();
+    // Who comes next, or goes to another club, never answers for somebody from before.
+    this.clubs.switching.subscribe(() => (this.lastOpenForm = undefined));
   }
 
-  /** What all members answered to a question, or with -1 to all of a type. False after a failure. */
-  async clubRegistrationOptionAnswers(
-    clubRegistrationOptionId = -1,
-    type: string,
-    clubSeasonId = -1,
-  ): Promise<Reply<'clubRegistrationOptionAnswers'> | false> {
-    try {
-      const wish = { clubRegistrationOptionId, type, clubSeasonId };
-      return await this.wss.request('clubRegistrationOptionAnswers', wish);
-    } catch (error) {
-      return this.failed(error, 'socketErrors.registationOptions');
-    }
-  }
-
-  /** Saves the answer that a question carries. False when it could not, which the person is told. */
-  async saveRegAnswer(registrationOption: RegistrationOption): Promise<RegistrationOption | false> {
-    try {
-      const saved = await this.wss.request('answerRegistrationOption', { registrationOption });
-      return saved.registrationOption;
-    } catch (error) {
-      return this.failed(error, 'socketErrors.errorSavingAnswer');
-    }
-  }
-
-  /** Marks the member when an answer tells something medical. The mark stays. */
-  async checkAndUpdateMedical(question: RegistrationOption): Promise<boolean> {
-    if (!isMedical(question)) return true;
-    return this.mark(question, 'hasMedicalData', true);
-  }
-
-  /** Brings a yes or no into the member's record. */
-  async checkAndUpdateUserPref(question: RegistrationOption, field: 'photoPermission'): Promise<boolean> {
-    const { value } = question;
-    return !value || this.mark(question, field, !!value.booleanValue);
-  }
-
-  private async mark(
-    { value }: RegistrationOption,
-    field: 'hasMedicalData' | 'photoPermission',
-    is: boolean,
-  ): Promise<boolean> {
-    const address: ContactAddress | undefined = this.book.getContactSync(value?.userAccountId ?? 0)?.address;
-    if (!value || !address || !!address[field] === is) return true;
-    const saved = await this.book.updateProfileFields({
-      addressId: address.addressId,
-      addressBookId: address.addressBookId,
-      targetUserAccountId: value.userAccountId,
-      updateFields: { address: { [field]: is } },
+  /** Whether a member or one of their children has a question open. Who asks during a check shares its answer. */
+  checkRegistrationRequired(userAccountId: number, club: ClubRecord): Promise<boolean> {
+    const key = `${club.club} ${userAccountId} ${club.editedRegistrationOptions}`;
+    if (this.running?.key === key) return this.running.answer;
+    const answer = this.check(userAccountId, club).finally(() => {
+      if (this.running?.answer === answer) this.running = undefined;
     });
-    return !!saved;
+    this.running = { key, answer };
+    return answer;
   }
 
-  private failed(error: unknown, text: string): false {
-    if (!(error instanceof RequestError)) throw error;
-    if (error.reason !== 'signedOut') void this.toasts.presentToast(text);
-    return false;
+  private async check(userAccountId: number, club: ClubRecord): Promise<boolean> {
+    const edited = club.editedRegistrationOptions ?? -1;
+    const isCurrent = () => this.clubs.getCurrentClub().club === club.club;
+    if (edited > 0) await firstValueFrom(this.book.full2022AddressBookReady.pipe(filter(Boolean)));
+    const due = edited > 0 && isCurrent() ? await this.dueIn(userAccountId, club) : [];
+    if (!isCurrent()) return false;
+    if (due) this.regFormRequired.next(due);
+    else if (!this.regFormRequired.value) this.regFormRequired.next([]);
+    return !!due?.length;
   }
+
+  /** Nothing when it couldn't be found out. */
+  private async dueIn(userAccountId: number, club: ClubRecord): Promise<RegFormRequirement[] | undefined> {
+    const [member] = await this.book.getMissingContact(userAccountId);
+    if (!member) return [];
+    const edited = club.editedRegistrationOptions ?? -1;
+    if (this.complete.value?.since !== edited) this.complete.next({ since: edited, ids: new Set() });
+    const ids = this.complete.value?.ids ?? new Set();
+    const children = await Promise.all(
+      relativeIds(member.dependants, club.addressBookId).map((id) => this.book.getMissingContact(id)),
+    );
+    const family = [member, ...children.flat()].filter(
+      (one) =>
+        !isDeletedMember(one) && !ids.has(one.userAccountId) && !((one.regData?.checked ?? -1) > edited),
+    );
+    const due: RegFormRequirement[] = [];
+    for (const one of family) {
+      const questions = await this.getClubRegistrationOptions(club, false, one.userAccountId);
+      if (!questions) return undefined;
+      const found = await this.judge(one, questions, club);
+      if (found) due.push(found);
+      else ids.add(one.userAccountId);
+    }
+    return due;
+  }
+
+  private async judge(
+    member: Contact,
+    questions: RegistrationOption[],
+    club: ClubRecord,
+  ): Promise<RegFormRequirement | undefined> {
+    const asked = await this.askedOf(member, questions, club, true);
+    const unanswered = asked.questions.filter(isOpen);
+    if (!unanswered.length) return undefined;
+    const { userAccountId, firstName, lastName } = member;
+    return {
+      userAccountId,
+      name: `${firstName} ${lastName}`,
+      isGuardian: asked.ageGroup === 'GUARDIANS',
+      reason: { unanswered, reason: asked.reason },
+    };
+  }
+
+  /** What the club asks a member when the signed-in person answers. */
+  async askedOf(member: Contact, questions: RegistrationOption[], club: ClubRecord, noStatements = false) {
+    const labels = await firstKnown(this.labels.currentContactLabels);
+    const me = this.account.getCurrentUser();
+    const [answering = member] = await this.book.getMissingContact(me.userAccountId);
+    return questionsFor(member, questions, { labels, answering, club, live: true, noStatements });
+  }
+
+  /** Opens the questionnaire for who has to answer, or for the person to look at their answers. */
+  async membershipInfoStart(showAnswers: boolean, club: ClubRecord): Promise<void> {
+    const due = this.regFormRequired.value ?? [];
+    const next = nextOf(due);
+    const isCompulsory = !!club.registrationSettings?.['registrationCompulsory'];
+    if (due.length !== 1) {
+      const alert = await this.alerts.create({
+        header: 'regForms.regDetails',
+        message: next ? 'regForms.askedToDoMultiple' : 'regForms.alreadyCompleted',
+        cssClass: 'confirmation-popup grow',
+        backdropDismiss: !isCompulsory || !next,
+        buttons: [{ text: 'Ok', role: 'ok' }],
+      });
+      await alert.present();
+      if ((await alert.onDidDismiss()).role !== 'ok') return;
+    }
+    const plain = { preview: false, justLive: true, noClose: false };
+    await this.openForm(
+      next
+        ? {
+            ...plain,
+            showAnswers,
+            privacy: false,
+            asGuardian: next.isGuardian,
+            targetUserAccountId: next.userAccountId,
+          }
+        : { ...plain, showAnswers: true, asGuardian: false },
+    );
+  }
+
+  private async openForm(variables: RegistrationFormVariables): Promise<void> {
+    this.lastOpenForm = variables;
+    this.openedFrom = this.router.url;
+    await this.navigation.navigateForward('/registrationForm/membership');
+  }
+
+  /** Handed over once: who opens the form another way doesn't answer for the person from before. */
+  getFormVariables(): RegistrationFormVariables | undefined {
+    const variables = this.lastOpenForm;
+    this.lastOpenForm = undefined;
+    return variables;
+  }
+
+  /** Where the person was when the form opened. */
+  whereFrom(): string {
+    const from = this.openedFrom;
+    this.openedFrom = '';
+    return from || '/app/dashboard';
+  }
+
+  /** Home doesn't ask again for now. */
+  setDashboardDone(): void {
+    this.regFormRequired.next([]);
+  }
+
+  /** Shows what the club says about people's data once more when it has changed. True once that is settled. */
+  async checkForPrivacy(club: ClubRecord): Promise<true> {
+    if ((club.editedRegistrationOptions ?? -1) < 1) return true;
+    const questions = await this.getClubRegistrationOptions(club);
+    const notices = questions ? filterQuestions(questions, { privacyOnly: true, live: true }) : [];
+    if (!notices.length) return true;
+    const changed = Math.max(...notices.map(({ clubOption }) => clubOption?.edited ?? 0));
+    const rows = (await firstKnown(this.attributes.hasAttribute('privacyAccepted'))) || [];
+    const isRead = rows.some(
+      ({ dravoVoucherId, edited }) => dravoVoucherId === club.dravoVoucherId && edited > changed,
+    );
+    if (isRead || this.clubs.getCurrentClub().club !== club.club) return true;
+    const look = { cssClass: 'new-privacy', backdropDismiss: false };
+    await this.modals.open(privacyNotice, { privacyQs: notices, voucher: club }, look);
+    return true;
+  }
+}
+
+/** Whose form comes first: a parent fills in those of the children before their own. */
+export function nextOf(due: readonly RegFormRequirement[]): RegFormRequirement | undefined {
+  return due.find(({ isGuardian }) => !isGuardian) ?? due.at(-1);
 }

@@ -1,107 +1,169 @@
-import { choicesOf, chosenIn } from '@common/registration-options';
-import { ageOf, isLive, labelsById } from '@common/members';
-import type { Contact, ContactLabel } from '@common/wire/contacts';
-import type { RegistrationAgeGroup, RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
+import { inject } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { told } from '@app/contacts/data/told';
+import { ToastService } from '@app/platform/data/toast.service';
+import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { isMedical } from '@common/registration-questions';
+import type { ContactAddress } from '@common/wire/contacts';
+import type {
+  ClubRegistrationOption,
+  RegistrationAgeGroup,
+  RegistrationMethods,
+  RegistrationOption,
+} from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
+import type { Reply } from '@common/wire/wire';
 
-const NINETY_DAYS = 7_776_000_000;
+/** Several screens that ask within this time share an answer. */
+const SHARED = 3000;
 
-export interface QuestionFilter {
-  ageGroup?: RegistrationAgeGroup;
-  /** Only what the club says about people's data. */
-  privacyOnly?: boolean;
-  /** Leaves out what the club has switched off. */
-  live?: boolean;
-  /** Of the member who is asked. */
-  sections?: readonly number[];
-  /** Who answers. */
-  answering?: Pick<Contact, 'dob' | 'address'>;
-  noStatements?: boolean;
-  club?: ClubRecord;
-}
+/** What a club decides about its questions by one request each. */
+type Switch = 'clubRegistrationOptionLive' | 'registrationOptionLive';
+type Deletion = 'deleteClubRegistrationOption' | 'deleteRegistrationOption';
 
-/** Those of a club's questions that concern somebody. */
-export function filterQuestions(
-  questions: readonly RegistrationOption[],
-  filter: QuestionFilter,
-): RegistrationOption[] {
-  const { ageGroup = 'ALL', privacyOnly, live, sections, answering, noStatements, club } = filter;
-  const isNew = Date.now() - (answering?.address?.createdTimestamp ?? 0) < NINETY_DAYS;
-  const cutOff = club?.registrationSettings?.juniorCutOffDate;
-  const age = answering && ageOf(answering.dob, cutOff);
-  const isGrownUp = age === undefined || age === 'Unknown' || age > 18;
-  return questions.filter(({ clubOption, newRegistrations, tag, title, description, type }) => {
-    if (!clubOption || clubOption.deleted !== -1 || (live && !clubOption.isLive)) return false;
-    if (answering && newRegistrations !== false && !isNew) return false;
-    const isPrivacy = tag.includes('Privacy');
-    if (privacyOnly) return isPrivacy && !!(title || description);
-    if (isPrivacy) return false;
-    if (ageGroup === 'ALL') return true;
-    const groups = ageGroup === 'GUARDIANS' ? [ageGroup] : ['ALL', ageGroup];
-    if (!groups.includes(clubOption.ageGroup)) return false;
-    if (ageGroup === 'JUNIORS' && clubOption.requiresGuardian && !isGrownUp) return false;
-    if (noStatements && type === 'STATEMENT') return false;
-    const limited = clubOption.contactLabelIds ?? [];
-    return !sections || !limited.length || limited.some((id) => sections.includes(id));
-  });
-}
+/** The club's questions and their answers, as the server has them. Reach it through `ClubRegistrationOptionsService`. */
+export abstract class RegistrationQuestions {
+  protected readonly book = inject(AddressBookService);
+  private readonly bsms = inject(SocketSubjectCacheService);
+  protected readonly toasts = inject(ToastService);
+  protected readonly wss = inject(WebsocketService);
 
-/** The sections that a member registered for, as far as a question is limited to any. */
-export function sectionsOf(
-  { addressLabels }: Pick<Contact, 'addressLabels'>,
-  questions: readonly RegistrationOption[],
-  labels: readonly ContactLabel[],
-): number[] {
-  if (!questions.some(({ clubOption }) => clubOption?.contactLabelIds?.length)) return [];
-  const byId = labelsById(labels.filter(isLive));
-  const found = addressLabels.filter(isLive).flatMap(({ contactLabelId }) => {
-    const label = byId.get(contactLabelId);
-    if (!label) return [];
-    const own = label.displayRegistration || label.displayAddressBook ? [contactLabelId] : [];
-    return [...own, label.parentSectionContactLabelId].filter(Boolean);
-  });
-  return [...new Set(found)];
-}
+  /** With the answers of a member, or without any. False after a failure, which the person is told of. */
+  async getClubRegistrationOptions(
+    { dravoVoucherId }: ClubRecord,
+    force = false,
+    targetUserAccountId = -1,
+  ): Promise<RegistrationOption[] | false> {
+    const fields = { dravoVoucherId, sensitive: true as const, targetUserAccountId };
+    const key = `${dravoVoucherId}_${targetUserAccountId}`;
+    try {
+      const answer = await this.bsms.request('clubRegistrationOptions', fields, key, force ? 0 : SHARED);
+      return answer.registrationOptions;
+    } catch (error) {
+      return this.failed(error, 'socketErrors.registationOptions');
+    }
+  }
 
-/** What people write who have nothing to tell. */
-const nothing = new Set(
-  [
-    ...['no', 'n/a', 'nil', 'none', 'not applicable', 'nome', 'na', 'none known', 'no info', 'N.A', 'no e'],
-    ...[
-      'nothing',
-      'none aware of',
-      '-',
-      '.',
-      'non',
-      'n!a',
-      'nonw',
-      'fighting fit 😊',
-      'no medical conditions',
-    ],
-    ...['no additional information.', 'what is medial information?', 'No medical condition or allergies'],
-    ...['nad', 'n a', 'no issues', 'nothing to tell', 'nope', 'n/'],
-  ].map((text) => text.toLowerCase()),
-);
-const isNothing = (text: string) => nothing.has(text.trim().toLowerCase());
+  /** What the product suggests to every club. */
+  async getBrivelOptions(): Promise<RegistrationOption[] | false> {
+    const fields = { dravoVoucherId: -1, sensitive: true as const, targetUserAccountId: -1 };
+    try {
+      return (await this.bsms.request('clubRegistrationOptions', fields, 'product', SHARED))
+        .registrationOptions;
+    } catch (error) {
+      return this.failed(error, 'socketErrors.registationOptions');
+    }
+  }
 
-/** Whether an answer tells something that has to be known when somebody is hurt. */
-export function isMedical(question: RegistrationOption, answer: RegistrationAnswer | null = question.value) {
-  if (!answer) return false;
-  const { booleanValue, textValue = '', userValue = 0 } = answer;
-  const choices = choicesOf(question);
-  switch (question.type) {
-    case 'BOOLEAN':
-      return booleanValue === true;
-    case 'TEXT':
-    case 'LONG_TEXT':
-      return textValue.length > 1 && !isNothing(textValue);
-    case 'DECLARATION':
-      return !!booleanValue && userValue > 0;
-    case 'MULTInSINGLEANSWER':
-      return !!textValue && (choices.length === 1 ? textValue === choices[0] : textValue !== choices.at(-1));
-    case 'MULTInMULTIANSWER':
-      return chosenIn(textValue, choices).some((choice) => !isNothing(choice) && choice !== choices.at(-1));
-    default:
-      return false;
+  /** False when it could not be saved, like all changes here; the person is told why. */
+  async saveRegistrationOption(registrationOption: RegistrationOption): Promise<RegistrationOption | false> {
+    try {
+      const saved = await this.wss.request('saveRegistrationOption', { registrationOption });
+      return saved.registrationOption;
+    } catch (error) {
+      return this.failed(error, 'socketErrors.errorSavingRegOption');
+    }
+  }
+
+  /** Takes up a question that the product suggests. */
+  async linkRegistrationOption(
+    registrationOptionId: number,
+    required: boolean,
+    ageGroup: RegistrationAgeGroup,
+  ): Promise<RegistrationOption | false> {
+    const wish = { registrationOptionId, required, ageGroup };
+    const answer = await told(this.toasts, this.wss.request('linkRegistrationOption', wish));
+    return answer && answer.registrationOption;
+  }
+
+  /** Answers with what the club decides about the question now; with nothing for one of the product. */
+  async toggleLive<M extends Switch>(
+    method: M,
+    fields: RegistrationMethods[M]['request'],
+  ): Promise<ClubRegistrationOption | undefined | false> {
+    const answer = await told(this.toasts, this.wss.request<Switch>(method, fields));
+    return answer && answer.clubRegistrationOption;
+  }
+
+  /** Answers with all of the club's questions in their new order. */
+  async reorder(
+    clubOption: RegistrationMethods['reorderClubRegistrationOption']['request']['clubOption'],
+  ): Promise<RegistrationOption[] | false> {
+    const answer = await told(this.toasts, this.wss.request('reorderClubRegistrationOption', { clubOption }));
+    return answer && answer.registrationOptions;
+  }
+
+  async doDelete(method: Deletion, clubRegistrationOptionId: number): Promise<boolean> {
+    const wish = { clubRegistrationOptionId, isDeleted: true } as const;
+    return !!(await told(this.toasts, this.wss.request<Deletion>(method, wish)));
+  }
+
+  /** Brings back a member who was inactive. */
+  async activate(targetUserAccountId: number): Promise<boolean> {
+    const wish = { targetUserAccountId, active: true, notifyAll: true };
+    return !!(await told(this.toasts, this.wss.request('activateUser', wish)));
+  }
+
+  /** What all members answered to a question, or with -1 to all of a type. False after a failure. */
+  async clubRegistrationOptionAnswers(
+    clubRegistrationOptionId = -1,
+    type: string,
+    clubSeasonId = -1,
+  ): Promise<Reply<'clubRegistrationOptionAnswers'> | false> {
+    try {
+      const wish = { clubRegistrationOptionId, type, clubSeasonId };
+      return await this.wss.request('clubRegistrationOptionAnswers', wish);
+    } catch (error) {
+      return this.failed(error, 'socketErrors.registationOptions');
+    }
+  }
+
+  /** Saves the answer that a question carries. False when it could not, which the person is told. */
+  async saveRegAnswer(registrationOption: RegistrationOption): Promise<RegistrationOption | false> {
+    try {
+      const saved = await this.wss.request('answerRegistrationOption', { registrationOption });
+      const { dravoVoucherId, value } = registrationOption;
+      // Who asks from now on wants this answer, too.
+      this.bsms.getSubject('clubRegistrationOptions', `${dravoVoucherId}_${value?.userAccountId}`).lastStart =
+        0;
+      return saved.registrationOption;
+    } catch (error) {
+      return this.failed(error, 'socketErrors.errorSavingAnswer');
+    }
+  }
+
+  /** Marks the member when an answer tells something medical. The mark stays. */
+  async checkAndUpdateMedical(question: RegistrationOption): Promise<boolean> {
+    if (!isMedical(question)) return true;
+    return this.mark(question, 'hasMedicalData', true);
+  }
+
+  /** Brings a yes or no into the member's record. */
+  async checkAndUpdateUserPref(question: RegistrationOption, field: 'photoPermission'): Promise<boolean> {
+    const { value } = question;
+    return !value || this.mark(question, field, !!value.booleanValue);
+  }
+
+  private async mark(
+    { value }: RegistrationOption,
+    field: 'hasMedicalData' | 'photoPermission',
+    is: boolean,
+  ): Promise<boolean> {
+    const address: ContactAddress | undefined = this.book.getContactSync(value?.userAccountId ?? 0)?.address;
+    if (!value || !address || !!address[field] === is) return true;
+    const saved = await this.book.updateProfileFields({
+      addressId: address.addressId,
+      addressBookId: address.addressBookId,
+      targetUserAccountId: value.userAccountId,
+      updateFields: { address: { [field]: is } },
+    });
+    return !!saved;
+  }
+
+  protected failed(error: unknown, text: string): false {
+    if (!(error instanceof RequestError)) throw error;
+    if (error.reason !== 'signedOut') void this.toasts.presentToast(text);
+    return false;
   }
 }

@@ -1,9 +1,12 @@
-import { Component, inject, input, signal } from '@angular/core';
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { outsideAddress } from '@app/platform/data/addresses';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { linkText } from '@app/shared/data/link-text';
+import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import type { RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
 import type { ViewDidEnter, ViewWillLeave } from '@ionic/angular';
 import { IonButton } from '@ionic/angular/ion-button';
@@ -22,8 +25,9 @@ import { addIcons } from 'ionicons';
 import { chevronBack } from 'ionicons/icons';
 import { WearsClubDirective } from '../components/wears-club.directive';
 import { ClubEntranceService } from '../data/club-entrance.service';
+import { ClubRegisterService } from '../data/club-register.service';
 
-/** What the club says about people's data, before they tell it any. */
+/** What the club says about people's data, before they tell it any; and to members, over other pages, when it changed. */
 @Component({
   selector: 'app-privacy',
   imports: [
@@ -45,31 +49,49 @@ import { ClubEntranceService } from '../data/club-entrance.service';
   templateUrl: './club-privacy.page.html',
   styleUrl: './club-privacy.page.css',
 })
-export class ClubPrivacyPage implements ViewDidEnter, ViewWillLeave {
+export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter, ViewWillLeave {
+  private readonly attributes = inject(UserAttributesService);
+  private readonly clubRegService = inject(ClubRegisterService);
   private readonly entrance = inject(ClubEntranceService);
   private readonly navigation = inject(NavController);
 
   readonly clubShortcode = input('');
+  /** For a member: the notices, and whose they are. */
+  readonly privacyQs = input<RegistrationOption[]>();
+  readonly voucher = input<ClubRecord>();
 
-  protected readonly voucher = signal<ClubRecord | undefined>(undefined);
+  protected readonly club = linkedSignal(() => this.voucher());
+  protected readonly inModal = computed(() => !!this.privacyQs());
+  private readonly notices = linkedSignal(() => this.privacyQs());
   protected readonly isAccepted = signal(false);
-  protected readonly privacyNotice = signal<{ title: string; text: string }[] | undefined>(undefined);
+  protected readonly privacyNotice = computed(() => {
+    const club = this.club();
+    return (
+      club &&
+      this.notices()?.map(({ title, description }) => ({
+        title,
+        text: checkPersonalisation(description ?? '', club),
+      }))
+    );
+  });
 
   /** The page went on by itself, so the way back goes past it. */
   private didNavForward = false;
   private timer?: ReturnType<typeof setTimeout>;
 
   constructor() {
+    super();
     addIcons({ chevronBack });
   }
 
   async ionViewDidEnter(): Promise<void> {
+    if (this.inModal()) return;
     const club = this.entrance.held(this.clubShortcode());
     if (!club) {
       await this.navigation.navigateRoot(['/club/register', this.clubShortcode()]);
       return;
     }
-    this.voucher.set(club);
+    this.club.set(club);
     if (this.didNavForward) {
       this.didNavForward = false;
       this.timer = setTimeout(() => void this.navigation.back(), 1000);
@@ -77,14 +99,8 @@ export class ClubPrivacyPage implements ViewDidEnter, ViewWillLeave {
     }
     if (this.privacyNotice()) return;
     const notices = await this.entrance.privacyNotices(club);
-    if (notices.length) {
-      this.privacyNotice.set(
-        notices.map(({ title, description }) => ({
-          title,
-          text: checkPersonalisation(description ?? '', club),
-        })),
-      );
-    } else {
+    if (notices.length) this.notices.set(notices);
+    else {
       this.didNavForward = true;
       await this.continue();
     }
@@ -99,7 +115,21 @@ export class ClubPrivacyPage implements ViewDidEnter, ViewWillLeave {
   }
 
   protected async continue(): Promise<void> {
-    await this.navigation.navigateForward(['/club/register', this.clubShortcode(), 'page1']);
+    if (this.inModal()) {
+      await this.attributes.recordAttribute('privacyAccepted', 'true');
+      return this.close();
+    }
+    const register = this.clubRegService;
+    register.acceptedPrivacy = this.isAccepted();
+    const { registerForOthersLabelId } = this.club()?.registrationSettings ?? {};
+    const isForOthers =
+      !!register.regGroup && register.regGroup.contactLabelId === Number(registerForOthersLabelId);
+    if (isForOthers) {
+      register.initRegObj('other');
+      register.setPlayerGuardianIndex(0);
+    }
+    const page = isForOthers ? 'page3' : 'page1';
+    await this.navigation.navigateForward(['/club/register', this.clubShortcode(), page]);
   }
 }
 

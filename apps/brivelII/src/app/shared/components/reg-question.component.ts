@@ -1,6 +1,7 @@
 import { NgTemplateOutlet } from '@angular/common';
-import { Component, computed, input, linkedSignal, output, signal } from '@angular/core';
+import { Component, computed, inject, input, linkedSignal, output, signal } from '@angular/core';
 import { escapeMarkup } from '@app/platform/data/markup';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { choicesOf, chosenIn } from '@common/registration-options';
 import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
@@ -39,6 +40,8 @@ import { SafePipe } from '../pipes/safe.pipe';
   styleUrl: './reg-question.component.css',
 })
 export class RegQuestionComponent {
+  private readonly account = inject(UserAccountService);
+
   readonly question = input.required<RegistrationOption>();
   readonly currentClub = input.required<ClubRecord>();
   /** Somebody really answers; without it, it is a preview. */
@@ -50,6 +53,10 @@ export class RegQuestionComponent {
   readonly showAnswers = input(false);
   /** One answer alone, with buttons to save it or to turn back. */
   readonly inlineEdit = input(false);
+  /** For texts that address the member; else those of the reader. */
+  readonly fullName = input('');
+  /** The form wants an answer to this before it goes on. */
+  readonly missing = input(false);
   /** The answer is on its way to the server, or has come there. */
   readonly saving = input(false);
   readonly saved = input(false);
@@ -118,7 +125,9 @@ export class RegQuestionComponent {
 
   private personalise(text: string): string {
     const { title, websiteDomain = '' } = this.currentClub();
+    const { firstName, lastName } = this.account.getCurrentUser();
     return text
+      .replaceAll('!{fullName}', escapeMarkup(this.fullName() || `${firstName} ${lastName}`))
       .replaceAll('!{clubName}', escapeMarkup(title))
       .replaceAll('!{website}', escapeMarkup(websiteDomain));
   }

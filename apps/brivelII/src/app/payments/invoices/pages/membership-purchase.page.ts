@@ -33,7 +33,6 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { close } from 'ionicons/icons';
-import { firstValueFrom } from 'rxjs';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { removeMatchingProducts } from '../../products/data/folded-products';
 import { isForSale, liveLabelIds } from '../../products/data/offered-products';
@@ -362,8 +361,10 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
 
   /** Some clubs want to know their members before these pay. */
   private async checkRegistration(): Promise<void> {
-    if (!this.currentClub().registrationSettings?.['registrationCompulsory']) return;
-    if (!(await firstValueFrom(this.desk.formDue))) return;
+    const [club, member] = [this.currentClub(), this.setMembershipFor()];
+    if (!club.registrationSettings?.['registrationCompulsory'] || !member) return;
+    const desk = await this.desk.desk();
+    if (!(await desk?.checkRegistrationRequired(member.userAccountId, club))) return;
     await this.navigation.pop();
     const alert = await this.alerts.create({
       header: 'Answers required',

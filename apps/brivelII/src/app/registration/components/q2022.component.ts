@@ -1,0 +1,98 @@
+import { Component, computed, inject, input, output, viewChild } from '@angular/core';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import { Task } from '@app/shared/task';
+import type { ClubRecord } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronBack, chevronForward, close } from 'ionicons/icons';
+import { sectionName } from '../data/section-name';
+import { type QuestionnaireSection, QuestionnaireSlidesComponent } from './questionnaire-slides.component';
+import { WearsClubDirective } from './wears-club.directive';
+
+/** Leads through a club's questions, section by section. */
+@Component({
+  selector: 'app-q2022',
+  imports: [
+    ClubCrestComponent,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonSpinner,
+    IonTitle,
+    IonToolbar,
+    QuestionnaireSlidesComponent,
+    TranslatePipe,
+    WearsClubDirective,
+  ],
+  templateUrl: './q2022.component.html',
+  styleUrl: './q2022.component.css',
+})
+export class Q2022Component {
+  private readonly language = inject(LanguageService);
+
+  readonly registerOptions = input.required<QuestionnaireSection[]>();
+  readonly currentClub = input.required<ClubRecord>();
+  readonly targetUserAccountId = input(0);
+  readonly authorizingUserAccountId = input(0);
+  readonly preview = input(false);
+  readonly noClose = input(false);
+  /** The first name of a child whose answers a parent gives. */
+  readonly onBehalfOf = input('');
+  readonly fullName = input('');
+  /** All sections are saved. */
+  readonly completed = output();
+  readonly closed = output();
+
+  readonly slides = viewChild(QuestionnaireSlidesComponent);
+  private readonly content = viewChild(IonContent);
+  protected readonly hasRequired = computed(() =>
+    this.registerOptions().some(({ questions }) => questions.some(({ clubOption }) => clubOption?.required)),
+  );
+
+  constructor() {
+    addIcons({ chevronBack, chevronForward, close });
+  }
+
+  protected readonly next = new Task(async () => {
+    const slides = this.slides();
+    if (!slides) return;
+    const isLast = slides.currentIndex() === slides.totalSlides() - 1;
+    if (!(await (isLast ? slides.save() : slides.goNext()))) return;
+    if (isLast) this.completed.emit();
+    else void this.content()?.scrollToTop();
+  });
+
+  protected title(index: number): string {
+    return sectionName(this.registerOptions()[index]?.title ?? '', this.language);
+  }
+
+  protected back(): void {
+    this.slides()?.goBack();
+    void this.content()?.scrollToTop();
+  }
+
+  /** Without saving, as only previews do. */
+  protected turn(by: number): void {
+    const slides = this.slides();
+    slides?.setCurrentSlide(slides.currentIndex() + by);
+    void this.content()?.scrollToTop();
+  }
+
+  /** A press on "Next" before it can be pressed lands beside it. */
+  protected showMissing(): void {
+    if (this.slides()?.isButtonDisbaled()) this.slides()?.showMissing();
+  }
+}

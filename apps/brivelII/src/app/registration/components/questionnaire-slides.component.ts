@@ -1,0 +1,122 @@
+import { Component, computed, ElementRef, inject, input, linkedSignal, signal } from '@angular/core';
+import { RegQuestionComponent } from '@app/shared/components/reg-question.component';
+import { isAnswered } from '@common/registration-questions';
+import type { RegistrationOption } from '@common/wire/registration';
+import type { ClubRecord } from '@common/wire/session';
+import { ClubRegistrationOptionsService } from '../data/club-registration-options.service';
+
+/** Questions under one heading. */
+export interface QuestionnaireSection {
+  title: string;
+  questions: RegistrationOption[];
+}
+
+/** The questions of one section at a time. What was answered stays while the person goes back and forth. */
+@Component({
+  selector: 'app-questionnaire-slides',
+  imports: [RegQuestionComponent],
+  template: `
+    @for (question of questions(); track question.registrationOptionId) {
+      <app-reg-question
+        [class]="'card ' + question.type.toLowerCase()"
+        [question]="question"
+        [currentClub]="currentClub()"
+        [liveForm]="true"
+        [showAnswers]="true"
+        [fullName]="fullName()"
+        [targetUserAccountId]="targetUserAccountId()"
+        [authorizingUserAccountId]="authorizingUserAccountId()"
+        [missing]="wasAsked() && isMissing(question)"
+        (answered)="keep($event)"
+      />
+    }
+  `,
+  styles: `
+    :host {
+      display: grid;
+      grid-template-columns: minmax(0, 1fr);
+      gap: var(--space-3);
+    }
+    app-reg-question {
+      display: grid;
+    }
+  `,
+})
+export class QuestionnaireSlidesComponent {
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef);
+  private readonly ros = inject(ClubRegistrationOptionsService);
+
+  // Whoever leads through them asks before they are there.
+  readonly registerOptions = input<QuestionnaireSection[]>([]);
+  readonly currentClub = input.required<ClubRecord>();
+  readonly targetUserAccountId = input(0);
+  readonly authorizingUserAccountId = input(0);
+  readonly fullName = input('');
+  readonly preview = input(false);
+
+  readonly currentIndex = linkedSignal({ source: this.registerOptions, computation: () => 0 });
+  readonly totalSlides = computed(() => this.registerOptions().length);
+  /** Something was typed that the server doesn't have yet. */
+  readonly unsaved = linkedSignal({ source: this.registerOptions, computation: () => false });
+  protected readonly wasAsked = signal(false);
+  private readonly answers = linkedSignal({
+    source: this.registerOptions,
+    computation: () => new Map<number, RegistrationOption>(),
+  });
+
+  protected readonly questions = computed(() =>
+    (this.registerOptions()[this.currentIndex()]?.questions ?? []).map(
+      (question) => this.answers().get(question.registrationOptionId) ?? question,
+    ),
+  );
+  /** The section may not be left while an answer is missing that the club needs. */
+  readonly isButtonDisbaled = computed(() => this.questions().some((question) => this.isMissing(question)));
+
+  protected isMissing(question: RegistrationOption): boolean {
+    return !!question.clubOption?.required && question.type !== 'STATEMENT' && !isAnswered(question);
+  }
+
+  protected keep(question: RegistrationOption): void {
+    this.unsaved.set(true);
+    this.answers.update((answers) => new Map(answers).set(question.registrationOptionId, question));
+  }
+
+  /** Says at each question what is missing, and leads to the first. */
+  showMissing(): void {
+    this.wasAsked.set(true);
+    const first = this.questions().findIndex((question) => this.isMissing(question));
+    this.element.nativeElement.children[first]?.scrollIntoView({ block: 'center' });
+  }
+
+  async goNext(): Promise<boolean> {
+    const isSaved = await this.save();
+    if (isSaved) this.setCurrentSlide(this.currentIndex() + 1);
+    return isSaved;
+  }
+
+  goBack(): void {
+    this.setCurrentSlide(this.currentIndex() - 1);
+  }
+
+  setCurrentSlide(index: number): void {
+    this.wasAsked.set(false);
+    this.currentIndex.set(Math.max(0, Math.min(index, this.totalSlides() - 1)));
+  }
+
+  /** One answer after another, also those that were left empty: the person has seen the question. */
+  async save(): Promise<boolean> {
+    if (this.preview()) return true;
+    for (const question of this.questions()) {
+      const value = question.value ?? { userAccountId: this.targetUserAccountId() };
+      const answered = { ...question, value };
+      if (!(await this.ros.saveRegAnswer(answered))) return false;
+      if (question.medicalData) await this.ros.checkAndUpdateMedical(answered);
+      const isSaid = value.booleanValue !== undefined;
+      if (question.photoPermission && isSaid) {
+        await this.ros.checkAndUpdateUserPref(answered, 'photoPermission');
+      }
+    }
+    this.unsaved.set(false);
+    return true;
+  }
+}

@@ -1,0 +1,239 @@
+import { Component, inject, input, signal, viewChild } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import type { AsksBeforeLeaving } from '@app/shared/can-deactivate.guard';
+import { isWaiting, relativeIds } from '@common/members';
+import { filterQuestions } from '@common/registration-questions';
+import type { Contact } from '@common/wire/contacts';
+import type { RegistrationAgeGroup, RegistrationOption } from '@common/wire/registration';
+import type { ClubRecord } from '@common/wire/session';
+import type { ViewWillEnter } from '@ionic/angular';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { filter, firstValueFrom } from 'rxjs';
+import { Q2022Component } from '../components/q2022.component';
+import type { QuestionnaireSection } from '../components/questionnaire-slides.component';
+import { AfterRegistrationService } from '../data/after-registration.service';
+import {
+  ClubRegistrationOptionsService,
+  nextOf,
+  type RegFormRequirement,
+  type RegistrationFormVariables,
+} from '../data/club-registration-options.service';
+
+const TRIES = 3;
+const PAUSE = 1000;
+
+interface Questionnaire {
+  club: ClubRecord;
+  /** Whom the answers are for; a preview is for nobody. */
+  target?: Contact;
+  sections: QuestionnaireSection[];
+  noClose: boolean;
+}
+
+/** The club's questions, for a member to answer, or a parent for a child. */
+@Component({
+  selector: 'app-reg-questionnaire',
+  imports: [IonButton, IonContent, IonSkeletonText, Q2022Component, TranslatePipe],
+  template: `
+    @if (questionnaire(); as asked) {
+      @if (asked.sections.length) {
+        <app-q2022
+          [registerOptions]="asked.sections"
+          [currentClub]="asked.club"
+          [targetUserAccountId]="asked.target?.userAccountId ?? 0"
+          [authorizingUserAccountId]="user().userAccountId"
+          [preview]="!!viewAs()"
+          [noClose]="asked.noClose"
+          [onBehalfOf]="
+            asked.target && asked.target.userAccountId !== user().userAccountId ? asked.target.firstName : ''
+          "
+          [fullName]="asked.target ? asked.target.firstName + ' ' + asked.target.lastName : ''"
+          (completed)="completed(asked)"
+          (closed)="nextSteps()"
+        />
+      } @else {
+        <ion-content>
+          <div class="empty">
+            <h2>{{ 'regForms.nothingAsked' | translate }}</h2>
+            <p>{{ (viewAs() ? 'regForms.nothingToPreview' : 'regForms.nothingToAnswer') | translate }}</p>
+            @if (!viewAs()) {
+              <ion-button (click)="nextSteps()">{{ 'clubRegPage3.continue' | translate }}</ion-button>
+            }
+          </div>
+        </ion-content>
+      }
+    } @else {
+      <ion-content>
+        <div class="card" aria-busy="true">
+          @for (row of [1, 2, 3, 4]; track row) {
+            <ion-skeleton-text style="block-size: 44px; margin-block: 12px" />
+          }
+        </div>
+      </ion-content>
+    }
+  `,
+})
+export class RegQuestionnairePage implements ViewWillEnter, AsksBeforeLeaving {
+  private readonly account = inject(UserAccountService);
+  private readonly after = inject(AfterRegistrationService);
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly clubs = this.account.clubService;
+  private readonly language = inject(LanguageService);
+  private readonly navigation = inject(NavController);
+  private readonly ros = inject(ClubRegistrationOptionsService);
+  private readonly toasts = inject(ToastService);
+
+  /** "membership", or "privacy" for what the club says about people's data. */
+  readonly kind = input('membership');
+  /** Of a preview: a group, or "PRIVACY". */
+  readonly viewAs = input<string>();
+  readonly justLive = input<string>();
+
+  private readonly shell = viewChild(Q2022Component);
+  protected readonly user = toSignal(this.account.currentUser, { requireSync: true });
+  protected readonly questionnaire = signal<Questionnaire | undefined>(undefined);
+  private isStarted = false;
+
+  async ionViewWillEnter(): Promise<void> {
+    if (this.isStarted) return;
+    this.isStarted = true;
+    const variables = this.viewAs() ? undefined : this.ros.getFormVariables();
+    if (this.kind() === 'privacy' && !this.viewAs() && !variables) {
+      await this.navigation.navigateForward('/app/dashboard');
+      return;
+    }
+    const club = await this.findClub();
+    if (!club) {
+      await this.navigation.navigateRoot('/not-logged-in');
+      return;
+    }
+    if (this.viewAs()) await this.showPreview(club);
+    else if (variables) await this.show(club, variables);
+    else await this.showNext(club);
+  }
+
+  /** Asks before answers are lost that nobody has saved. */
+  async canDeactivate(): Promise<boolean> {
+    const isWritten = !this.viewAs() && !!this.shell()?.slides()?.unsaved();
+    return !isWritten || this.alerts.confirm('regForms.leave', 'regForms.leaveText', 'regForms.leaveYes');
+  }
+
+  /** Who has just registered answers the questions of that club. */
+  private async findClub(): Promise<ClubRecord | undefined> {
+    await firstValueFrom(this.account.isAuthenticated.pipe(filter(Boolean)));
+    const lastClub = this.account.justRegistered?.lastClub;
+    for (let tries = 0; lastClub && this.clubs.getCurrentClub().club !== lastClub; tries++) {
+      if (await this.account.setCurrentClubByCode(lastClub)) break;
+      if (tries === TRIES) return undefined;
+      await new Promise((later) => setTimeout(later, PAUSE));
+    }
+    return firstValueFrom(this.clubs.currentClub.pipe(filter(({ dravoVoucherId }) => dravoVoucherId > 0)));
+  }
+
+  private async showPreview(club: ClubRecord): Promise<void> {
+    const questions = await this.ros.getClubRegistrationOptions(club, true);
+    if (!questions) return;
+    const viewAs = this.viewAs() ?? 'ALL';
+    const privacyOnly = viewAs === 'PRIVACY';
+    const ageGroup = (privacyOnly ? 'ALL' : viewAs) as RegistrationAgeGroup;
+    const asked = filterQuestions(questions, {
+      ageGroup,
+      privacyOnly,
+      live: this.justLive() === 'true',
+      club,
+    });
+    this.questionnaire.set({ club, sections: sectionsOf(asked), noClose: true });
+  }
+
+  private async showNext(club: ClubRecord): Promise<void> {
+    await this.ros.checkRegistrationRequired(this.user().userAccountId, club);
+    const next = nextOf(this.ros.regFormRequired.value ?? []);
+    if (next) await this.show(club, variablesFor(next));
+    else await this.nextSteps();
+  }
+
+  private async show(club: ClubRecord, variables: RegistrationFormVariables): Promise<void> {
+    const { userAccountId, dependants } = this.user();
+    const child = variables.asGuardian ? relativeIds(dependants, club.addressBookId)[0] : undefined;
+    const id = variables.targetUserAccountId ?? child ?? userAccountId;
+    const [target] = await this.book.getMissingContact(id);
+    const questions = target && (await this.ros.getClubRegistrationOptions(club, true, id));
+    if (!questions) return this.unavailable();
+    const asked = variables.privacy
+      ? filterQuestions(questions, { privacyOnly: true, live: true })
+      : (await this.ros.askedOf(target, questions, club)).questions;
+    const isCompulsory = !!club.registrationSettings?.['registrationCompulsory'];
+    const isDue = this.ros.regFormRequired.value?.some((due) => due.userAccountId === id);
+    this.questionnaire.set({
+      club,
+      target,
+      sections: sectionsOf(variables.showAnswers ? asked : asked.map(withoutYesOrNo)),
+      noClose: !!variables.noClose || (isCompulsory && !!isDue),
+    });
+  }
+
+  protected async completed({ club, target }: Questionnaire): Promise<void> {
+    if (!target) {
+      this.shell()?.slides()?.setCurrentSlide(0);
+      void this.toasts.presentToast('regForms.previewEnds');
+      return;
+    }
+    await this.ros.checkRegistrationRequired(this.user().userAccountId, club);
+    const next = nextOf(this.ros.regFormRequired.value ?? []);
+    if (!next || next.userAccountId === target.userAccountId) {
+      void this.toasts.presentToast('regForms.thanks');
+      return this.nextSteps();
+    }
+    void this.toasts.presentToast(this.language.text('regForms.nowFor', { name: next.name }));
+    this.questionnaire.set(undefined);
+    await this.show(club, variablesFor(next));
+  }
+
+  /** Into the club, or to where the person was before. */
+  protected async nextSteps(): Promise<void> {
+    const club = this.clubs.getCurrentClub();
+    if (this.account.justRegistered) return this.after.afterQuestions(club);
+    const { address } = this.user();
+    const before = this.ros.whereFrom();
+    await this.navigation.navigateRoot(address && isWaiting({ address }) ? '/club/waiting' : before);
+  }
+
+  private async unavailable(): Promise<void> {
+    const alert = await this.alerts.create({
+      header: 'regForms.unavailable',
+      message: 'regForms.unavailableText',
+      buttons: [{ text: 'Ok', role: 'ok' }],
+    });
+    await alert.present();
+    await alert.onDidDismiss();
+    this.ros.setDashboardDone();
+    await this.nextSteps();
+  }
+}
+
+const variablesFor = ({ userAccountId, isGuardian }: RegFormRequirement): RegistrationFormVariables => ({
+  ...{ preview: false, justLive: true, privacy: false, noClose: false },
+  ...{ asGuardian: isGuardian, targetUserAccountId: userAccountId },
+});
+
+/** In the order in which the club has its questions. */
+function sectionsOf(questions: readonly RegistrationOption[]): QuestionnaireSection[] {
+  const titles = [...new Set(questions.map(({ tag }) => tag))];
+  return titles.map((title) => ({ title, questions: questions.filter(({ tag }) => tag === title) }));
+}
+
+/** What the club needs a yes or no to is decided anew each time. */
+function withoutYesOrNo(question: RegistrationOption): RegistrationOption {
+  const isDecided = question.type === 'BOOLEAN' && question.clubOption?.required;
+  return isDecided ? { ...question, value: null } : question;
+}

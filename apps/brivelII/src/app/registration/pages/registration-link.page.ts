@@ -1,0 +1,60 @@
+import { Component, inject, input } from '@angular/core';
+import { ToastService } from '@app/platform/data/toast.service';
+import { registrationLink } from '@app/session/data/registration-link';
+import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import type { ViewDidEnter } from '@ionic/angular';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { NavController } from '@ionic/angular/nav-controller';
+import { filter, firstValueFrom, race, timer } from 'rxjs';
+
+const PATIENCE = 20_000;
+
+/** Opens the club's questions for the member whose link was followed, or a preview of them. */
+@Component({
+  selector: 'app-registration-link',
+  imports: [IonContent, IonSpinner],
+  template: '<ion-content><ion-spinner name="dots" color="primary" /></ion-content>',
+  styles: 'ion-spinner { display: block; margin: 40vh auto; }',
+})
+export class RegistrationLinkPage implements ViewDidEnter {
+  private readonly account = inject(UserAccountService);
+  private readonly navigation = inject(NavController);
+  private readonly store = inject(StoreWorkerAdapterService);
+  private readonly toasts = inject(ToastService);
+
+  readonly viewAs = input<string>();
+  readonly justLive = input<string>();
+
+  async ionViewDidEnter(): Promise<void> {
+    if (!registrationLink || !(await this.signIn())) {
+      void this.toasts.presentToast('session.linkTimedOut');
+      await this.navigation.navigateRoot('/app/dashboard');
+      return;
+    }
+    await this.account.setCurrentClubByCode(registrationLink.club);
+    const form = ['/registrationForm/membership'];
+    const preview = this.viewAs() ? ['preview', this.viewAs(), String(this.justLive() === 'true')] : [];
+    await this.navigation.navigateRoot([...form, ...preview]);
+  }
+
+  /** Who is signed in as that member stays so; else it is for this window only. */
+  private async signIn(): Promise<boolean> {
+    const { userAccountId, userHash, club } = registrationLink!;
+    const stored = await firstValueFrom(this.account.observeNativeStorage());
+    const isThere = this.account.currentUser.pipe(
+      filter((user) => Number(user.userAccountId) === userAccountId),
+    );
+    if (Number(stored?.userAccountId) !== userAccountId) {
+      if (stored) {
+        // What the device keeps belongs to somebody else, who stays signed in.
+        await this.store.closeDatabases();
+        this.account.loggedInUsingAssume = true;
+      }
+      const details = { userAccountId, userHash, lastClubCode: club, noPushTokens: true };
+      await this.account.login(details, false, false);
+    }
+    return !!(await firstValueFrom(race(isThere, timer(PATIENCE))));
+  }
+}

@@ -1,0 +1,153 @@
+import { ageOf, isLive, labelsById } from './members';
+import { choicesOf, chosenIn } from './registration-options';
+import type { Contact, ContactLabel } from './wire/contacts';
+import type { RegistrationAgeGroup, RegistrationAnswer, RegistrationOption } from './wire/registration';
+import type { ClubRecord } from './wire/session';
+
+const NINETY_DAYS = 7_776_000_000;
+
+export interface QuestionFilter {
+  ageGroup?: RegistrationAgeGroup;
+  /** Only what the club says about people's data. */
+  privacyOnly?: boolean;
+  /** Leaves out what the club has switched off. */
+  live?: boolean;
+  /** Of the member who is asked. */
+  sections?: readonly number[];
+  /** Who answers. */
+  answering?: Pick<Contact, 'dob' | 'address'>;
+  noStatements?: boolean;
+  club?: ClubRecord;
+}
+
+/** Those of a club's questions that concern somebody. */
+export function filterQuestions(
+  questions: readonly RegistrationOption[],
+  filter: QuestionFilter,
+): RegistrationOption[] {
+  const { ageGroup = 'ALL', privacyOnly, live, sections, answering, noStatements, club } = filter;
+  const isNew = Date.now() - (answering?.address?.createdTimestamp ?? 0) < NINETY_DAYS;
+  const cutOff = club?.registrationSettings?.juniorCutOffDate;
+  const age = answering && ageOf(answering.dob, cutOff);
+  const isGrownUp = age === undefined || age === 'Unknown' || age > 18;
+  return questions.filter(({ clubOption, newRegistrations, tag, title, description, type }) => {
+    if (!clubOption || clubOption.deleted !== -1 || (live && !clubOption.isLive)) return false;
+    if (answering && newRegistrations !== false && !isNew) return false;
+    const isPrivacy = tag.includes('Privacy');
+    if (privacyOnly) return isPrivacy && !!(title || description);
+    if (isPrivacy) return false;
+    if (ageGroup === 'ALL') return true;
+    const groups = ageGroup === 'GUARDIANS' ? [ageGroup] : ['ALL', ageGroup];
+    if (!groups.includes(clubOption.ageGroup)) return false;
+    if (ageGroup === 'JUNIORS' && clubOption.requiresGuardian && !isGrownUp) return false;
+    if (noStatements && type === 'STATEMENT') return false;
+    const limited = clubOption.contactLabelIds ?? [];
+    return !sections || !limited.length || limited.some((id) => sections.includes(id));
+  });
+}
+
+/** The sections that a member registered for, as far as a question is limited to any. */
+export function sectionsOf(
+  { addressLabels }: Pick<Contact, 'addressLabels'>,
+  questions: readonly RegistrationOption[],
+  labels: readonly ContactLabel[],
+): number[] {
+  if (!questions.some(({ clubOption }) => clubOption?.contactLabelIds?.length)) return [];
+  const byId = labelsById(labels.filter(isLive));
+  const found = addressLabels.filter(isLive).flatMap(({ contactLabelId }) => {
+    const label = byId.get(contactLabelId);
+    if (!label) return [];
+    const own = label.displayRegistration || label.displayAddressBook ? [contactLabelId] : [];
+    return [...own, label.parentSectionContactLabelId].filter(Boolean);
+  });
+  return [...new Set(found)];
+}
+
+export interface Asked {
+  ageGroup: RegistrationAgeGroup;
+  questions: RegistrationOption[];
+  /** The groups that were looked at, for the support. */
+  reason: string;
+}
+
+/**
+ * What a club asks one member, as a junior, a guardian or an adult. A parent who plays is asked as an adult once
+ * nothing is open for them as a parent.
+ */
+export function questionsFor(
+  member: Pick<Contact, 'dob' | 'addressLabels'>,
+  questions: readonly RegistrationOption[],
+  { labels, ...filter }: Omit<QuestionFilter, 'ageGroup' | 'sections'> & { labels: readonly ContactLabel[] },
+): Asked {
+  const cutOff = filter.club?.registrationSettings?.juniorCutOffDate;
+  const sections = sectionsOf(member, questions, labels);
+  const of = (ageGroup: RegistrationAgeGroup) =>
+    filterQuestions(questions, { ...filter, ageGroup, sections });
+  const age = ageOf(member.dob, cutOff);
+  if (age !== 'Unknown' && age < 18) {
+    return { ageGroup: 'JUNIORS', questions: of('JUNIORS'), reason: `JUNIORS, ${age} ${cutOff ?? 'n/a'}` };
+  }
+  const roles = member.addressLabels.filter(isLive).map(({ clubRole }) => clubRole);
+  if (!roles.some(({ name }) => name === 'Guardian')) {
+    return { ageGroup: 'ADULTS', questions: of('ADULTS'), reason: 'ADULTS, ' };
+  }
+  const asGuardian = of('GUARDIANS');
+  if (asGuardian.some(isOpen) || !roles.some(({ isPlayer }) => isPlayer)) {
+    return { ageGroup: 'GUARDIANS', questions: asGuardian, reason: 'GUARDIANS, ' };
+  }
+  return { ageGroup: 'ADULTS', questions: of('ADULTS'), reason: 'GUARDIANS, ADULTS, ' };
+}
+
+/** Nobody has answered it yet, not even with nothing. */
+export const isOpen = ({ type, value }: RegistrationOption) => type !== 'STATEMENT' && !value;
+
+/** Whether what somebody answered is enough where the club insists on an answer. */
+export function isAnswered({ type, value }: RegistrationOption): boolean {
+  if (!value) return false;
+  if (type === 'BOOLEAN') return value.booleanValue !== undefined;
+  if (type === 'DECLARATION') return value.booleanValue !== undefined && (value.userValue ?? 0) > 0;
+  return !!value.textValue?.trim();
+}
+
+/** What people write who have nothing to tell. */
+const nothing = new Set(
+  [
+    ...['no', 'n/a', 'nil', 'none', 'not applicable', 'nome', 'na', 'none known', 'no info', 'N.A', 'no e'],
+    ...[
+      'nothing',
+      'none aware of',
+      '-',
+      '.',
+      'non',
+      'n!a',
+      'nonw',
+      'fighting fit 😊',
+      'no medical conditions',
+    ],
+    ...['no additional information.', 'what is medial information?', 'No medical condition or allergies'],
+    ...['nad', 'n a', 'no issues', 'nothing to tell', 'nope', 'n/'],
+  ].map((text) => text.toLowerCase()),
+);
+const isNothing = (text: string) => nothing.has(text.trim().toLowerCase());
+
+/** Whether an answer tells something that has to be known when somebody is hurt. */
+export function isMedical(question: RegistrationOption, answer: RegistrationAnswer | null = question.value) {
+  if (!answer) return false;
+  const { booleanValue, textValue = '', userValue = 0 } = answer;
+  const choices = choicesOf(question);
+  switch (question.type) {
+    case 'BOOLEAN':
+      return booleanValue === true;
+    case 'TEXT':
+    case 'LONG_TEXT':
+      return textValue.length > 1 && !isNothing(textValue);
+    case 'DECLARATION':
+      return !!booleanValue && userValue > 0;
+    case 'MULTInSINGLEANSWER':
+      return !!textValue && (choices.length === 1 ? textValue === choices[0] : textValue !== choices.at(-1));
+    case 'MULTInMULTIANSWER':
+      return chosenIn(textValue, choices).some((choice) => !isNothing(choice) && choice !== choices.at(-1));
+    default:
+      return false;
+  }
+}

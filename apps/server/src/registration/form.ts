@@ -1,0 +1,142 @@
+import { Environment } from '@common/environment';
+import type {
+  ClubRegistrationOption,
+  RegistrationMethods,
+  RegistrationOption,
+} from '@common/wire/registration';
+import { type Handlers, insist, type Session } from '../handlers';
+import { clubOptionOf, questionsOf } from './questions';
+
+/** How administrators put the club's questions together. */
+export const formHandlers: Handlers<RegistrationMethods> = {
+  saveRegistrationOption: ({ registrationOption }, session) => {
+    const { registrationOptionId, dravoVoucherId, title, description } = registrationOption;
+    insist(title.trim() || description?.trim(), 'A question needs a text');
+    if (dravoVoucherId < 1) {
+      const list = productList(session);
+      const known = list.find((other) => other.registrationOptionId === registrationOptionId);
+      const id = known?.registrationOptionId ?? session.world.nextId('registrationOption');
+      const kept = {
+        registrationOptionId: id,
+        dravoVoucherId: 0,
+        deleted: -1,
+        clubOption: null,
+        value: null,
+      };
+      const saved = { isLive: true, ...registrationOption, ...kept };
+      if (known) list[list.indexOf(known)] = saved;
+      else list.push(saved);
+      return { registrationOption: saved };
+    }
+    const own = ownList(session);
+    const known = own.find(
+      (other) =>
+        other.registrationOptionId === registrationOptionId || takenFrom.get(other) === registrationOptionId,
+    );
+    const saved = ownQuestion(session, registrationOption, known, own.length);
+    if (known) own[own.indexOf(known)] = saved;
+    else own.push(saved);
+    edited(session);
+    return { registrationOption: saved };
+  },
+
+  linkRegistrationOption: ({ registrationOptionId, required, ageGroup }, session) => {
+    const own = ownList(session);
+    const taken = own.find((other) => takenFrom.get(other) === registrationOptionId);
+    insist(taken?.clubOption, 'There is no such question');
+    Object.assign(taken.clubOption, { required, ageGroup, isLive: true, edited: Date.now() });
+    edited(session);
+    return { registrationOption: taken };
+  },
+
+  reorderClubRegistrationOption: ({ clubOption: { clubRegistrationOptionId, orderIndex } }, session) => {
+    const own = ownList(session);
+    const from = own.findIndex(
+      (row) => row.clubOption?.clubRegistrationOptionId === clubRegistrationOptionId,
+    );
+    const to = own.findIndex((row) => row.clubOption?.orderIndex === orderIndex);
+    if (from >= 0 && to >= 0) own.splice(to, 0, ...own.splice(from, 1));
+    own.forEach(({ clubOption }, index) => clubOption && Object.assign(clubOption, { orderIndex: index }));
+    return { registrationOptions: own };
+  },
+
+  clubRegistrationOptionLive: ({ clubRegistrationOptionId, isLive }, session) => ({
+    clubRegistrationOption: changeOption(session, clubRegistrationOptionId, { isLive }),
+  }),
+  deleteClubRegistrationOption: ({ clubRegistrationOptionId }, session) => ({
+    clubRegistrationOption: changeOption(session, clubRegistrationOptionId, { deleted: Date.now() }),
+  }),
+
+  registrationOptionLive: ({ registrationOptionId, isLive }, session) => {
+    changeProduct(session, registrationOptionId, { isLive });
+    return {};
+  },
+  deleteRegistrationOption: ({ clubRegistrationOptionId }, session) => ({
+    registrationOption: changeProduct(session, clubRegistrationOptionId, { deleted: Date.now() }),
+  }),
+};
+
+/** The suggestion that a club's question was. */
+const takenFrom = new WeakMap<RegistrationOption, number>();
+
+/** A club that begins with its questions takes up the suggestions, switched off until it wants them. */
+function ownList(session: Session): RegistrationOption[] {
+  insist(session.administrator, 'Only administrators may do this');
+  const { product, questions } = questionsOf(session.world);
+  const known = questions.get(session.club);
+  if (known) return known;
+  const own: RegistrationOption[] = [];
+  for (const suggestion of product.filter(({ isLive, deleted = -1 }) => isLive && deleted < 0)) {
+    const taken = ownQuestion(session, { ...suggestion, clubOption: null }, undefined, own.length);
+    takenFrom.set(taken, suggestion.registrationOptionId);
+    own.push(taken);
+  }
+  questions.set(session.club, own);
+  return own;
+}
+
+function ownQuestion(
+  { world, clubRecord: { dravoVoucherId } }: Session,
+  sent: RegistrationOption,
+  known: RegistrationOption | undefined,
+  orderIndex: number,
+): RegistrationOption {
+  const id = known?.registrationOptionId ?? world.nextId('registrationOption');
+  const fixed = { deleted: -1, edited: Date.now(), orderIndex: known?.clubOption?.orderIndex ?? orderIndex };
+  const settings = { isLive: false, ...sent.clubOption, ...fixed };
+  return {
+    ...sent,
+    ...{ registrationOptionId: id, dravoVoucherId, value: null },
+    clubOption: {
+      ...clubOptionOf(dravoVoucherId, id, settings),
+      ...{ clubRegistrationOptionId: known?.clubOption?.clubRegistrationOptionId ?? id, dravoVoucherId },
+    },
+  };
+}
+
+function changeOption(session: Session, id: number, change: Partial<ClubRegistrationOption>) {
+  const found = ownList(session).find(({ clubOption }) => clubOption?.clubRegistrationOptionId === id);
+  insist(found?.clubOption, 'There is no such question');
+  found.clubOption = { ...found.clubOption, ...change, edited: Date.now() };
+  edited(session);
+  return found.clubOption;
+}
+
+/** What all clubs are offered is kept in one club. */
+function productList(session: Session): RegistrationOption[] {
+  const { templateClub } = Environment;
+  const isTemplate = !!templateClub && session.clubRecord.voucherCode === templateClub;
+  insist(session.administrator && isTemplate, 'Only those who make the product may change its questions');
+  return questionsOf(session.world).product;
+}
+
+function changeProduct(session: Session, id: number, change: Partial<RegistrationOption>) {
+  const found = productList(session).find(({ registrationOptionId }) => registrationOptionId === id);
+  insist(found, 'There is no such question');
+  return Object.assign(found, change);
+}
+
+function edited({ world, club, clubRecord }: Session): void {
+  const now = Date.now();
+  world.clubs.set(club, { ...clubRecord, editedRegistrationOptions: now, lastEditedTimestamp: now });
+}

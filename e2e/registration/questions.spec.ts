@@ -1,0 +1,31 @@
+import { expect, test } from '../journey';
+
+test.use({ as: 'Mateusz Łuczak', club: 'saltmarsh' });
+
+test('a member answers what the club asks, and is asked no more', async ({ page, server }) => {
+  await page.goto('/app/dashboard');
+  const due = page.getByText('The club needs some information from you');
+  await due.click();
+  await expect(page.getByRole('heading', { name: 'Medical Information & Consent' })).toBeVisible();
+  const next = page.getByRole('button', { name: 'Next', exact: true });
+  await expect(next).toBeDisabled();
+  await page.getByLabel('Medical conditions and allergies').fill('Asthma');
+  await page.getByLabel('Emergency contact', { exact: true }).fill('Ola');
+  await page.getByLabel('Emergency contact number').fill('07700 900123');
+  server.trouble('answerRegistrationOption', { refuse: 'Not today' });
+  await next.click();
+  await expect(page.getByText('The answer couldn’t be saved')).toBeVisible();
+  await next.click();
+  await page.getByRole('radio', { name: 'A friend' }).click();
+  await next.click();
+  await page.getByRole('checkbox', { name: 'Tea, cake and the bar' }).click();
+  await page.getByRole('button', { name: 'Send answers' }).click();
+
+  await expect(page).toHaveURL(/dashboard/);
+  await expect(due).toBeHidden();
+  const { userAccountId } = server.world.personNamed('Mateusz Łuczak');
+  const given = server
+    .received('answerRegistrationOption')
+    .map(({ fields }) => fields['registrationOption'] as { value: { userAccountId: number } });
+  expect(new Set(given.map(({ value }) => value.userAccountId))).toEqual(new Set([userAccountId]));
+});
