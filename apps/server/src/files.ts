@@ -3,13 +3,13 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { outsideHosts } from '@common/outside-hosts';
 import sirv from 'sirv';
 
-/** Serves the club app, and the check-in app under "/kestro/". */
+/** Serves the club app, and the check-in app under "/kestro/". The club app has those pages as well, so a watch build is enough. */
 export function builtFiles(watch: boolean) {
   const club = app('brivelII', watch);
   const checkIn = app('Kestro', watch);
   return (request: IncomingMessage, response: ServerResponse) => {
     const [, rest] = /^\/kestro(\/.*|\?.*|)$/.exec(request.url ?? '') ?? [];
-    if (rest === undefined) return club(request, response);
+    if (rest === undefined || watch) return club(request, response);
     request.url = rest.startsWith('/') ? rest : `/${rest}`;
     return checkIn(request, response);
   };

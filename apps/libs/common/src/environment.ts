@@ -116,6 +116,8 @@ export const Environment = {
 
   /** Where the national hockey body shows its competitions; the server fetches pages from there. */
   hockeyCompetitions: `${origin}/outside/hockey/competitions`,
+  /** Where its members agree to what it asks of who takes part. */
+  hockeyConsentForm: `${origin}/outside/hockey/consent`,
   /** Where football's governing body shows its matches, fetched by the server, too. */
   fullTimeSite: `${origin}/outside/full-time`,
 

@@ -11,8 +11,13 @@ function isEnglish({ countryId = 0, address }: CurrentUser): boolean {
 }
 
 /** Whether the national hockey body asks the club's members to agree to something. */
-export function asksHockeyConsent({ sportCodeId, clientSettings }: ClubRecord, user: CurrentUser): boolean {
-  return sportCodeId === HOCKEY && !clientSettings?.['hideEhParticipation'] && isEnglish(user);
+export function asksHockeyConsent(
+  { sportCodeId, clientSettings, voucherCode = '' }: Partial<ClubRecord>,
+  user: CurrentUser,
+): boolean {
+  const isExcluded =
+    !!clientSettings?.['hideEhParticipation'] || Environment.ehExcludedVoucherCodes.includes(voucherCode);
+  return sportCodeId === HOCKEY && !isExcluded && isEnglish(user);
 }
 
 /** Whether cricket's governing body may be given what its members let it have. */
@@ -29,10 +34,8 @@ function isBritish({ countryId = 0, address }: CurrentUser): boolean {
 
 /** Which governing body wants to know of the club's members: the table of them has a column and a tool for it. */
 export function governingBodies(club: ClubRecord, user: CurrentUser): { hockey: boolean; cricket: boolean } {
-  const { participationColumnClubs, ehExcludedVoucherCodes } = Environment;
-  const isExcluded = ehExcludedVoucherCodes.includes(club.voucherCode ?? '');
   return {
-    hockey: participationColumnClubs.includes(club.club) || (!isExcluded && asksHockeyConsent(club, user)),
+    hockey: Environment.participationColumnClubs.includes(club.club) || asksHockeyConsent(club, user),
     cricket: club.sportCodeId === CRICKET && isBritish(user),
   };
 }

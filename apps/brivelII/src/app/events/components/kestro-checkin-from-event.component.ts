@@ -1,7 +1,12 @@
 import { Component, computed, inject, input, signal } from '@angular/core';
+import { confirmCheckIn } from '@app/check-in/check-in.screens';
 import { CheckInService } from '@app/check-in/data/check-in.service';
+import { contactOf } from '@app/check-in/data/check-in-people.service';
 import { KestroCheckInsService } from '@app/check-in/data/kestro-check-ins.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { ClubService } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isCancelled, startOf } from '@common/events';
 import type { CheckInReportRow } from '@common/wire/check-in';
@@ -51,9 +56,12 @@ type Person = Contact | CurrentUser;
   `,
 })
 export class KestroCheckInFromEventComponent {
+  private readonly account = inject(UserAccountService);
   private readonly checkInService = inject(CheckInService);
+  private readonly clubs = inject(ClubService);
   private readonly kestro = inject(KestroCheckInsService);
   private readonly dates = inject(DateTimeService);
+  private readonly modals = inject(ModalService);
   private readonly popovers = inject(PopoverController);
 
   readonly event = input.required<EventFixture>();
@@ -77,12 +85,23 @@ export class KestroCheckInFromEventComponent {
     return !isCancelled(this.event()) && day(startOf(this.event())) === day(Date.now());
   });
 
-  protected readonly checkIn = new Task(async ({ userAccountId, firstName, lastName }: Person) => {
-    const { eventFixtureId } = this.event();
-    const name = `${firstName} ${lastName}`;
-    const data = { userAccountId, name, email: '', number: '', eventFixtureId };
-    if (!(await this.checkInService.doCheckIn(data))) return;
-    this.kestro.forget(eventFixtureId);
+  protected readonly checkIn = new Task(async (person: Person) => {
+    const event = this.event();
+    const club = this.clubs.getCurrentClub();
+    const address = event.locationAddress ?? {
+      addressId: -1,
+      addressBookId: club.addressBookId,
+      venueName: '',
+    };
+    const eventFixture = { ...event, contactLabels: [] };
+    const who =
+      person.userAccountId === this.account.getCurrentUser().userAccountId ? 'myself' : 'someoneElse';
+    const record = { who, hereTo: 'play', eventFixture, contact: contactOf(person) } as const;
+    this.checkInService.setInEventCheckIn(record, { address, club, eventFixtures: [eventFixture] });
+    const isDone = await this.modals.open(confirmCheckIn, { isAppEventCheckIn: true });
+    this.checkInService.clearInEventCheckIn();
+    if (!isDone) return;
+    this.kestro.forget(event.eventFixtureId);
     await this.checkLogins();
   });
 

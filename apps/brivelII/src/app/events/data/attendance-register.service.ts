@@ -158,12 +158,10 @@ export class AttendanceRegisterService {
 
   private async checkIn({ eventFixtureId, userAccountId, contact }: EventUser): Promise<void> {
     if (this.checkedIn().has(userAccountId)) return;
-    const checkIn = await this.checkIns.doCheckIn({
-      ...{ userAccountId, eventFixtureId, managerCheckIn: true },
-      name: `${contact?.firstName ?? ''} ${contact?.lastName ?? ''}`.trim(),
-      email: contact?.email ?? '',
-      number: '',
-    });
+    const name = `${contact?.firstName ?? ''} ${contact?.lastName ?? ''}`.trim();
+    const [email, number] = [contact?.email ?? '', contact?.mobiles?.[0]?.number ?? ''];
+    const data = { userAccountId, eventFixtureId, managerCheckIn: true, name, email, number };
+    const checkIn = await this.checkIns.doCheckIn(data, true);
     if (checkIn) this.kestroData.update((rows) => [...(rows ?? []), checkIn]);
   }
 

@@ -73,7 +73,7 @@ export interface SignIn {
 /** The pages where people sign in, which they leave once they are in. Making or joining a club goes on. */
 const signInPages = /^\/(welcome(?!\/(create|joinTeam))|doQR)/;
 /** Who is in no club yet makes one or joins one. Anywhere else there would be nothing to see. */
-const firstClubPages = /^\/(welcome\/(create|joinTeam)|club\/(register|waiting)|teamCode)/;
+const firstClubPages = /^\/(welcome\/(create|joinTeam)|club\/(register|waiting)|teamCode|kestro)/;
 const notAfterSignIn = /register|registrationForm|login|resetPassword|forgot|accessDenied|resume/;
 const forwards = { replaceUrl: true, animationDirection: 'forward' } as const;
 
@@ -456,6 +456,8 @@ export class UserAccountService {
       void this.toast.presentToastWithOptions(message, 'session.signInRefused');
     }
     await this.logout(true, false);
+    // Visitors check in at a venue as well.
+    if (location.pathname.startsWith('/kestro')) return;
     await this.navigation.navigateRoot(signedOutPage(this.platform));
   }
 

@@ -1,0 +1,15 @@
+import { Injectable } from '@angular/core';
+import { mergeDeep, type TranslateLoader, type TranslationObject } from '@ngx-translate/core';
+import { from, map, type Observable } from 'rxjs';
+
+const languages = { en: () => import('./en'), es: () => import('./es') };
+
+/** The words of the check-in alone. */
+@Injectable()
+export class CheckInDictionaries implements TranslateLoader {
+  getTranslation(language: keyof typeof languages): Observable<TranslationObject> {
+    return from(languages[language]()).pipe(
+      map(({ default: areas }) => (areas as object[]).reduce<TranslationObject>(mergeDeep, {})),
+    );
+  }
+}

@@ -1,0 +1,81 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import type { VenueEvent } from '@common/wire/check-in';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { addIcons } from 'ionicons';
+import { barbellOutline, checkmarkCircle } from 'ionicons/icons';
+
+/** One of the events at a venue. */
+@Component({
+  selector: 'app-checkin-event',
+  imports: [ContactLabelIconComponent, IonIcon, IonItem, IonLabel],
+  template: `
+    @let teams = event().contactLabels;
+    <ion-item button lines="none" [detail]="false" [attr.aria-current]="event().selected || null">
+      @if (teams.length === 1) {
+        <app-contact-label-icon slot="start" [contactLabel]="teams[0]!" />
+      } @else if (event().eventType === 'Training' && teams.length) {
+        <span slot="start" class="avatar"><ion-icon name="barbell-outline" /></span>
+      }
+      <ion-label>
+        <h3>{{ event().title }}</h3>
+        @if (teams.length > 1 && teams.length < 6) {
+          <div class="teams">
+            @for (team of teams; track team.contactLabelId) {
+              <app-contact-label-icon [contactLabel]="team" />
+            }
+          </div>
+        }
+        <p>{{ details() }}</p>
+      </ion-label>
+      @if (event().selected) {
+        <ion-icon slot="end" name="checkmark-circle" class="chosen" />
+      }
+    </ion-item>
+  `,
+  styles: `
+    .teams {
+      display: flex;
+      gap: var(--space-1);
+      margin-block: var(--space-1);
+    }
+    .teams .avatar {
+      inline-size: 28px;
+      block-size: 28px;
+      font-size: 0.6875rem;
+    }
+    .chosen {
+      color: var(--yes);
+    }
+  `,
+})
+export class CheckinEventComponent {
+  private readonly dates = inject(DateTimeService);
+
+  readonly event = input.required<VenueEvent & { selected?: boolean }>();
+
+  readonly showStartTime = computed(() => this.isTime(this.event().matchTime));
+  readonly showEndTime = computed(() => this.isTime(this.event().endDate));
+  /** "Under 13s Otters · 10:00 – 11:30 · Pitch 2" */
+  protected readonly details = computed(() => {
+    const { contactLabels, matchTime, endDate = -1, matchLocation } = this.event();
+    const hour = (time: number) => this.dates.toFormat(time, 'H:mm');
+    const times = [this.showStartTime() && hour(matchTime), this.showEndTime() && hour(endDate)];
+    const [team, ...others] = contactLabels;
+    return [!others.length && team?.name, times.filter(Boolean).join(' – '), matchLocation]
+      .filter(Boolean)
+      .join(' · ');
+  });
+
+  constructor() {
+    addIcons({ barbellOutline, checkmarkCircle });
+  }
+
+  /** Midnight stands for a time that nobody knows. */
+  private isTime(time = -1): boolean {
+    return time !== -1 && this.dates.fromMillis(time).toFormat('HH:mm') !== '00:00';
+  }
+}

@@ -1,0 +1,113 @@
+import { Component, computed, inject, output } from '@angular/core';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { FormControl, FormGroup, ReactiveFormsModule, Validators } from '@angular/forms';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { IonCheckbox } from '@ionic/angular/ion-checkbox';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonList } from '@ionic/angular/ion-list';
+import { TranslatePipe } from '@ngx-translate/core';
+import { CheckInService } from '../data/check-in.service';
+
+const text = (...validators: ConstructorParameters<typeof FormControl>[1][]) =>
+  new FormControl('', { nonNullable: true, validators: validators as never });
+
+const newForm = () =>
+  new FormGroup({
+    firstName: text(Validators.required, Validators.minLength(2)),
+    lastName: text(),
+    number: text(Validators.required, Validators.minLength(6)),
+    email: text(Validators.minLength(5), Validators.email),
+  });
+export type PersonForm = ReturnType<typeof newForm>;
+
+/** Who somebody is, and how the club reaches them. */
+@Component({
+  selector: 'app-person-form',
+  imports: [IonCheckbox, IonInput, IonItem, IonList, ReactiveFormsModule, TranslatePipe],
+  template: `
+    <form [formGroup]="theForm">
+      <ion-input
+        formControlName="firstName"
+        labelPlacement="stacked"
+        autocomplete="given-name"
+        autocapitalize="words"
+        enterkeyhint="next"
+        [label]="'kestro.firstName' | translate"
+        [errorText]="'kestro.firstNameNeeded' | translate"
+      />
+      <ion-input
+        formControlName="lastName"
+        labelPlacement="stacked"
+        autocomplete="family-name"
+        autocapitalize="words"
+        enterkeyhint="next"
+        [label]="'kestro.lastName' | translate"
+      />
+      @if (masterNumber(); as master) {
+        <ion-list>
+          <ion-item>
+            <ion-checkbox #same justify="space-between" (ionChange)="useSameDetails(same)">{{
+              'kestro.useContactDetails.' + master.type | translate
+            }}</ion-checkbox>
+          </ion-item>
+        </ion-list>
+      }
+      <ion-input
+        formControlName="number"
+        labelPlacement="stacked"
+        type="tel"
+        inputmode="tel"
+        autocomplete="tel"
+        enterkeyhint="next"
+        [label]="'kestro.mobile' | translate"
+        [errorText]="'kestro.numberNeeded' | translate"
+      />
+      <ion-input
+        formControlName="email"
+        labelPlacement="stacked"
+        type="email"
+        inputmode="email"
+        autocomplete="email"
+        enterkeyhint="done"
+        [label]="'kestro.email' | translate"
+        [errorText]="'kestro.emailWrong' | translate"
+      />
+    </form>
+  `,
+  styles: `
+    form {
+      display: grid;
+      gap: var(--space-3);
+    }
+  `,
+})
+export class PersonFormComponent {
+  private readonly checkIns = inject(CheckInService);
+  private readonly user = toSignal(inject(UserAccountService).currentUser);
+
+  readonly formChange = output<PersonForm>();
+
+  readonly theForm = newForm();
+  /** Whose number and address this person may share. */
+  readonly masterNumber = computed(() => {
+    const user = this.user();
+    const [mobile] = user?.mobiles ?? [];
+    if (user?.userAccountId && mobile) {
+      return { type: 'you', number: mobile.number, email: user.email } as const;
+    }
+    const record = this.checkIns.getMasterRecord();
+    if (!record?.contact) return undefined;
+    const { number, email } = record.contact;
+    return { type: record.who === 'myself' ? 'you' : 'other', number, email } as const;
+  });
+
+  constructor() {
+    this.theForm.valueChanges.pipe(takeUntilDestroyed()).subscribe(() => this.formChange.emit(this.theForm));
+  }
+
+  useSameDetails({ checked }: Pick<IonCheckbox, 'checked'>): void {
+    const { number = '', email = '' } = (checked && this.masterNumber()) || {};
+    this.theForm.patchValue({ number, email });
+  }
+}

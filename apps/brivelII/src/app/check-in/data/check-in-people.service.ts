@@ -1,0 +1,42 @@
+import { inject, Injectable, Injector } from '@angular/core';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import type { Profile } from '@common/wire/contacts';
+import { firstValueFrom, map, merge, timer } from 'rxjs';
+import type { CheckInContact } from './check-in-record';
+
+/** The club's address book may not be on the device; then people are typed in. */
+const PATIENCE = 4000;
+
+/** Somebody who can be picked; without an account the id is 0. */
+export type Attendee = Pick<Profile, 'userAccountId' | 'firstName' | 'lastName' | 'email' | 'mobiles'> &
+  Partial<Profile>;
+
+/** Whom a signed-in member can check in without typing. */
+@Injectable({ providedIn: 'root' })
+export class CheckInPeopleService {
+  private readonly account = inject(UserAccountService);
+  private readonly injector = inject(Injector);
+
+  /** Their dependants in the club that they are in. */
+  async dependants(): Promise<Attendee[]> {
+    const { userAccountId } = this.account.getCurrentUser();
+    if (!userAccountId) return [];
+    const { FamilyService } = await import('@app/home/data/family.service');
+    const { people } = this.injector.get(FamilyService);
+    const family = await firstValueFrom(merge(people, timer(PATIENCE).pipe(map((): Attendee[] => []))));
+    return family.filter((person) => person.userAccountId !== userAccountId);
+  }
+}
+
+export function contactOf(person: Attendee): CheckInContact {
+  const { userAccountId, firstName, lastName, email, mobiles, brivelSettings } = person;
+  return {
+    userAccountId,
+    name: `${firstName} ${lastName}`.trim(),
+    firstName,
+    number: mobiles?.[0]?.number ?? '',
+    email: email ?? '',
+    checkIn: Date.now(),
+    ehParticipation: !!brivelSettings?.ehParticipation,
+  };
+}

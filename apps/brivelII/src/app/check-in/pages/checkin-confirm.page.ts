@@ -1,0 +1,204 @@
+import { Component, computed, inject, input, type OnInit, signal, viewChild } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { FormControl, FormGroup, ReactiveFormsModule, Validators } from '@angular/forms';
+import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
+import { escapeMarkup } from '@app/platform/data/markup';
+import { LanguageService } from '@app/platform/data/language.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { Task } from '@app/shared/task';
+import { Environment } from '@common/environment';
+import type { CheckInData } from '@common/wire/check-in';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonCheckbox } from '@ionic/angular/ion-checkbox';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonNav } from '@ionic/angular/ion-nav';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { callOutline, chevronBack, close, helpCircleOutline, mailOutline } from 'ionicons/icons';
+import { thankYou } from '../check-in.screens';
+import { KestroLogoComponent } from '../components/kestro-logo.component';
+import { CheckInService } from '../data/check-in.service';
+import { type Attendee, CheckInPeopleService, contactOf } from '../data/check-in-people.service';
+import { CheckInStackService } from '../data/check-in-stack.service';
+import type { CheckInContact } from '../data/check-in-record';
+
+const declaration = (isNeeded = true) =>
+  new FormControl(false, { nonNullable: true, validators: isNeeded ? Validators.requiredTrue : [] });
+
+/** The last look before a check-in is recorded, with what a person declares. Over an event it is a modal. */
+@Component({
+  selector: 'app-checkin-confirm',
+  imports: [
+    DateTimePipe,
+    IonButton,
+    IonButtons,
+    IonCheckbox,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonList,
+    IonSpinner,
+    IonTitle,
+    IonToolbar,
+    KestroLogoComponent,
+    ReactiveFormsModule,
+    SafePipe,
+    TranslatePipe,
+  ],
+  templateUrl: './checkin-confirm.page.html',
+  styleUrl: './checkin-confirm.page.css',
+})
+export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
+  private readonly checkIns = inject(CheckInService);
+  private readonly info = inject(MoreInfoService);
+  private readonly language = inject(LanguageService);
+  private readonly links = inject(SafariViewControllerService);
+  private readonly modals = inject(ModalService);
+  private readonly people = inject(CheckInPeopleService);
+  private readonly stack = inject(IonNav, { optional: true });
+  private readonly steps = inject(CheckInStackService);
+  private readonly user = toSignal(inject(UserAccountService).currentUser);
+
+  /** Begun at an event inside the app. */
+  readonly isAppEventCheckIn = input(false);
+
+  private readonly content = viewChild(IonContent);
+  private readonly inEvent = this.checkIns.getInEventCheckIn();
+  protected readonly currentRecord = this.inEvent?.currentRecord ?? this.checkIns.getCurrentRecord();
+  protected readonly location = this.inEvent?.data ?? this.checkIns.getLocationData();
+  protected readonly club = this.location?.club;
+  protected readonly contact = this.currentRecord?.contact;
+  /** "Training, Under 14 Herons" */
+  protected readonly event = [
+    this.currentRecord?.eventFixture?.title,
+    ...(this.currentRecord?.eventFixture?.contactLabels ?? []).map(({ name }) => name),
+  ]
+    .filter(Boolean)
+    .join(', ');
+  protected readonly who = this.currentRecord?.who ?? 'myself';
+  protected readonly currentUser = computed(() => (this.user()?.userAccountId ? this.user() : undefined));
+  protected readonly values = {
+    firstName: this.contact?.firstName ?? '',
+    title: escapeMarkup(this.club?.title ?? ''),
+  };
+  protected readonly safeValues = { firstName: escapeMarkup(this.contact?.firstName ?? '') };
+
+  protected readonly showEhParticipation = computed(() => {
+    const user = this.currentUser();
+    return !!this.club && !!user && asksHockeyConsent(this.club, user);
+  });
+  protected readonly asksConsent = computed(
+    () => !!this.currentRecord?.eventFixture && this.showEhParticipation() && !this.contact?.ehParticipation,
+  );
+  protected readonly asksMarketing = computed(
+    () => !this.currentUser() && this.who === 'myself' && !!this.contact?.email,
+  );
+  protected readonly consentForm = Environment.hockeyConsentForm;
+
+  protected readonly theForm = new FormGroup({
+    symptomFree: declaration(),
+    riskAware: declaration(),
+    ehParticipation: declaration(),
+    clubMarketing: declaration(false),
+  });
+  private readonly status = toSignal(this.theForm.statusChanges);
+  protected readonly isValid = computed(() => this.status() === 'VALID');
+  /** The rest of a member's family, who may have come along. */
+  protected readonly family = signal<Attendee[]>([]);
+  private readonly along = signal<ReadonlySet<number>>(new Set());
+  protected readonly namesAlong = computed(() =>
+    new Intl.ListFormat(this.language.locale(), { type: 'conjunction' }).format(
+      this.together().map(({ firstName }) => firstName),
+    ),
+  );
+  private readonly together = computed(() =>
+    this.family().filter(({ userAccountId }) => this.along().has(userAccountId)),
+  );
+
+  protected readonly checkIn = new Task(async () => {
+    const { contact } = this;
+    if (!contact) return;
+    const begun = { checkIn: contact.checkIn };
+    for (const person of [contact, ...this.together().map((one) => ({ ...contactOf(one), ...begun }))]) {
+      const loggedIn = !!this.currentUser();
+      if (!(await this.checkIns.doCheckIn(this.dataOf(person, person === contact), loggedIn))) return;
+    }
+    if (this.isAppEventCheckIn()) {
+      this.checkIns.clearInEventCheckIn();
+      return this.close(true);
+    }
+    this.checkIns.saveCurrentRecord(undefined);
+    await this.modals.open(thankYou, {}, { backdropDismiss: false, canDismiss: true });
+  });
+
+  constructor() {
+    super();
+    addIcons({ callOutline, chevronBack, close, helpCircleOutline, mailOutline });
+  }
+
+  async ngOnInit(): Promise<void> {
+    if (!this.asksConsent()) this.theForm.controls.ehParticipation.disable();
+    if (this.isAppEventCheckIn() || this.who !== 'myself') return;
+    this.family.set(await this.people.dependants());
+  }
+
+  protected async back(): Promise<void> {
+    if (this.stack) return this.steps.back(this.stack);
+    this.checkIns.clearInEventCheckIn();
+    await this.close();
+  }
+
+  protected bring({ userAccountId }: Attendee, isHere: boolean): void {
+    this.along.update((ids) => {
+      const others = [...ids].filter((id) => id !== userAccountId);
+      return new Set(isHere ? [...others, userAccountId] : others);
+    });
+  }
+
+  protected async symptoms(event: Event): Promise<void> {
+    const text = (key: string) => this.language.text(`kestro.symptoms.${key}`);
+    await this.info.moreInfo(event, { heading: text('heading'), message: text('message') });
+  }
+
+  protected async scrollToBottom(): Promise<void> {
+    await this.content()?.scrollToBottom(300);
+  }
+
+  protected async openEhForm(event: Event): Promise<void> {
+    event.preventDefault();
+    event.stopPropagation();
+    await this.links.openUrl(this.consentForm);
+  }
+
+  private dataOf(person: CheckInContact, isFirst: boolean): CheckInData {
+    const { userAccountId, name, number, email, checkIn } = person;
+    const { symptomFree, riskAware, ehParticipation, clubMarketing } = this.theForm.getRawValue();
+    const record = this.currentRecord;
+    return {
+      ...{ userAccountId, name, number, email, checkIn },
+      kestroUrl: this.isAppEventCheckIn() ? undefined : this.location?.address.kestroUrl,
+      eventFixtureId: record?.eventFixture?.eventFixtureId ?? 0,
+      who: isFirst ? this.who : 'someoneElse',
+      hereTo: record?.hereTo,
+      ...{ symptomFree, riskAware },
+      ehParticipation: ehParticipation || !!person.ehParticipation,
+      clubMarketing: isFirst && this.asksMarketing() && clubMarketing,
+    };
+  }
+}

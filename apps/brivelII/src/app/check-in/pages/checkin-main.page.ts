@@ -1,0 +1,180 @@
+import {
+  Component,
+  computed,
+  effect,
+  inject,
+  input,
+  signal,
+  type Type,
+  untracked,
+  viewChild,
+} from '@angular/core';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { SeoService } from '@app/platform/data/seo.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { isLiveEvent } from '@common/events';
+import type { CheckInLocationData } from '@common/wire/check-in';
+import type { CurrentUser } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonNav } from '@ionic/angular/ion-nav';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close } from 'ionicons/icons';
+import { filter, firstValueFrom, fromEvent, merge, timer } from 'rxjs';
+import { KestroLogoComponent } from '../components/kestro-logo.component';
+import { CheckInService } from '../data/check-in.service';
+import { CheckinPage } from './checkin.page';
+
+/** So long the page greets, and then moves out of the way. A tap does it at once. */
+const GREETS = 3000;
+const LEAVES = 500;
+/** Who is remembered on the device is signed in by then, or checks in as a visitor. */
+const SIGNED_IN_BY = 5000;
+
+/** Where a venue's code leads: anybody says here that they have come. */
+@Component({
+  selector: 'app-checkin-main',
+  imports: [
+    ClubCrestComponent,
+    IonButton,
+    IonIcon,
+    IonNav,
+    IonSpinner,
+    KestroLogoComponent,
+    SafePipe,
+    TranslatePipe,
+  ],
+  templateUrl: './checkin-main.page.html',
+  styleUrl: './checkin-main.page.css',
+  host: { class: 'ion-page' },
+})
+export class CheckinMainComponent {
+  private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
+  private readonly checkIns = inject(CheckInService);
+  private readonly language = inject(LanguageService);
+  private readonly seo = inject(SeoService);
+
+  readonly locationShortCode = input('');
+
+  protected readonly steps: Type<unknown> = CheckinPage;
+  private readonly user = toSignal(this.account.currentUser);
+  protected readonly currentUser = computed(() => (this.user()?.userAccountId ? this.user() : undefined));
+  protected readonly location = signal<CheckInLocationData | undefined>(undefined);
+  protected readonly club = computed(() => this.location()?.club);
+  /** The code leads to no venue. */
+  protected readonly isLost = signal(false);
+  protected readonly leaving = signal(false);
+  protected readonly gone = signal(false);
+  private readonly stack = viewChild(IonNav);
+  private isOpen = false;
+
+  constructor() {
+    addIcons({ close });
+
+    this.fitWindow();
+    fromEvent(window, 'popstate')
+      .pipe(takeUntilDestroyed())
+      .subscribe(() => void this.stepBack());
+    effect(() => {
+      this.language.current();
+      const title = this.language.text('kestro.checkIn');
+      this.seo.setTitle([this.club() ? `${title} ${this.club()?.title}` : title]);
+    });
+    // The app turns to the person's own club while they sign in.
+    this.account.clubService.currentClub.pipe(takeUntilDestroyed()).subscribe(() => {
+      const data = untracked(this.location);
+      if (data && this.isOpen) this.checkIns.setLocationData(data);
+    });
+  }
+
+  ionViewWillEnter(): void {
+    this.isOpen = true;
+    void this.load();
+  }
+
+  ionViewWillLeave(): void {
+    this.isOpen = false;
+  }
+
+  protected async exit(): Promise<void> {
+    await this.checkIns.returnToDashboard();
+  }
+
+  protected begin(): void {
+    if (!this.club() || this.leaving()) return;
+    this.leaving.set(true);
+    setTimeout(() => this.gone.set(true), LEAVES);
+  }
+
+  private async stepBack(): Promise<void> {
+    const stack = this.stack();
+    if (await stack?.canGoBack()) await stack?.pop();
+  }
+
+  private async load(): Promise<void> {
+    const user = await this.whoIsHere();
+    try {
+      const data = await this.checkIns.getCheckInData(this.locationShortCode(), user);
+      if (!data) return await this.sayInvalid();
+      const eventFixtures = data.eventFixtures.filter(isLiveEvent);
+      const location = { ...data, eventFixtures };
+      this.checkIns.setLocationData(location);
+      this.location.set(location);
+      setTimeout(() => this.begin(), GREETS);
+    } catch (error) {
+      console.warn('The venue could not be loaded', error);
+      await this.sayUnreachable();
+    }
+  }
+
+  private async whoIsHere(): Promise<CurrentUser> {
+    const isKnown = await firstValueFrom(this.account.observeNativeStorage());
+    const signedIn = this.account.isAuthenticated.pipe(filter(Boolean));
+    if (isKnown) await firstValueFrom(merge(signedIn, timer(SIGNED_IN_BY)));
+    return this.account.getCurrentUser();
+  }
+
+  private async sayInvalid(): Promise<void> {
+    this.isLost.set(true);
+    const alert = await this.alerts.create({
+      header: 'kestro.invalid.header',
+      message: 'kestro.invalid.message',
+      buttons: ['Ok'],
+    });
+    await alert.present();
+    await alert.onDidDismiss();
+    if (this.currentUser()) await this.exit().catch(() => undefined);
+  }
+
+  private async sayUnreachable(): Promise<void> {
+    const alert = await this.alerts.create({
+      header: 'poorInternetConnection',
+      message: 'pleaseTryAgain',
+      buttons: ['validate.okButton'],
+      backdropDismiss: false,
+    });
+    await alert.present();
+    await alert.onDidDismiss();
+    location.reload();
+  }
+
+  /** Browsers count their own bars into the height of a page. */
+  private fitWindow(): void {
+    const { style } = document.documentElement;
+    if (navigator.userAgent.includes('iPhone OS 15')) {
+      style.height = '100vh';
+      style.setProperty('--app-height', 'calc(100vh - env(safe-area-inset-bottom))');
+      return;
+    }
+    const fit = () => style.setProperty('--app-height', `${innerHeight}px`);
+    fit();
+    fromEvent(window, 'resize').pipe(takeUntilDestroyed()).subscribe(fit);
+  }
+}

@@ -1,0 +1,277 @@
+import {
+  afterNextRender,
+  Component,
+  computed,
+  effect,
+  inject,
+  Injector,
+  type OnInit,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import type { VenueEvent } from '@common/wire/check-in';
+import type { RadioGroupCustomEvent, SegmentCustomEvent } from '@ionic/angular';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonNav } from '@ionic/angular/ion-nav';
+import { IonRadio } from '@ionic/angular/ion-radio';
+import { IonRadioGroup } from '@ionic/angular/ion-radio-group';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  addOutline,
+  cafeOutline,
+  checkmarkCircle,
+  footballOutline,
+  helpOutline,
+  peopleOutline,
+  personOutline,
+  tennisballOutline,
+} from 'ionicons/icons';
+import { CheckinEventComponent } from '../components/checkin-event.component';
+import { type PersonForm, PersonFormComponent } from '../components/person-form.component';
+import { CheckInService } from '../data/check-in.service';
+import { type Attendee, CheckInPeopleService, contactOf } from '../data/check-in-people.service';
+import { CheckInStackService } from '../data/check-in-stack.service';
+import type { CheckInContact, CheckInRecord, HereTo, Who } from '../data/check-in-record';
+import { AddPersonPage } from './add-person.page';
+import { CheckinConfirmPage } from './checkin-confirm.page';
+
+const HOCKEY = 1001;
+
+/** Who is there, what for, and at which event. */
+@Component({
+  selector: 'app-checkin',
+  imports: [
+    CheckinEventComponent,
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonRadio,
+    IonRadioGroup,
+    IonSegment,
+    IonSegmentButton,
+    IonToolbar,
+    PersonFormComponent,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './checkin.page.html',
+  styleUrl: './checkin.page.css',
+})
+export class CheckinPage implements OnInit {
+  private readonly checkIns = inject(CheckInService);
+  private readonly people = inject(CheckInPeopleService);
+  private readonly stack = inject(IonNav);
+  private readonly steps = inject(CheckInStackService);
+  private readonly user = toSignal(inject(UserAccountService).currentUser);
+
+  protected readonly currentUser = computed(() => (this.user()?.userAccountId ? this.user() : undefined));
+  protected readonly theData = this.checkIns.getLocationData();
+  protected readonly hasEvents = !!this.theData?.eventFixtures.length;
+  protected readonly playIcon =
+    this.theData?.club.sportCodeId === HOCKEY ? 'tennisball-outline' : 'football-outline';
+
+  protected readonly currentRecord = signal<CheckInRecord | undefined>(undefined);
+  /** Who and their details, then what for, then which event. */
+  protected readonly step = signal<1 | 2 | 3>(1);
+  protected readonly theForm = signal<{ form: PersonForm; isValid: boolean } | undefined>(undefined);
+  private readonly dependants = signal<Attendee[]>([]);
+  private readonly added = signal<Attendee | undefined>(undefined);
+  protected readonly addedOne = computed(() => !!this.added());
+  protected readonly selectedTarget = signal<number | undefined>(undefined);
+  protected readonly currentView = signal<'home' | 'away'>('home');
+  protected readonly noEventListed = signal(false);
+  protected readonly selectedEvent = signal<VenueEvent | undefined>(undefined);
+  private lastHereTo?: HereTo;
+  private readonly content = viewChild.required(IonContent);
+
+  protected readonly chooseTargetContacts = computed((): Attendee[] => {
+    const user = this.currentUser();
+    if (!user) return [];
+    const added = this.added();
+    return this.currentRecord()?.who === 'myself'
+      ? [user]
+      : [...this.dependants(), ...(added ? [added] : [])];
+  });
+  /** Nobody can be picked, so the person says who it is. */
+  protected readonly enterDetails = computed(() => !this.chooseTargetContacts().length);
+  /** Once somebody is here to take part. */
+  protected readonly eventFixturesData = computed(() => {
+    if (this.currentRecord()?.hereTo !== 'play' || !this.theData) return undefined;
+    const chosen = this.selectedEvent()?.eventFixtureId;
+    const events = this.theData.eventFixtures.map((event) => ({
+      ...event,
+      selected: event.eventFixtureId === chosen,
+    }));
+    return {
+      homeEvents: events.filter(({ homeFixture }) => homeFixture !== 'Away'),
+      awayEvents: events.filter(({ homeFixture }) => homeFixture === 'Away'),
+    };
+  });
+  protected readonly shownEvents = computed(() => {
+    const { homeEvents = [], awayEvents = [] } = this.eventFixturesData() ?? {};
+    const isHome = awayEvents.length === 0 || (homeEvents.length > 0 && this.currentView() === 'home');
+    return isHome ? homeEvents : awayEvents;
+  });
+  protected readonly mayContinue = computed(() => {
+    if (this.step() === 3) return !this.eventFixturesData() || this.noEventListed() || !!this.selectedEvent();
+    return this.step() === 1 && !!this.theForm()?.isValid;
+  });
+
+  constructor() {
+    addIcons({
+      addOutline,
+      cafeOutline,
+      checkmarkCircle,
+      footballOutline,
+      helpOutline,
+      peopleOutline,
+      personOutline,
+      tennisballOutline,
+    });
+    const injector = inject(Injector);
+    // What is asked next stands below what was answered.
+    effect(() => {
+      if (this.step() > 1)
+        afterNextRender(() => setTimeout(() => void this.content().scrollToBottom(200), 50), { injector });
+    });
+  }
+
+  async ngOnInit(): Promise<void> {
+    this.dependants.set(await this.people.dependants());
+  }
+
+  /** After a check-in, for the next person. What they are here for stays: they came together. */
+  ionViewWillEnter(): void {
+    if (!this.currentRecord()?.contact || this.checkIns.getCurrentRecord()) return;
+    this.currentRecord.set(undefined);
+    this.selectedTarget.set(undefined);
+    this.added.set(undefined);
+    this.theForm.set(undefined);
+    this.step.set(1);
+  }
+
+  protected setCheckIn(event: Event, field: 'who', value: Who): void;
+  protected setCheckIn(event: Event, field: 'hereTo', value: HereTo): void;
+  protected setCheckIn(_: Event, field: 'who' | 'hereTo', value: string): void {
+    if (field === 'who') this.chooseWho(value as Who);
+    else void this.chooseWhy(value as HereTo);
+  }
+
+  protected formChange(form: PersonForm): void {
+    this.theForm.set({ form, isValid: form.valid });
+    // Who changes their details after all goes through the rest again.
+    if (this.step() > 1 && !form.valid) this.step.set(1);
+    else if (this.step() > 1) this.setContact(typedContact(form));
+  }
+
+  protected async personSelected({ detail: { value } }: RadioGroupCustomEvent<number>): Promise<void> {
+    const person = this.chooseTargetContacts().find(({ userAccountId }) => userAccountId === value);
+    if (!person || this.selectedTarget() === value) return;
+    this.selectedTarget.set(value);
+    this.setContact(contactOf(person));
+    await this.goOn();
+  }
+
+  protected segmentChanged({ detail }: SegmentCustomEvent): void {
+    this.currentView.set(detail.value === 'away' ? 'away' : 'home');
+  }
+
+  protected toggleNoEvent(): void {
+    this.noEventListed.update((isOn) => !isOn);
+    this.selectedEvent.set(undefined);
+  }
+
+  protected selectEvent(event: VenueEvent): void {
+    this.selectedEvent.set(event);
+    this.noEventListed.set(false);
+  }
+
+  protected async addPerson(): Promise<void> {
+    const done = (form: PersonForm) => this.addTyped(form);
+    await this.steps.push(this.stack, AddPersonPage, { done });
+  }
+
+  protected async continue(): Promise<void> {
+    const typed = this.theForm();
+    if (this.step() === 3) return this.confirm();
+    if (!typed?.isValid) return;
+    this.setContact(typedContact(typed.form));
+    await this.goOn();
+  }
+
+  private chooseWho(who: Who): void {
+    if (this.currentRecord()?.who === who) return;
+    this.theForm.set(undefined);
+    this.selectedTarget.set(undefined);
+    this.step.set(1);
+    this.currentRecord.set({ who, hereTo: this.lastHereTo });
+    const user = this.currentUser();
+    if (who !== 'myself' || !user) return;
+    this.selectedTarget.set(user.userAccountId);
+    this.setContact(contactOf(user));
+    this.step.set(this.isDecided() ? 3 : 2);
+  }
+
+  private async chooseWhy(hereTo: HereTo): Promise<void> {
+    this.lastHereTo = hereTo;
+    this.currentRecord.update((record) => record && { ...record, hereTo });
+    this.step.set(3);
+    if (hereTo === 'watch') await this.confirm();
+  }
+
+  /** Where there is nothing more to choose, straight to the end. */
+  private async goOn(): Promise<void> {
+    const isDecided = this.isDecided();
+    this.step.set(isDecided ? 3 : 2);
+    if (isDecided && this.mayContinue()) await this.confirm();
+  }
+
+  /** There is nothing to come for, or the person before them said it. */
+  private isDecided(): boolean {
+    return !this.hasEvents || !!this.currentRecord()?.hereTo;
+  }
+
+  private setContact(contact: CheckInContact): void {
+    this.currentRecord.update((record) => record && { ...record, contact });
+  }
+
+  private async addTyped(form: PersonForm): Promise<void> {
+    const { firstName, lastName, number, email } = form.getRawValue();
+    const mobiles = [{ number, mobileVerified: false }];
+    this.added.set({ userAccountId: 0, firstName, lastName, email, mobiles });
+    this.selectedTarget.set(0);
+    this.setContact(typedContact(form));
+    await this.goOn();
+  }
+
+  private async confirm(): Promise<void> {
+    const record = this.currentRecord();
+    if (!record?.contact) return;
+    const eventFixture = record.hereTo === 'play' ? this.selectedEvent() : undefined;
+    this.checkIns.saveCurrentRecord({ ...record, eventFixture });
+    await this.steps.push(this.stack, CheckinConfirmPage);
+  }
+}
+
+function typedContact(form: PersonForm): CheckInContact {
+  const { firstName, lastName, number, email } = form.getRawValue();
+  const name = `${firstName.trim()} ${lastName.trim()}`.trim();
+  return { userAccountId: 0, name, firstName: firstName.trim(), number, email, checkIn: Date.now() };
+}

@@ -1,0 +1,65 @@
+import { startOf } from '@common/events';
+import type { CheckInReportRow } from '@common/wire/check-in';
+import { day, Dice } from '../demo/tools';
+import { eventsOf } from '../events/state';
+import type { World } from '../world';
+
+const visitors = [
+  ['Agnieszka Łuczak', '07700 900417', 'agnieszka@visitor.example'],
+  ['Tom Pettifer', '07700 900358', ''],
+  ['María José Ibáñez de la Torre', '07700 900221', 'mariajose@visitor.example'],
+  ['Dev Chandrasekaran', '07700 900604', 'dev@visitor.example'],
+] as const;
+
+/** Who came to the club's venues in the last two weeks. */
+export function demoCheckIns(world: World, club: string): CheckInReportRow[] {
+  const dice = new Dice(24);
+  const events = [...eventsOf(world)(club).values()].filter(
+    (event) =>
+      event.locationAddress?.kestroUrl &&
+      startOf(event) < Date.now() &&
+      startOf(event) > Date.now() - 14 * day,
+  );
+  return events
+    .flatMap((event) => {
+      const arrival = () => startOf(event) - dice.between(1, 40) * 60_000;
+      const place = {
+        eventFixtureId: event.eventFixtureId,
+        venueName: event.locationAddress?.venueName ?? '',
+        symptomFree: true,
+        riskAware: true,
+      };
+      const members = world
+        .members(club)
+        .filter(({ roles }) => roles.some(({ teamId }) => event.contactLabelIds.includes(teamId)))
+        .filter(() => dice.chance(0.35))
+        .flatMap(({ userAccountId }): CheckInReportRow[] => {
+          const account = world.accounts.get(userAccountId);
+          if (!account) return [];
+          const number = account.mobiles[0]?.number ?? '';
+          const isSelf = dice.chance(0.7);
+          return [
+            {
+              ...place,
+              userAccountId,
+              name: `${account.firstName} ${account.lastName}`,
+              email: account.email,
+              ...{ number, mobileNumber: number },
+              checkInTime: arrival(),
+              selfCheckIn: isSelf,
+              managerCheckIn: !isSelf && dice.chance(0.5),
+              checkInType: 'APP',
+            },
+          ];
+        });
+      const [name, number, email] = dice.pick(visitors);
+      const visitor: CheckInReportRow = {
+        ...{ ...place, userAccountId: 0, name, number, mobileNumber: number, email },
+        checkInTime: arrival(),
+        clubMarketing: !!email && dice.chance(0.6),
+        ...{ selfCheckIn: true, managerCheckIn: false, checkInType: 'WEB' },
+      };
+      return [...members, visitor];
+    })
+    .sort((one, other) => one.checkInTime - other.checkInTime);
+}

@@ -1,0 +1,67 @@
+import { checkInsOf } from '../../apps/server/src/check-in/locations';
+import { eventsOf } from '../../apps/server/src/events/state';
+import type { World } from '../../apps/server/src/world';
+import { expect, test } from '../journey';
+
+const gate = '/kestro/saltmarsh-ground';
+
+/** Whatever day it is, something happens at the ground. */
+function planToday(world: World) {
+  const events = eventsOf(world)('saltmarsh');
+  const home = [...events.values()].find(({ locationAddress }) => locationAddress?.kestroUrl);
+  if (!home) throw new Error('Nothing takes place at home');
+  const noon = new Date().setHours(12, 0, 0, 0);
+  const fields = { title: 'Open day', startDate: noon, matchTime: noon, endDate: -1, cancelledDate: -1 };
+  events.set(home.eventFixtureId, { ...home, ...fields, publishOptions: undefined });
+}
+
+test('a visitor checks in at the gate, then who came along', async ({ page, server }) => {
+  planToday(server.world);
+  const rows = checkInsOf(server.world)('saltmarsh');
+  const before = rows.length;
+  await page.goto(gate);
+  await page.getByRole('button', { name: 'Start', exact: true }).click();
+  await page.getByRole('button', { name: 'Myself', exact: true }).click();
+  await page.getByLabel('First name').fill('Tom');
+  await page.getByLabel('Mobile number').fill('07700 900358');
+  await page.getByRole('button', { name: 'Continue', exact: true }).click();
+  await page.getByRole('button', { name: 'Play, coach or officiate', exact: true }).click();
+  await page.getByRole('heading', { name: 'Open day', exact: true }).click();
+  await page.getByRole('button', { name: 'Continue', exact: true }).click();
+  await page.getByRole('checkbox', { name: 'I have no symptoms', exact: true }).click();
+  await page.getByRole('checkbox', { name: /^I know the risks/ }).click();
+  await page.getByRole('button', { name: 'Confirm', exact: true }).click();
+  await page.getByRole('button', { name: 'Check in another person', exact: true }).click();
+
+  await page.getByRole('button', { name: 'Someone else', exact: true }).click();
+  await page.getByLabel('First name').fill('Ann');
+  await page.getByRole('checkbox', { name: 'Use my contact details', exact: true }).click();
+  await page.getByRole('button', { name: 'Continue', exact: true }).click();
+  await page.getByRole('checkbox', { name: 'Ann has no symptoms', exact: true }).click();
+  await page.getByRole('checkbox', { name: /^Ann knows the risks/ }).click();
+  await page.getByRole('button', { name: 'Confirm', exact: true }).click();
+  await expect(page.getByRole('heading', { name: 'Thank you', exact: true })).toBeVisible();
+  const told = rows.slice(before).map(({ name, number, checkInType }) => [name, number, checkInType]);
+  expect(told).toEqual(['Tom', 'Ann'].map((name) => [name, '07700 900358', 'WEB']));
+});
+
+test.describe('a parent', () => {
+  test.use({ as: 'Noor Haddad', club: 'tern' });
+
+  test('checks in with a child at another club, and goes on in the app', async ({ page, server }) => {
+    planToday(server.world);
+    const rows = checkInsOf(server.world)('saltmarsh');
+    const before = rows.length;
+    await page.goto(gate);
+    await page.getByRole('button', { name: 'Start', exact: true }).click();
+    await page.getByRole('button', { name: 'Myself', exact: true }).click();
+    await page.getByRole('button', { name: 'Watch or meet people', exact: true }).click();
+    await page.getByRole('checkbox', { name: 'Laila is here, too', exact: true }).click();
+    await page.getByRole('checkbox', { name: 'I have no symptoms', exact: true }).click();
+    await page.getByRole('checkbox', { name: /^I know the risks/ }).click();
+    await page.getByRole('button', { name: 'Confirm', exact: true }).click();
+    await page.getByRole('button', { name: 'Back to the app', exact: true }).click();
+    await expect(page).toHaveURL(/\/app\/dashboard/);
+    expect(rows.slice(before).map(({ name }) => name)).toEqual(['Noor Haddad', 'Laila Haddad']);
+  });
+});
