@@ -20,7 +20,7 @@ test('an administrator finds members, gives them shirt numbers and writes to the
   await search.fill('haddad');
   await expect(table.locator('tbody tr:not([aria-hidden])')).toHaveCount(1);
 
-  await table.getByRole('button', { name: 'Noor', exact: true }).click();
+  await table.getByRole('button', { name: 'Noor Haddad', exact: true }).click();
   const profile = page.locator('app-contact-detail');
   await expect(profile.getByRole('heading', { name: 'Noor Haddad' })).toBeVisible();
   await profile.getByRole('button', { name: 'Close', exact: true }).click();

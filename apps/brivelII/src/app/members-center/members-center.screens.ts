@@ -49,3 +49,7 @@ export const seasonOptions: Modal<{ hasSeason: boolean }, SeasonOption> = () =>
 /** Which versions of the app the members have. Closes with the ids of those who need a newer one. */
 export const appVersionReport: Modal<{ appVersionsReport: AppVersionsReport }, number[]> = () =>
   import('./pages/app-version-report.page').then((m) => m.AppVersionReportComponent);
+
+/** Marks the members whom a governing body has on its list. Closes with those who were changed. */
+export const governingBodyUpload: Modal<{ members: Contact[]; forHockey: boolean }, Contact[]> = () =>
+  import('./pages/governing-body-upload.page').then((m) => m.GoverningBodyUploadPage);

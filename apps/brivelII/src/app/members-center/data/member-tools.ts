@@ -66,8 +66,18 @@ export const memberTools: MemberTool[] = [
     },
   },
   { action: 'pcMatch', group: 'main', icon: 'git-compare-outline' },
-  { action: 'ehUpload', group: 'main', icon: 'cloud-upload-outline' },
-  { action: 'ngbUpload', group: 'main', icon: 'cloud-upload-outline' },
+  {
+    action: 'ehUpload',
+    group: 'main',
+    icon: 'cloud-upload-outline',
+    run: (table, app) => uploadRegistrations(table, app, true),
+  },
+  {
+    action: 'ngbUpload',
+    group: 'main',
+    icon: 'cloud-upload-outline',
+    run: (table, app) => uploadRegistrations(table, app, false),
+  },
 
   { action: 'squadAllocator', group: 'season', icon: 'people-outline' },
   { action: 'squadDeAllocator', group: 'season', icon: 'person-remove-outline' },
@@ -113,6 +123,16 @@ export const memberTools: MemberTool[] = [
     },
   },
 ];
+
+async function uploadRegistrations(table: MembersTableService, app: Injector, forHockey: boolean) {
+  const [{ ModalService }, { governingBodyUpload }] = await Promise.all([
+    import('@app/shared/modal.service'),
+    import('../members-center.screens'),
+  ]);
+  const members = table.members() ?? [];
+  const changed = await app.get(ModalService).open(governingBodyUpload, { members, forHockey });
+  if (changed?.length) table.push(changed);
+}
 
 /** Some tools concern only some clubs. */
 const isNeeded: Partial<Record<MemberTool['action'], (table: MembersTableService) => boolean>> = {

@@ -64,7 +64,7 @@ const HEAD = 40;
               <th
                 [class.sum]="sums().includes(column.key)"
                 [class.pinned]="at < pinned()"
-                [style.inset-inline-start.px]="at < pinned() ? starts()[at] : null"
+                [style.--start.px]="at < pinned() ? starts()[at] : null"
                 [attr.aria-sort]="
                   sort && sort === sortedBy() ? (direction() === 1 ? 'ascending' : 'descending') : null
                 "
@@ -101,7 +101,7 @@ const HEAD = 40;
                   [attr.colspan]="column.span"
                   [class.sum]="sums().includes(column.key)"
                   [class.pinned]="column.start !== undefined"
-                  [style.inset-inline-start.px]="column.start"
+                  [style.--start.px]="column.start"
                 >
                   @if (column.key === 'action') {
                     <label class="tick">
