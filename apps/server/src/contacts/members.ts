@@ -10,6 +10,7 @@ import type {
 } from '@common/wire/contacts';
 import { attendance } from '../events/events';
 import { allow, type Handlers, insist, Refusal, type Session } from '../handlers';
+import { keepText } from '../registration/questions';
 import { checkPassword } from '../sign-up/accounts';
 import type { Account, Member, World } from '../world';
 import { Contacts, View } from './records';
@@ -108,7 +109,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const { world, club } = session;
     const { contactLabelId, clubRoleId } = person;
     insist(session.administrator || session.manages(contactLabelId), 'You may not invite people here');
-    insist(person.firstName?.trim() && person.lastName?.trim(), 'A member needs a first and a last name');
+    insist(person.firstName?.trim(), 'A member needs a name');
     const known = findAccount(session, person);
     if (known && world.membership(club, known.userAccountId)) {
       return { message: `${known.firstName} is already part of this club` };
@@ -117,11 +118,16 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const member = world.join(club, account.userAccountId);
     const role = rolesOf(world, club).find((known) => known.clubRoleId === clubRoleId);
     if (role && world.teams.get(contactLabelId)?.club === club) putOn(world, member, contactLabelId, role);
-    const invited = invite(session, account);
-    const inactive = person.address?.inactive === true;
+    const invited = !person.delayInvite && invite(session, account);
+    const { inactive, ...address } = person.address ?? {};
+    for (const { clubRegistrationOptionId, registrationOptionValue } of person.registrationOptionValues ??
+      []) {
+      keepText(session, clubRegistrationOptionId, account.userAccountId, registrationOptionValue.textValue);
+    }
     directoryOf(world).addresses.set(member.addressId, {
+      ...postal(address),
       invitationDateTimestamp: invited ? Date.now() : -1,
-      inactive: inactive ? Date.now() : -1,
+      inactive: inactive === true ? Date.now() : -1,
       contactAccount: account.registered === -1,
     });
     return { contact: new Contacts(world, club).contact(member) };
@@ -260,6 +266,7 @@ function findAccount({ world }: Session, { email, mobileNumber }: NewContact): A
 
 function addAccount({ world }: Session, person: NewContact): Account {
   const { firstName = '', lastName = '', email = '', dob = '', gender = '', mobileNumber } = person;
+  const { occupation = '' } = person;
   const mobiles = mobileNumber ? [{ number: mobileNumber, mobileVerified: false }] : [];
   return world.addAccount({
     firstName,
@@ -267,10 +274,17 @@ function addAccount({ world }: Session, person: NewContact): Account {
     email,
     dob,
     gender,
+    occupation,
     mobiles,
     registered: -1,
     lastActive: -1,
   });
+}
+
+/** Where they live, and what the club notes about them; nothing that would give them rights. */
+function postal({ address1, address2, address3, city, state, postCode, notes }: Partial<ContactAddress>) {
+  const fields = { address1, address2, address3, city, state, postCode, notes };
+  return Object.fromEntries(Object.entries(fields).filter(([, text]) => text));
 }
 
 /** False for who has neither an e-mail address nor a phone. */

@@ -181,3 +181,19 @@ export const questionsOf = areaState((world: World): Registration => {
   }
   return { product, questions, answers };
 });
+
+/** Keeps an answer that came in words, such as one from a club's own list. */
+export function keepText(
+  { world, club }: { world: World; club: string },
+  clubRegistrationOptionId: number,
+  userAccountId: number,
+  textValue: string,
+): void {
+  const { questions, answers } = questionsOf(world);
+  const question = questions
+    .get(club)
+    ?.find(({ clubOption }) => clubOption?.clubRegistrationOptionId === clubRegistrationOptionId);
+  if (!question || !textValue.trim()) return;
+  const answer = { userAccountId, textValue, answered: Date.now() };
+  answers.set(`${question.registrationOptionId} ${userAccountId}`, answer);
+}

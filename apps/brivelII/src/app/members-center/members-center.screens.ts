@@ -1,9 +1,11 @@
 import type { CentreColumns } from '@app/payments/invoices/data/centre-columns';
 import type { MembersCenterAction } from '@app/payments/invoices/data/centre-messages';
+import type { Sheet } from '@app/shared/data/files/spreadsheets.service';
 import type { Modal, StackPage } from '@app/shared/modal.service';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason } from '@common/wire/payments/products';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { AppVersionsReport } from './data/club-usage';
 import type { MemberTool } from './data/member-tools';
 
@@ -53,3 +55,13 @@ export const appVersionReport: Modal<{ appVersionsReport: AppVersionsReport }, n
 /** Marks the members whom a governing body has on its list. Closes with those who were changed. */
 export const governingBodyUpload: Modal<{ members: Contact[]; forHockey: boolean }, Contact[]> = () =>
   import('./pages/governing-body-upload.page').then((m) => m.GoverningBodyUploadPage);
+
+/** Asks for a spreadsheet of new members, or of the numbers of those who are there. */
+export const importFile: Modal<{ memNumbers: boolean }, Sheet[]> = () =>
+  import('./pages/import-file.page').then((m) => m.ImportFileComponent);
+
+/** Adds all people of a sheet to the club. */
+export const contactsImport: Modal<
+  { data: string[][]; nameRef: string; currentClub: ClubRecord; currentUser: CurrentUser },
+  'complete'
+> = () => import('./pages/contacts-import.page').then((m) => m.ContactsImportComponent);

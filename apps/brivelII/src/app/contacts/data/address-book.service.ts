@@ -57,7 +57,8 @@ export class AddressBookService extends AddressBook {
     const inactive = !!this.currentClub.registrationSettings?.newMembersInactive;
     const invited = { ...person, address: person.address ?? { inactive } };
     const request = this.wss.request('inviteUser', { ...invited, contactLabelId, clubRoleId });
-    const answer = await told(this.toasts, request, ({ message }) =>
+    const toasts = { presentToast: async (message: string) => void tell(message, '') };
+    const answer = await told(toasts, request, ({ message }) =>
       this.feedback.sendFeedback('ERROR invite contacts error', message),
     );
     if (!answer) return false;

@@ -1,14 +1,21 @@
 import { inject, Injectable } from '@angular/core';
+import { HttpService } from '@app/platform/data/http.service';
+import { escapeMarkup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
+import { Environment } from '@common/environment';
 import { isCurrent, isLive, labelsById } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
+import { firstValueFrom } from 'rxjs';
 import { told } from './told';
+
+const INVITATION = '/vel/templates/brivel/registration/inviteUser/multipleEmail/emailInvite';
 
 /** All of the club's members, fresh from the server: also those whom the address book leaves out. */
 @Injectable({ providedIn: 'root' })
 export class MembersService {
+  private readonly http = inject(HttpService);
   private readonly wss = inject(WebsocketService);
   private readonly clubs = inject(ClubService);
   private readonly toasts = inject(ToastService);
@@ -42,4 +49,38 @@ export class MembersService {
     );
     return { allMembers, membersInSection };
   }
+
+  /** The markup of one of the server's mails, or false when it can't be had, which the person is told. */
+  async getMessageTemplate(path: string): Promise<string | false> {
+    try {
+      return await firstValueFrom(this.http.absoluteGetText(`${Environment.webHost}${path}`));
+    } catch (error) {
+      console.warn('No template', path, error);
+      void this.toasts.presentToast('contacts.noMailPreview');
+      return false;
+    }
+  }
+
+  /** The mail that invites somebody to the club, as they see it. */
+  async getInvitation(
+    club: string,
+    firstName: string,
+    text?: { first: string; second: string },
+  ): Promise<string | false> {
+    const page = await this.getMessageTemplate(INVITATION);
+    if (!page) return false;
+    const [, body = ''] = /<body[^>]*>([^]*)<\/body>/.exec(page) ?? [];
+    const [first, second] = text ? [text.first, text.second].map(paragraph) : [];
+    const fields: Record<string, string> = {
+      clubName: escapeMarkup(club),
+      firstName: escapeMarkup(firstName),
+    };
+    return body
+      .replace(/<p id="first"[^>]*>[^]*?<\/p>/, (own) => first ?? own)
+      .replace(/<p id="second"[^>]*>[^]*?<\/p>/, (own) => second ?? own)
+      .replace(/!\{(\w+)\}/g, (merge, name: string) => fields[name] ?? merge);
+  }
 }
+
+const paragraph = (text: string) =>
+  `<p style="margin-bottom:16px">${escapeMarkup(text).replaceAll('\n', '<br>')}</p>`;

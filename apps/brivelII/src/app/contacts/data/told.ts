@@ -3,7 +3,7 @@ import { RequestError } from '@app/session/data/websocket.service';
 
 /** The answer, or false after a failure, which the person is told of. What the server refused can be reported, too. */
 export async function told<T>(
-  toasts: ToastService,
+  toasts: Pick<ToastService, 'presentToast'>,
   answer: Promise<T>,
   report?: (error: RequestError) => void,
 ): Promise<T | false> {

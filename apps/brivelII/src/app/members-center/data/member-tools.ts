@@ -100,7 +100,15 @@ export const memberTools: MemberTool[] = [
       await app.get(ChaseFormsService).chaseRegForms(table);
     },
   },
-  { action: 'importContacts', group: 'general', icon: 'document-attach-outline' },
+  {
+    action: 'importContacts',
+    group: 'general',
+    icon: 'document-attach-outline',
+    run: async (table, app) => {
+      const { ImportMembersService } = await import('./import-members.service');
+      if (await app.get(ImportMembersService).importContacts()) await table.reload();
+    },
+  },
   { action: 'sendInvites', group: 'general', icon: 'mail-open-outline' },
   { action: 'membershipNumbers', group: 'general', icon: 'keypad-outline' },
   {

@@ -1,5 +1,6 @@
 import { Component, computed, input } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { IonButton } from '@ionic/angular/ion-button';
 import { IonProgressBar } from '@ionic/angular/ion-progress-bar';
 import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -9,7 +10,7 @@ import { ModalScreen } from '../modal.service';
 /** How far a loop of requests has come. Run the loop with `ProgressService`. */
 @Component({
   selector: 'app-progress-modal',
-  imports: [IonProgressBar, IonSpinner, TranslatePipe],
+  imports: [IonButton, IonProgressBar, IonSpinner, TranslatePipe],
   template: `
     <div>
       <h2>{{ heading() }}</h2>
@@ -21,6 +22,9 @@ import { ModalScreen } from '../modal.service';
         }
       </p>
       <ion-progress-bar [value]="index() / total()" [attr.aria-label]="heading()" />
+      @if (canStop()) {
+        <ion-button fill="outline" (click)="close()">{{ 'shared.stop' | translate }}</ion-button>
+      }
     </div>
   `,
   styles: `
@@ -42,6 +46,8 @@ export class ProgressModalComponent extends ModalScreen<void> {
   readonly heading = input.required<string>();
   readonly progressIndexBehaviour = input.required<Observable<number>>();
   readonly total = input.required<number>();
+  /** A button ends the work before all is done. */
+  readonly canStop = input(false);
 
   private readonly latest = toSignal(
     toObservable(this.progressIndexBehaviour).pipe(switchMap((steps) => steps)),
@@ -50,6 +56,6 @@ export class ProgressModalComponent extends ModalScreen<void> {
 
   /** The work goes on, and closes it. */
   protected override mayLeave(): boolean {
-    return false;
+    return this.canStop();
   }
 }

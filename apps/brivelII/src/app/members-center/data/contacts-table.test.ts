@@ -1,0 +1,85 @@
+import { expect, test } from 'vitest';
+import {
+  checkCells,
+  columnFault,
+  importTable,
+  personOf,
+  type ImportColumn,
+  repeatedRows,
+} from './contacts-table';
+
+const columnsOf = (...fields: string[]): ImportColumn[] =>
+  fields.map((field, id) => ({ id, field, heading: field }));
+const uk = (text: string) => (/^0?7\d{9}$/.test(text) ? `+44${text.replace(/^0/, '')}` : undefined);
+
+test('keeps each cell in its column, also in rows that lack some', () => {
+  const { rows, columns } = importTable([
+    ['Name', 'Email ', 'DOB'],
+    ['Cher', undefined, '20/05/1946'],
+    [],
+    ['Mo', 'mo@club.example', '', 'Notes'],
+  ]);
+  expect(columns.map(({ field, heading }) => [field, heading])).toEqual([
+    ['fullName', 'Name'],
+    ['', 'Email '],
+    ['dob', 'DOB'],
+    ['', 'Notes'],
+  ]);
+  expect(rows.map(({ cells }) => cells.map(({ value }) => value))).toEqual([
+    ['Name', 'Email ', 'DOB', ''],
+    ['Cher', '', '20/05/1946', ''],
+    ['', '', '', ''],
+    ['Mo', 'mo@club.example', '', 'Notes'],
+  ]);
+});
+
+test.each([
+  [['fullName', 'email', ''], 'unset'],
+  [['fullName', 'email', 'email'], 'twice'],
+  [['fullName', 'email', 'address.notes', 'address.notes'], undefined],
+  [['fullName', 'lastName', 'email'], 'bothNames'],
+  [['firstName', 'email'], 'noName'],
+  [['firstName', 'lastName', 'mobile'], 'noEmail'],
+])('finds what is wrong with the columns %s', (fields, fault) => {
+  expect(columnFault(columnsOf(...fields))).toBe(fault);
+});
+
+test('marks what can’t be taken, and who stands there twice', () => {
+  const columns = columnsOf('fullName', 'email', 'mobile');
+  const { rows } = importTable([
+    ['Noor', 'noor@club.example', '07700 900142'.replace(' ', '')],
+    ['Wren', 'wren@club', '020 7946 0000'],
+    ['Sami', 'NOOR@club.example ', ''],
+  ]);
+  const checked = checkCells(rows, columns, uk);
+  expect(checked.map(({ cells }) => cells.map(({ valid }) => valid))).toEqual([
+    ['', '', ''],
+    ['', 'badEmail', 'badTel'],
+    ['', '', 'missingTel'],
+  ]);
+  expect(checked[0]?.cells[2]?.value).toBe('+447700900142');
+  expect([...repeatedRows(checked, columns)]).toEqual([2]);
+});
+
+test('describes a person as the row does', () => {
+  const clubOption = { type: 'TEXT', clubRegistrationOptionId: 7 } as const;
+  const columns = [
+    ...columnsOf('fullName', 'email', 'mobile', 'gender', 'address.notes', 'address.notes', 'address.city'),
+    { id: 7, field: 'clubOption>>7>>TEXT', heading: 'Bus stop', clubOption },
+  ];
+  const [row] = checkCells(
+    importTable([['Mary Ann Smith', ' m@club.example', 'none', 'MALE', 'a', 'b', 'Tern', 'Pier']]).rows,
+    columns,
+    uk,
+  );
+  const person = row && personOf(row, columns, { sendsInvite: false, inactive: undefined });
+  expect(person).toMatchObject({
+    ...{ firstName: 'Mary', lastName: 'Ann Smith', email: 'm@club.example', mobileNumber: '' },
+    ...{ gender: 'unspecified', delayInvite: true },
+    address: { notes: 'address.notes: a\n address.notes: b\n ', city: 'Tern' },
+    registrationOptionValues: [
+      { clubRegistrationOptionId: 7, registrationOptionValue: { textValue: 'Pier' } },
+    ],
+  });
+  expect(person?.address).not.toHaveProperty('inactive');
+});

@@ -1,0 +1,202 @@
+import type { NewContact } from '@common/wire/contacts';
+import type { RegistrationOption, RegistrationQuestionType } from '@common/wire/registration';
+
+/** Why a cell can't be taken as it is; empty for a good one. */
+export type CellMark = '' | 'badEmail' | 'badTel' | 'missingTel';
+
+export interface ImportCell {
+  value: string;
+  valid: CellMark;
+}
+
+export interface ImportRow {
+  id: number;
+  cells: ImportCell[];
+  /** Why the person was not added. */
+  refusal?: string;
+}
+
+interface ClubOption {
+  type: RegistrationQuestionType;
+  clubRegistrationOptionId: number;
+}
+
+/** A kind of data that a column can hold. */
+export interface DataChoice {
+  /** Empty while nobody has said what a column holds. */
+  field: string;
+  /** Of a question that the club asks; other kinds have their names in the dictionary. */
+  label?: string;
+  clubOption?: ClubOption;
+}
+
+export interface ImportColumn extends DataChoice {
+  id: number;
+  /** What the sheet says above it. */
+  heading: string;
+}
+
+export const DELETE = 'delete';
+const NOTES = 'address.notes';
+
+export const dataChoices: readonly DataChoice[] = [
+  ...['fullName', 'firstName', 'lastName', 'mobile', 'email', 'dob', 'gender', 'occupation'],
+  ...['address1', 'address2', 'address3', 'city', 'state', 'postCode', 'notes'].map(
+    (name) => `address.${name}`,
+  ),
+  DELETE,
+].map((field) => ({ field }));
+
+const headings: Record<string, string[]> = {
+  firstName: ['firstname', 'first name', 'nombre'],
+  lastName: ['lastname', 'last name', 'surname', 'apellido', 'apellidos'],
+  fullName: ['name', 'fullname', 'nombre completo'],
+  mobile: ['mobile', 'móvil'],
+  email: ['email', 'correo electrónico'],
+  gender: ['sex', 'gender', 'sexo'],
+  occupation: ['occupation', 'ocupación'],
+  dob: ['dob', 'fecha de nacimiento'],
+  'address.postCode': ['postcode', 'código postal'],
+};
+const fieldOfHeading = new Map(
+  Object.entries(headings).flatMap(([field, words]) => words.map((word) => [word, field] as const)),
+);
+
+/** A sheet as a table whose columns know what they hold, as far as their headings tell. */
+export function importTable(data: readonly (readonly (string | undefined)[] | undefined)[]): {
+  rows: ImportRow[];
+  columns: ImportColumn[];
+} {
+  const given = data.filter((row) => row !== undefined);
+  const columns: ImportColumn[] = [];
+  for (const row of given) {
+    for (let id = columns.length; id < row.length; id++) {
+      const heading = row[id] ?? '';
+      columns.push({ id, heading, field: fieldOfHeading.get(heading.toLowerCase()) ?? '' });
+    }
+  }
+  const rows = given.map((row, id) => ({
+    id,
+    cells: columns.map((_, at): ImportCell => ({ value: row[at] ?? '', valid: '' })),
+  }));
+  return { rows, columns };
+}
+
+/** Whether the first row names the columns instead of a person. */
+export function hasHeadingRow(columns: readonly ImportColumn[]): boolean {
+  return columns.filter(({ field }) => field).length > 1;
+}
+
+/** What is wrong with the columns, as a key of the dictionary. */
+export function columnFault(columns: readonly ImportColumn[]): string | undefined {
+  const fields = columns.map(({ field }) => field);
+  if (fields.some((field) => !field)) return 'unset';
+  const single = fields.filter((field) => field !== NOTES);
+  if (new Set(single).size < single.length) return 'twice';
+  const has = (field: string) => fields.includes(field);
+  if (has('fullName') && (has('firstName') || has('lastName'))) return 'bothNames';
+  if (!has('fullName') && !(has('firstName') && has('lastName'))) return 'noName';
+  return has('email') ? undefined : 'noEmail';
+}
+
+// A browser takes an address without its end; it reaches nobody.
+const mailAddress = /^[^\s@,;<>()]+@[^\s@,;<>()]+\.[^\s@.,;<>()]{2,}$/;
+
+/** The rows with their cells marked, and mobile numbers as the server takes them. */
+export function checkCells(
+  rows: readonly ImportRow[],
+  columns: readonly ImportColumn[],
+  readMobile: (text: string) => string | undefined,
+): ImportRow[] {
+  const check = (value: string, field: string): ImportCell => {
+    if (field === 'email') return { value, valid: mailAddress.test(value.trim()) ? '' : 'badEmail' };
+    if (field !== 'mobile') return { value, valid: '' };
+    const number = value.trim() && readMobile(value.trim());
+    if (number) return { value: number, valid: '' };
+    return { value, valid: value.trim() ? 'badTel' : 'missingTel' };
+  };
+  return rows.map((row) => ({
+    ...row,
+    cells: row.cells.map(({ value }, at) => check(value, columns[at]?.field ?? '')),
+  }));
+}
+
+/** Rows with the e-mail address or the number of one above: a club knows a person by these. */
+export function repeatedRows(rows: readonly ImportRow[], columns: readonly ImportColumn[]): Set<number> {
+  const seen = new Set<string>();
+  const repeated = new Set<number>();
+  const keys = columns.flatMap(({ field }, at) => (['email', 'mobile'].includes(field) ? at : []));
+  for (const { id, cells } of rows) {
+    const known = keys
+      .map((at) => cells[at])
+      .flatMap((cell) => (cell?.value.trim() && !cell.valid ? cell.value.trim().toLowerCase() : []));
+    if (known.some((key) => seen.has(key))) repeated.add(id);
+    for (const key of known) seen.add(key);
+  }
+  return repeated;
+}
+
+const genders: Record<string, string> = { M: 'male', Male: 'male', male: 'male' };
+Object.assign(genders, { F: 'female', Female: 'female', female: 'female' });
+
+/** Whom a row describes, for the invitation. */
+export function personOf(
+  { cells }: ImportRow,
+  columns: readonly ImportColumn[],
+  { sendsInvite, inactive }: { sendsInvite: boolean; inactive: boolean | undefined },
+): NewContact & { firstName: string; lastName: string } {
+  const address: NonNullable<NewContact['address']> = inactive === undefined ? {} : { inactive };
+  const person = {
+    ...{ firstName: '', lastName: '', mobileNumber: '', delayInvite: !sendsInvite, emailUser: true },
+    address,
+    registrationOptionValues: [] as NonNullable<NewContact['registrationOptionValues']>,
+  };
+  for (const [at, { field, heading, clubOption }] of columns.entries()) {
+    const { value, valid } = cells[at] ?? { value: '', valid: '' };
+    const text = value.trim();
+    if (clubOption) {
+      const { clubRegistrationOptionId } = clubOption;
+      person.registrationOptionValues.push({
+        clubRegistrationOptionId,
+        registrationOptionValue: { ...noAnswer, textValue: value },
+      });
+    } else if (field === 'fullName') {
+      const space = text.indexOf(' ');
+      person.firstName = space < 0 ? text : text.slice(0, space);
+      person.lastName = space < 0 ? '' : text.slice(space + 1).trim();
+    } else if (field === 'mobile') person.mobileNumber = valid ? '' : text;
+    else if (field === 'gender') Object.assign(person, { gender: genders[text] ?? 'unspecified' });
+    else if (field === NOTES) address.notes = `${address.notes ?? ''}${heading}: ${value}\n `;
+    else if (field.startsWith('address.'))
+      Object.assign(address, { [field.slice('address.'.length)]: value });
+    else Object.assign(person, { [field]: text });
+  }
+  return person;
+}
+
+const noAnswer = {
+  ...{ registrationOptionValueId: -1, userAccountId: -1, registrationOptionId: -1, dravoVoucherId: -1 },
+  ...{
+    answered: null,
+    booleanValue: null,
+    intValue: null,
+    doubleValue: null,
+    dateValue: null,
+    userValue: null,
+  },
+};
+
+/** The club's own questions that a text can answer. */
+export function questionChoices(questions: readonly RegistrationOption[]): DataChoice[] {
+  return questions.flatMap(({ title, type, tag, clubOption }) => {
+    if (!clubOption || clubOption.deleted !== -1 || !clubOption.isLive) return [];
+    const { ageGroup, clubRegistrationOptionId } = clubOption;
+    const fits = ['ALL', 'ADULTS'].includes(ageGroup) && ['TEXT', 'LONG_TEXT'].includes(type);
+    if (!fits || tag.includes('Privacy')) return [];
+    return {
+      field: `clubOption>>${clubRegistrationOptionId}>>${type}`,
+      label: `${title} (${ageGroup})`,
+      clubOption: { type, clubRegistrationOptionId },
+    };
+  });
+}

@@ -1,0 +1,55 @@
+import { inject, Injectable } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import type { Sheet } from '@app/shared/data/files/spreadsheets.service';
+import { ModalService } from '@app/shared/modal.service';
+import { contactsImport, importFile } from '../members-center.screens';
+
+/** Brings a club's list into the club: file, sheet, and then what is to be done with its rows. */
+@Injectable({ providedIn: 'root' })
+export class ImportMembersService {
+  private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
+  private readonly clubs = inject(ClubService);
+  private readonly modals = inject(ModalService);
+  private readonly toasts = inject(ToastService);
+
+  /** True when somebody came into the club. */
+  async importContacts(): Promise<boolean> {
+    const sheet = await this.chooseSheet(false);
+    if (!sheet) return false;
+    const result = await this.modals.open(
+      contactsImport,
+      {
+        data: sheet.rows,
+        nameRef: sheet.name,
+        currentClub: this.clubs.getCurrentClub(),
+        currentUser: this.account.getCurrentUser(),
+      },
+      { cssClass: 'modal-fullscreen', backdropDismiss: false },
+    );
+    return result === 'complete';
+  }
+
+  private async chooseSheet(memNumbers: boolean): Promise<Sheet | undefined> {
+    const sheets = await this.modals.open(importFile, { memNumbers }, { cssClass: 'importStep1' });
+    if (!sheets || sheets.length < 2) return sheets?.[0];
+    const alert = await this.alerts.create({
+      header: 'importFile.sheets',
+      message: 'importFile.sheetsText',
+      inputs: sheets.map(({ name }, value) => ({ type: 'radio', label: name, value })),
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'contactsImport.continue', role: 'ok' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: number }>();
+    if (role !== 'ok') return undefined;
+    const sheet = sheets[data?.values ?? -1];
+    if (!sheet) void this.toasts.presentToast('importFile.cancelled', 'importFile.noSheet');
+    return sheet;
+  }
+}

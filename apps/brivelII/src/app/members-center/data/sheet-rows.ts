@@ -1,0 +1,9 @@
+/** Spreadsheets often have more columns than anybody filled in, and rows with nothing in them. */
+export function withoutEmptyEdges(rows: readonly string[][]): string[][] {
+  const filled = rows.filter((row) => row.some((cell) => cell.trim()));
+  const width = Math.max(
+    0,
+    ...filled.map((row) => row.reduce((end, cell, at) => (cell.trim() ? at + 1 : end), 0)),
+  );
+  return filled.map((row) => row.slice(0, width));
+}

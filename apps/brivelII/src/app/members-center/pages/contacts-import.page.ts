@@ -1,0 +1,388 @@
+import {
+  Component,
+  computed,
+  type ElementRef,
+  inject,
+  input,
+  type OnInit,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { mailPreview } from '@app/chats/chats.screens';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
+import { ClubRolesService } from '@app/contacts/data/club-roles.service';
+import { MembersService } from '@app/contacts/data/members.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { markup } from '@app/platform/data/markup';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { ProgressService } from '@app/shared/data/progress.service';
+import { LongList } from '@app/shared/long-list';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { Task } from '@app/shared/task';
+import { firstKnown } from '@common/first-known';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  alertCircle,
+  chevronDown,
+  copyOutline,
+  informationCircleOutline,
+  trashOutline,
+} from 'ionicons/icons';
+import { filter } from 'rxjs';
+import {
+  checkCells,
+  columnFault,
+  type DataChoice,
+  dataChoices,
+  DELETE,
+  hasHeadingRow,
+  type ImportColumn,
+  type ImportRow,
+  importTable,
+  personOf,
+  questionChoices,
+  repeatedRows,
+} from '../data/contacts-table';
+import { mobileReader } from '../data/mobile-reader';
+
+/** Between one request and the next. */
+const PAUSE = 100;
+const ROW = 49;
+const HEAD = 41;
+/** So many names fit into an alert. */
+const NAMED = 20;
+
+type NumberedRow = ImportRow & { number: number; isRepeated: boolean };
+
+/** A sheet as a table: what its columns hold, what is wrong in it, and then everybody comes into the club. */
+@Component({
+  selector: 'app-contacts-import',
+  imports: [
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonIcon,
+    IonSpinner,
+    IonToggle,
+    IonToolbar,
+    SafePipe,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './contacts-import.page.html',
+  styleUrl: './contacts-import.page.css',
+})
+export class ContactsImportComponent extends ModalScreen<'complete'> implements OnInit {
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly explanations = inject(MoreInfoService);
+  private readonly language = inject(LanguageService);
+  private readonly members = inject(MembersService);
+  private readonly modals = inject(ModalService);
+  private readonly progress = inject(ProgressService);
+  private readonly questions = inject(ClubRegistrationOptionsService);
+  private readonly roles = inject(ClubRolesService);
+  private readonly teams = inject(ChooseTeamService);
+  private readonly toasts = inject(ToastService);
+
+  /** The rows of a sheet. */
+  readonly data = input.required<string[][]>();
+  readonly nameRef = input('');
+  readonly currentClub = input.required<ClubRecord>();
+  readonly currentUser = input.required<CurrentUser>();
+
+  protected readonly rows = signal<ImportRow[]>([]);
+  protected readonly columns = signal<ImportColumn[]>([]);
+  private readonly choices = signal<readonly DataChoice[]>(dataChoices);
+  protected readonly errorMessage = signal({ message: 'contactsImport.begin', type: 'inst' });
+  protected readonly sendImmediately = signal(false);
+  protected readonly minimumFieldsReady = signal(false);
+  protected readonly viewReady = signal(false);
+  private readonly isTouched = signal(false);
+  /** Some are in the club now, which whoever opened this has to show. */
+  private hasImported = false;
+
+  private readonly numbered = computed<NumberedRow[]>(() => {
+    const repeated = this.minimumFieldsReady()
+      ? repeatedRows(this.rows(), this.columns())
+      : new Set<number>();
+    return this.rows().map((row, at) => ({ ...row, number: at + 1, isRepeated: repeated.has(row.id) }));
+  });
+  protected readonly problems = computed(() =>
+    this.numbered().filter(
+      ({ cells, refusal, isRepeated }) => refusal || isRepeated || cells.some(({ valid }) => valid),
+    ),
+  );
+  private shownProblem = -1;
+
+  private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
+  private readonly body = viewChild<ElementRef<HTMLElement>>('body');
+  protected readonly list = new LongList<NumberedRow>({
+    rows: this.numbered,
+    key: ({ id }) => id,
+    height: () => ROW,
+    scroller: this.scroller,
+    body: this.body,
+    covered: () => HEAD,
+  });
+
+  protected readonly preview = new Task(async () => {
+    const { title = '' } = this.currentClub();
+    const html = await this.members.getInvitation(title, this.currentUser().firstName);
+    const subject = this.language.text('contactsImport.subject', { club: title });
+    if (html) await this.modals.open(mailPreview, { subject, html });
+  });
+
+  protected readonly startImport = new Task(async () => {
+    const chosen = await this.teams.chooseTeam(this.currentUser(), 'event', {
+      allSections: true,
+      notMultiple: true,
+    });
+    const [label] = chosen ?? [];
+    if (!label) return;
+    const known = this.roles.watchClubRoles().pipe(filter((roles) => !!roles?.length));
+    const player = (await firstKnown(known)).find(({ name }) => name === 'Player');
+    if (!player) return void this.toasts.presentToast('contactsImport.noPlayer');
+    const question = this.language.text(
+      `contactsImport.${this.sendImmediately() ? 'questionInvite' : 'question'}`,
+      { count: this.rows().length, name: label.name },
+    );
+    const isMeant = await this.alerts.confirm('contactsImport.header', question, 'contactsImport.continue');
+    if (isMeant) await this.importAll(label.contactLabelId, player.clubRoleId);
+  });
+
+  constructor() {
+    super();
+    addIcons({ alertCircle, chevronDown, copyOutline, informationCircleOutline, trashOutline });
+  }
+
+  async ngOnInit(): Promise<void> {
+    const { rows, columns } = importTable(this.data());
+    this.rows.set(rows);
+    this.columns.set(columns);
+    if ((this.currentClub().editedRegistrationOptions ?? 0) > 0) {
+      const asked = await this.questions.getClubRegistrationOptions(this.currentClub(), true);
+      const [others, last] = [dataChoices.slice(0, -1), dataChoices.slice(-1)];
+      this.choices.set([...others, ...questionChoices(asked || []), ...last]);
+    }
+    this.viewReady.set(true);
+    if (hasHeadingRow(columns)) {
+      const isHeading = await this.alerts.confirm(
+        'contactsImport.headingRow',
+        'contactsImport.headingRowText',
+        'contactsImport.headingRowYes',
+      );
+      if (isHeading) this.rows.update((all) => all.slice(1));
+    }
+    await this.checkValid();
+  }
+
+  protected labelOf({ field, label }: DataChoice): string {
+    return label ?? this.language.text(`contactsImport.columns.${field.split('.').at(-1) || 'unset'}`);
+  }
+
+  protected async setColumn(at: number): Promise<void> {
+    const column = this.columns()[at];
+    if (!column) return;
+    const alert = await this.alerts.create({
+      header: 'contactsImport.setColumn',
+      subHeader: 'contactsImport.setColumnText',
+      inputs: this.choices().map((choice) => ({
+        ...{ type: 'radio', name: `sheet${choice.field}`, value: choice.field },
+        ...{ label: this.labelOf(choice), checked: choice.field === column.field },
+      })),
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'Ok', role: 'ok' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: string }>();
+    const choice = role === 'ok' && this.choices().find(({ field }) => field === data?.values);
+    if (!choice) return;
+    this.isTouched.set(true);
+    if (choice.field === DELETE) {
+      this.columns.update((columns) => without(columns, at));
+      this.rows.update((rows) => rows.map((row) => ({ ...row, cells: without(row.cells, at) })));
+    } else {
+      const { id, heading } = column;
+      this.columns.update((columns) => replaced(columns, at, { id, heading, ...choice }));
+    }
+    await this.checkValid();
+  }
+
+  protected async deleteRow({ id }: ImportRow): Promise<void> {
+    this.isTouched.set(true);
+    this.rows.update((rows) => rows.filter((row) => row.id !== id));
+    await this.checkValid(true);
+  }
+
+  protected async editCell(row: NumberedRow, at: number): Promise<void> {
+    const column = this.columns()[at];
+    const cell = row.cells[at];
+    if (!column || !cell) return;
+    const alert = await this.alerts.create({
+      header: this.labelOf(column),
+      subHeader: this.language.text('contactsImport.row', { number: row.number }),
+      message: row.refusal,
+      inputs: [{ type: 'text', name: 'value', value: cell.value }],
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'Ok', role: 'ok' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: { value: string } }>();
+    const value = data?.values?.value;
+    if (role !== 'ok' || value === undefined || value === cell.value) return;
+    this.isTouched.set(true);
+    this.rows.update((rows) =>
+      rows.map((one) =>
+        one.id === row.id
+          ? { ...one, refusal: undefined, cells: replaced(one.cells, at, { value, valid: '' }) }
+          : one,
+      ),
+    );
+    await this.checkValid(true);
+  }
+
+  protected sayCell(row: NumberedRow, at: number): string {
+    const cell = row.cells[at];
+    const column = this.columns()[at];
+    const mark = cell?.valid && this.language.text(`contactsImport.marks.${cell.valid}`);
+    const refusal = at ? '' : row.refusal;
+    return [column && this.labelOf(column), cell?.value, mark, refusal].filter(Boolean).join(', ');
+  }
+
+  protected async showNext(): Promise<void> {
+    const problems = this.problems();
+    const next = problems.find(({ id }) => id > this.shownProblem) ?? problems[0];
+    if (!next) return;
+    this.shownProblem = next.id;
+    await this.list.show(next.id, { margin: ROW });
+  }
+
+  protected explain(event: Event, what: 'customise' | 'send'): void {
+    const heading = `contactsImport.${what}`;
+    void this.explanations.moreInfo(event, { heading, message: `${heading}Explain` });
+  }
+
+  protected async leave(): Promise<void> {
+    if (this.hasImported) return this.close('complete');
+    if (await this.mayLose()) await this.close();
+  }
+
+  protected override async mayLeave(): Promise<boolean> {
+    if (this.hasImported) await this.close('complete');
+    return !this.hasImported && (await this.mayLose());
+  }
+
+  private async mayLose(): Promise<boolean> {
+    return (
+      !this.isTouched() ||
+      this.alerts.confirm('contactsImport.leave', 'contactsImport.leaveText', 'contactsImport.leaveYes')
+    );
+  }
+
+  /** After a change of one row the person was told of all numbers already. */
+  private async checkValid(isQuiet = false): Promise<void> {
+    const say = (name: string, type: 'inst' | 'error') =>
+      this.errorMessage.set({ message: `contactsImport.checks.${name}`, type });
+    this.minimumFieldsReady.set(false);
+    const fault = columnFault(this.columns());
+    if (fault) return say(fault, fault === 'unset' ? 'inst' : 'error');
+    const hasMobiles = this.columns().some(({ field }) => field === 'mobile');
+    const readMobile = hasMobiles
+      ? await mobileReader(this.currentUser().mobiles?.[0]?.number)
+      : () => undefined;
+    const rows = checkCells(this.rows(), this.columns(), readMobile);
+    this.rows.set(rows);
+    const marks = new Set(rows.flatMap(({ cells }) => cells.map(({ valid }) => valid)));
+    if (marks.has('badEmail')) return say('badEmail', 'error');
+    if (!isQuiet && (marks.has('badTel') || marks.has('missingTel'))) {
+      void this.toasts.presentToast('contactsImport.badMobiles', 'contactsImport.mobiles');
+    }
+    this.minimumFieldsReady.set(true);
+    say(repeatedRows(rows, this.columns()).size ? 'repeated' : 'done', 'inst');
+  }
+
+  private async importAll(contactLabelId: number, clubRoleId: number): Promise<void> {
+    const options = {
+      sendsInvite: this.sendImmediately(),
+      inactive: this.currentClub().registrationSettings?.newMembersInactive,
+    };
+    const added = new Set<number>();
+    const refusals = new Map<number, string>();
+    const nameOf = (row: ImportRow) => {
+      const { firstName, lastName } = personOf(row, this.columns(), options);
+      return `${firstName} ${lastName}`.trim();
+    };
+    const isComplete = await this.progress.each(
+      'contactsImport.importing',
+      this.rows(),
+      async (row) => {
+        let reason = '';
+        const person = personOf(row, this.columns(), options);
+        const contact = await this.book.inviteUser(person, contactLabelId, clubRoleId, (message) => {
+          reason = message;
+        });
+        if (contact) added.add(row.id);
+        else refusals.set(row.id, reason);
+        await new Promise((next) => setTimeout(next, PAUSE));
+      },
+      { canStop: true },
+    );
+    this.hasImported ||= added.size > 0;
+    const left = this.rows().filter(({ id }) => !added.has(id));
+    if (isComplete && !left.length) {
+      void this.toasts.presentToast('contactsImport.success');
+      return this.close('complete');
+    }
+    this.rows.set(left.map((row) => ({ ...row, refusal: refusals.get(row.id) })));
+    this.shownProblem = -1;
+    const result = this.language.text('contactsImport.result', { added: added.size, left: left.length });
+    this.errorMessage.set({ message: result, type: 'inst' });
+    const refused = left.filter(({ id }) => refusals.has(id));
+    const lines = refused
+      .slice(0, NAMED)
+      .map((row) => markup`<p><strong>${nameOf(row)}</strong><br>${refusals.get(row.id) ?? ''}</p>`);
+    const others = refused.length - lines.length;
+    const more = others
+      ? markup`<p>${this.language.text('contactsImport.others', { count: others })}</p>`
+      : '';
+    const alert = await this.alerts.create({
+      header: 'contactsImport.finished',
+      subHeader: result,
+      message: [...lines, more].reduce<ReturnType<typeof markup>>(
+        (all, line) => markup`${all}${line}`,
+        markup``,
+      ),
+      buttons: [
+        { text: 'contactsImport.correct', role: 'correct' },
+        { text: 'Ok', role: 'ok' },
+      ],
+      backdropDismiss: false,
+    });
+    await alert.present();
+    if ((await alert.onDidDismiss()).role === 'ok') await this.close('complete');
+  }
+}
+
+const without = <T>(list: readonly T[], at: number) => list.filter((_, index) => index !== at);
+const replaced = <T>(list: readonly T[], at: number, item: T) =>
+  list.map((one, index) => (index === at ? item : one));

@@ -1,0 +1,128 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { CameraService } from '@app/platform/data/camera.service';
+import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import {
+  type Sheet,
+  SpreadsheetsService,
+  spreadsheetTypes,
+} from '@app/shared/data/files/spreadsheets.service';
+import { DndDirective } from '@app/shared/directives/dnd.directive';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { documentAttachOutline, downloadOutline } from 'ionicons/icons';
+import { withoutEmptyEdges } from '../data/sheet-rows';
+
+/** Takes a spreadsheet, and says how it has to look. */
+@Component({
+  selector: 'app-import-file',
+  imports: [DndDirective, IonButton, IonContent, IonIcon, IonSpinner, TranslatePipe, VimblyHeaderComponent],
+  template: `
+    <app-vimbly-header [otherTitle]="text('title') | translate" [swipeClose]="false" />
+    <ion-content>
+      <p>{{ text('explain') | translate }}</p>
+      <table class="card">
+        @for (row of example(); track $index) {
+          <tr>
+            @for (cell of row; track $index) {
+              <td class="clip">{{ cell }}</td>
+            }
+          </tr>
+        }
+      </table>
+      <div class="card drop" appDnd (fileDropped)="read.run($event[0])">
+        @if (read.running()) {
+          <ion-spinner />
+        } @else {
+          <ion-icon name="document-attach-outline" aria-hidden="true" />
+          <ion-button (click)="choose()">{{ 'importFile.choose' | translate }}</ion-button>
+          <p class="soft">{{ 'importFile.types' | translate }}</p>
+        }
+      </div>
+      <ion-button fill="clear" (click)="download()">
+        <ion-icon slot="start" name="download-outline" />
+        {{ 'importFile.example' | translate }}
+      </ion-button>
+    </ion-content>
+  `,
+  styles: `
+    table {
+      display: block;
+      padding: var(--space-2);
+      overflow-x: auto;
+      font: var(--text-small);
+    }
+    td {
+      padding: var(--space-1) var(--space-2);
+    }
+    .drop {
+      display: grid;
+      justify-items: center;
+      gap: var(--space-3);
+      padding: var(--space-5);
+      text-align: center;
+    }
+    .drop.fileover {
+      background: var(--first-tint);
+    }
+    .drop > ion-icon {
+      font-size: 40px;
+      color: var(--first-text);
+    }
+  `,
+})
+export class ImportFileComponent extends ModalScreen<Sheet[]> {
+  private readonly chooser = inject(CameraService);
+  private readonly downloads = inject(DownloadCVSService);
+  private readonly language = inject(LanguageService);
+  private readonly spreadsheets = inject(SpreadsheetsService);
+
+  /** The sheet has numbers for members who are there already. */
+  readonly memNumbers = input(false);
+
+  protected readonly example = computed<string[][]>(() => {
+    if (this.memNumbers()) {
+      return [
+        ['Noor Haddad', '20417', '31/08/2027'],
+        ['Wren Ito', '20418', ''],
+      ];
+    }
+    const heading = (field: string) => this.language.text(`contactsImport.headings.${field}`);
+    return [
+      ['fullName', 'email', 'mobile', 'dob'].map(heading),
+      ['Noor Haddad', 'noor@club.example', '07700 900142', '14/02/1988'],
+      ['Wren Ito', 'wren@club.example', '07700 900367', '30/09/2001'],
+    ];
+  });
+
+  protected readonly read = new Task(async (file: File | undefined) => {
+    const sheets = file && (await this.spreadsheets.read(file));
+    if (sheets) await this.close(sheets.map(({ name, rows }) => ({ name, rows: withoutEmptyEdges(rows) })));
+  });
+
+  constructor() {
+    super();
+    addIcons({ documentAttachOutline, downloadOutline });
+  }
+
+  protected text(name: string): string {
+    return `importFile.${this.memNumbers() ? 'numbers' : 'members'}.${name}`;
+  }
+
+  protected async choose(): Promise<void> {
+    const [file] = await this.chooser.chooseFiles({ accept: spreadsheetTypes });
+    await this.read.run(file);
+  }
+
+  protected download(): void {
+    const [first = [], ...others] = this.example();
+    void this.downloads.makeCVS(first, others, this.memNumbers() ? 'member_numbers' : 'members');
+  }
+}
