@@ -1,5 +1,6 @@
 import type { PlayCricketClub } from '@common/wire/scorecards';
 import { DateTime } from 'luxon';
+import { playCricketId } from '../contacts/state';
 import { File, insist, type Paths } from '../handlers';
 import type { World } from '../world';
 import { isOver, platformMatches, scorecardOf, standing } from './platform-matches';
@@ -26,6 +27,18 @@ export const platformPaths = (world: World): Paths => ({
   'GET /brivel/data/play-cricket/match-detail.jsp': ({ query }) => {
     const scorecard = scorecardOf(world, query.get('matchId') ?? '');
     return { match_details: scorecard ? [scorecard] : [] };
+  },
+
+  /** Of the demo's cricket club, whose site may have any number. */
+  'GET /brivel/data/play-cricket/players.jsp': ({ query }) => {
+    const isSite = /^\d{4,5}$/.test(query.get('siteId') ?? '');
+    const players = world.members('tern').filter(({ roles }) => roles.some(({ isPlayer }) => isPlayer));
+    return {
+      players: (isSite ? players : []).map(({ userAccountId, addressId }) => {
+        const { firstName = '', lastName = '' } = world.accounts.get(userAccountId) ?? {};
+        return { name: `${firstName} ${lastName}`, member_id: playCricketId(addressId) };
+      }),
+    };
   },
 
   'GET /brivel/data/play-cricket/clubs.json': () => {

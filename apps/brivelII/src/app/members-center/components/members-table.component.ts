@@ -211,10 +211,6 @@ export class MembersTableComponent implements OnInit {
     this.table.sortBy(sort as MemberSort);
   }
 
-  protected chooseSections(): Promise<boolean> {
-    return this.centre.clubSectionMenu();
-  }
-
   protected async manageColumns(): Promise<void> {
     await this.centre.manageColumns(
       { columns: this.table.columns, setColumns: (columns) => this.table.setColumns(columns) },

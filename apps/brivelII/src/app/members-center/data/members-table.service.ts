@@ -1,4 +1,4 @@
-import { computed, effect, inject, Injectable, signal, untracked } from '@angular/core';
+import { computed, DestroyRef, effect, inject, Injectable, signal, untracked } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
@@ -201,6 +201,7 @@ export class MembersTableService {
 
   constructor() {
     effect(() => this.products.setSelectedUsers(this.selectedUsers()));
+    inject(DestroyRef).onDestroy(() => this.products.setSelectedUsers([]));
     effect(() => {
       const wantsForms =
         this.columns()['reFormComplete']?.visible ||
@@ -229,8 +230,14 @@ export class MembersTableService {
     // Nobody waits for the sections of a club that has none yet.
     if (user.voucherAdministrator) return this.managedSections.set([]);
     this.managedSections.set(await this.centre.getClubSectionsIManage());
-    if (!this.currentSections().length) await this.centre.clubSectionMenu();
-    void this.toasts.presentToast('membersCenter.limited');
+    if (this.currentSections().length) void this.toasts.presentToast('membersCenter.limited');
+    else await this.chooseSections();
+  }
+
+  /** Who runs sections but not the club finds only those. */
+  async chooseSections(): Promise<void> {
+    await this.centre.clubSectionMenu();
+    if (!this.currentUser().voucherAdministrator) void this.toasts.presentToast('membersCenter.limited');
   }
 
   /** Who waits to be let in, and back to the members. */
