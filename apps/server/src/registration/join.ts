@@ -53,6 +53,7 @@ export const joinPaths = (world: World): Paths => ({
   },
 
   'GET /drills/utils/terms.jsp': () => terms,
+  'GET /vel/templates/brivel/registration/newUser/userConfirmation': () => welcomeFrame,
 
   /** Plays the outside service that knows the addresses of a postcode. */
   'GET /outside/addresses/find/': ({ rest }) => {
@@ -121,6 +122,20 @@ class Registration {
     });
 
     const [registrant] = guardians.length ? guardians : players;
+    players.forEach(({ userAccountId }, place) => {
+      const {
+        welcomeLive,
+        welcomeSubject = '',
+        welcomeEmail = '',
+      } = labelsOf(world, asked.club).find(({ contactLabelId }) => contactLabelId === teamOf(place))
+        ?.registrationSettings ?? {};
+      const reader = world.accounts.get(userAccountId)?.email || registrant?.email;
+      const { firstName, lastName } = asked.players[place]!;
+      const merge = (text: string) =>
+        text.replaceAll('!{firstName}', firstName).replaceAll('!{lastName}', lastName);
+      const text = merge(welcomeEmail.replace(/<[^>]+>/g, ' ').trim());
+      if (welcomeLive && reader) world.outbox.mail(reader, merge(welcomeSubject), text);
+    });
     if (registrant?.email) {
       const text = `Welcome to ${club.title}! Here is the app: ${this.origin}/club/mobile/${club.club}`;
       world.outbox.mail(registrant.email, `Welcome to ${club.title}`, text);
@@ -206,6 +221,12 @@ function portraitOf(world: World, userAccountId: number): string {
   const account = world.accounts.get(userAccountId);
   return account?.hasProfileImage && account.dob && isAdult(ageOf(account.dob)) ? account.portraitSource : '';
 }
+
+const welcomeFrame = `<!doctype html><html><body>
+<p><img src="!portraitSrc" alt="" width="64" height="64"></p>
+<div id="userContent"></div>
+<p>Sent with Brivel</p>
+</body></html>`;
 
 const terms = `<h2>Terms and conditions</h2>
 <p>These terms are between you and the makers of Brivel. They are short, because you have a match to get to.</p>

@@ -2,7 +2,6 @@ import {
   afterNextRender,
   Component,
   computed,
-  type ElementRef,
   inject,
   Injector,
   input,
@@ -15,14 +14,13 @@ import type { FolderFile } from '@app/club-folders/data/folder.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { UploadError } from '@app/platform/data/background-uploader.service';
-import { sanitise } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
+import { RichTextComponent } from '@app/shared/components/rich-text.component';
 import { UploadPreviewComponent } from '@app/shared/components/upload-progress.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
-import { formatSelection } from '@app/shared/format-selection';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { explainClubDocuments } from '@app/shared/shared.screens';
 import { Environment } from '@common/environment';
@@ -38,29 +36,12 @@ import { IonInput } from '@ionic/angular/ion-input';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { addCircleOutline, attachOutline, closeOutline, documentOutline, linkOutline } from 'ionicons/icons';
+import { addCircleOutline, attachOutline, closeOutline, documentOutline } from 'ionicons/icons';
 import { AttachmentSheetService } from '../data/attachment-sheet.service';
 import { attachmentOf } from '../data/club-document';
 import { htmlToText, linkOf } from '../data/mail-text';
 
 const target = { currentChatId: BROADCAST_CHAT_ID };
-
-/** What the buttons above the text do, as browsers call it, and their signs: a letter, or the lines of a drawing. */
-const tools = [
-  { command: 'bold', letter: 'B' },
-  { command: 'italic', letter: 'I' },
-  { command: 'underline', letter: 'U' },
-  {
-    command: 'insertOrderedList',
-    lines: 'M10 6h11M10 12h11M10 18h11M4 4.5l1.5-1V9M3.5 16c0-1.8 2.8-1.8 2.8 0 0 1-2.8 2.5-2.8 4h3',
-  },
-  { command: 'insertUnorderedList', lines: 'M10 6h11M10 12h11M10 18h11M5 6h.01M5 12h.01M5 18h.01' },
-  { command: 'justifyLeft', lines: 'M3 5h18M3 10h11M3 15h18M3 20h11' },
-  { command: 'justifyCenter', lines: 'M3 5h18M6.5 10h11M3 15h18M6.5 20h11' },
-  { command: 'justifyRight', lines: 'M3 5h18M10 10h11M3 15h18M10 20h11' },
-  { command: 'outdent', lines: 'M3 5h18M11 10h10M11 15h10M3 20h18M7 9.5l-3.5 3L7 15.5' },
-  { command: 'indent', lines: 'M3 5h18M11 10h10M11 15h10M3 20h18M3.5 9.5l3.5 3-3.5 3' },
-] as const;
 
 /** Writes a mail of the club to members. */
 @Component({
@@ -73,6 +54,7 @@ const tools = [
     IonIcon,
     IonInput,
     IonToolbar,
+    RichTextComponent,
     TranslatePipe,
     UploadPreviewComponent,
     VimblyHeaderComponent,
@@ -100,45 +82,7 @@ const tools = [
         [value]="written()"
         (ionInput)="written.set($event.detail.value ?? '')"
       />
-      <section class="card">
-        <div class="tools" role="toolbar" [attr.aria-label]="'composeEmail.format' | translate">
-          @for (tool of tools; track tool.command) {
-            <button
-              type="button"
-              [class]="tool.command"
-              [attr.aria-label]="'composeEmail.tools.' + tool.command | translate"
-              [attr.aria-pressed]="tool.command.endsWith('dent') ? null : formats().includes(tool.command)"
-              (mousedown)="$event.preventDefault()"
-              (click)="format(tool.command)"
-            >
-              @if ('letter' in tool) {
-                {{ tool.letter }}
-              } @else {
-                <svg viewBox="0 0 24 24" aria-hidden="true"><path [attr.d]="tool.lines" /></svg>
-              }
-            </button>
-          }
-          <button
-            type="button"
-            [attr.aria-label]="'composeEmail.tools.link' | translate"
-            (mousedown)="$event.preventDefault()"
-            (click)="addLink()"
-          >
-            <ion-icon name="link-outline" />
-          </button>
-        </div>
-        <div
-          #editor
-          class="editor"
-          contenteditable="true"
-          role="textbox"
-          aria-multiline="true"
-          [attr.aria-label]="'composeEmail.body' | translate"
-          (input)="editorChanged()"
-          (keyup)="readFormats()"
-          (pointerup)="readFormats()"
-        ></div>
-      </section>
+      <app-rich-text [label]="'composeEmail.body' | translate" (changed)="editorChanged()" />
       <app-upload-progress [broadcast]="true" [showUploadDetail]="true" />
       @if (attachments().length) {
         <ul class="card list">
@@ -192,43 +136,6 @@ const tools = [
       align-items: center;
       gap: var(--space-2);
     }
-    .tools {
-      display: flex;
-      flex-wrap: wrap;
-      margin: calc(-1 * var(--space-2));
-      border-block-end: 1px solid var(--line);
-    }
-    .tools button {
-      display: grid;
-      place-items: center;
-      inline-size: var(--touch);
-      block-size: var(--touch);
-      border-radius: var(--radius-control);
-      font: var(--text-name);
-    }
-    .tools [aria-pressed='true'] {
-      background: var(--first-tint);
-      color: var(--first-text);
-    }
-    .italic {
-      font-style: italic;
-    }
-    .underline {
-      text-decoration: underline;
-    }
-    svg {
-      inline-size: 20px;
-      fill: none;
-      stroke: currentColor;
-      stroke-width: 2;
-      stroke-linecap: round;
-      stroke-linejoin: round;
-    }
-    .editor {
-      min-block-size: 180px;
-      padding-block-start: var(--space-4);
-      outline: 0;
-    }
     li {
       display: flex;
       align-items: center;
@@ -270,12 +177,10 @@ export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implement
   readonly subject = input('');
 
   private readonly content = viewChild.required(IonContent);
-  private readonly editor = viewChild.required<ElementRef<HTMLElement>>('editor');
-  protected readonly tools = tools;
+  private readonly editor = viewChild.required(RichTextComponent);
   protected readonly linkOf = linkOf;
   protected readonly accepted = 'image/*,video/*,application/pdf';
   protected readonly written = linkedSignal(() => this.subject());
-  protected readonly formats = signal<string[]>([]);
   protected readonly changed = signal(false);
   protected readonly attachments = signal<Attachment[]>([]);
   protected readonly sending = signal(false);
@@ -285,7 +190,7 @@ export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implement
 
   constructor() {
     super();
-    addIcons({ addCircleOutline, attachOutline, closeOutline, documentOutline, linkOutline });
+    addIcons({ addCircleOutline, attachOutline, closeOutline, documentOutline });
   }
 
   /** The files of a mail that wasn't sent must not go out with the next one. */
@@ -296,7 +201,7 @@ export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implement
   /** Asks before a mail is lost that somebody wrote. */
   override async mayLeave(): Promise<boolean> {
     const files = [...this.attachments(), ...(await firstKnown(this.picker.getChatFiles(BROADCAST_CHAT_ID)))];
-    const text = this.editor().nativeElement.textContent.trim();
+    const text = this.editor().text();
     if (!text && !files.length && this.written() === this.subject()) return true;
     return this.alerts.confirm(
       'sendNotifications.leave.header',
@@ -311,41 +216,6 @@ export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implement
 
   protected editorChanged(): void {
     this.changed.set(true);
-  }
-
-  protected format(command: (typeof tools)[number]['command']): void {
-    this.editor().nativeElement.focus();
-    formatSelection(command);
-    this.readFormats();
-  }
-
-  /** What holds for the text where the person writes. */
-  protected readFormats(): void {
-    type Formats = { queryCommandState: (command: string) => boolean };
-    const asked = document as unknown as Formats;
-    this.formats.set(tools.flatMap(({ command }) => (asked.queryCommandState(command) ? command : [])));
-  }
-
-  /** To what is selected. */
-  protected async addLink(): Promise<void> {
-    const selection = getSelection();
-    const selected = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
-    const alert = await this.alerts.create({
-      header: 'composeEmail.tools.link',
-      inputs: [{ name: 'address', type: 'url', placeholder: 'https://' }],
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'Ok', role: 'ok' },
-      ],
-    });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values?: { address: string } }>();
-    const address = data?.values?.address ?? '';
-    if (role !== 'ok' || !/^https?:\/\/./.test(address) || !selected) return;
-    this.editor().nativeElement.focus();
-    selection?.removeAllRanges();
-    selection?.addRange(selected);
-    formatSelection('createLink', address);
   }
 
   protected fileSelected(change: Event): void {
@@ -379,7 +249,7 @@ export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implement
       const files = await this.picker.broadcastMessageAttachmentChecker();
       // What is uploaded stays with the mail, whatever becomes of it now.
       this.attachments.update((attachments) => [...attachments, ...files]);
-      const html = sanitise(this.editor().nativeElement.innerHTML);
+      const html = this.editor().markup();
       const dataMap = {
         subject: this.written(),
         html,

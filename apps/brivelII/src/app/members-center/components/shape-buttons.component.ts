@@ -1,0 +1,57 @@
+import { Component, model } from '@angular/core';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { desktopOutline, phonePortraitOutline, tabletLandscapeOutline } from 'ionicons/icons';
+
+export type Shape = 'mobile' | 'tablet' | 'desktop';
+
+/** On which device a preview is looked at. */
+@Component({
+  selector: 'app-shape-buttons',
+  imports: [IonIcon, TranslatePipe],
+  template: `
+    @for (one of shapes; track one.shape) {
+      <button
+        type="button"
+        [class]="shape() === one.shape ? 'selected' : 'notSelected'"
+        [attr.aria-pressed]="shape() === one.shape"
+        [attr.aria-label]="'regForms.shapes.' + one.shape | translate"
+        (click)="shape.set(one.shape)"
+      >
+        <ion-icon [name]="one.icon" />
+      </button>
+    }
+  `,
+  styles: `
+    :host {
+      display: flex;
+      border-radius: var(--radius-control);
+      background: var(--card);
+      box-shadow: var(--shadow-float);
+      overflow: hidden;
+    }
+    button {
+      display: grid;
+      place-items: center;
+      inline-size: 52px;
+      block-size: 48px;
+    }
+    .selected {
+      background: var(--first-tint);
+      color: var(--first-text);
+    }
+  `,
+})
+export class ShapeButtonsComponent {
+  readonly shape = model.required<Shape>();
+  protected readonly shapes = [
+    { shape: 'mobile', icon: 'phone-portrait-outline' },
+    { shape: 'tablet', icon: 'tablet-landscape-outline' },
+    { shape: 'desktop', icon: 'desktop-outline' },
+  ] as const;
+
+  constructor() {
+    addIcons({ desktopOutline, phonePortraitOutline, tabletLandscapeOutline });
+  }
+}

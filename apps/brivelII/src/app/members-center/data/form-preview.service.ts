@@ -1,0 +1,50 @@
+import { inject, Injectable } from '@angular/core';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { registrationLinkFor } from '@app/session/data/registration-link';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ModalService } from '@app/shared/modal.service';
+import type { RegistrationAgeGroup } from '@common/wire/registration';
+import { optionMenu, regFormPreview } from '../reg-forms.screens';
+import { ageGroups } from './form-questions';
+
+export interface PreviewData {
+  viewAs: RegistrationAgeGroup | 'PRIVACY';
+  justLive: boolean;
+}
+
+/** Shows administrators the club's questions as members get them. */
+@Injectable({ providedIn: 'root' })
+export class FormPreviewService {
+  private readonly account = inject(UserAccountService);
+  private readonly book = inject(AddressBookService);
+  private readonly modals = inject(ModalService);
+  private readonly toasts = inject(ToastService);
+
+  /** Asks which questions, and whose. */
+  async preview(at: Event, isPrivacy: boolean): Promise<void> {
+    const which = await this.modals.open(
+      optionMenu,
+      { options: ['live', 'all'].map((value) => ({ value, label: `regForms.previewOf.${value}` })) },
+      { at },
+    );
+    if (isPrivacy) return this.previewForm({ viewAs: 'PRIVACY', justLive: which === 'live' });
+    if (which) await this.chooseAgeGroup(which === 'live', at);
+  }
+
+  async chooseAgeGroup(justLive: boolean, at: Event): Promise<void> {
+    const options = ageGroups.map((value) => ({ value, label: `regForms.groups.${value}` }));
+    const viewAs = await this.modals.open(optionMenu, { options }, { at });
+    if (viewAs) await this.previewForm({ viewAs: viewAs as RegistrationAgeGroup, justLive });
+  }
+
+  async previewForm(data: PreviewData): Promise<void> {
+    const { userAccountId } = this.account.getCurrentUser();
+    const [activity] = await this.book.updateUserActivity([userAccountId]);
+    if (!activity?.identifier) return this.toasts.presentToast('regForms.noPreview');
+    const { club } = this.account.clubService.getCurrentClub();
+    const prefix = location.href.includes('dedOrUD') ? '/dedOrUD' : '';
+    const url = prefix + registrationLinkFor({ club, userAccountId, userHash: activity.identifier });
+    await this.modals.open(regFormPreview, { data, url }, { cssClass: 'modal-fullscreen' });
+  }
+}

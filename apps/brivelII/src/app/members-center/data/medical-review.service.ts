@@ -1,0 +1,44 @@
+import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
+import { ProgressService } from '@app/shared/data/progress.service';
+import { isMedical } from '@common/registration-questions';
+import type { ClubRecord } from '@common/wire/session';
+import { isDeletedQuestion } from '../data/form-questions';
+
+/** Marks all members who have told the club something medical, such as before the mark was there. */
+@Injectable({ providedIn: 'root' })
+export class MedicalReviewService {
+  private readonly book = inject(AddressBookService);
+  private readonly language = inject(LanguageService);
+  private readonly progress = inject(ProgressService);
+  private readonly ros = inject(ClubRegistrationOptionsService);
+  private readonly toasts = inject(ToastService);
+
+  async run(club: ClubRecord): Promise<void> {
+    const options = await this.ros.getClubRegistrationOptions(club, true);
+    if (!options) return;
+    const told = new Set<number>();
+    for (const question of options.filter((one) => one.medicalData && !isDeletedQuestion(one))) {
+      const id = question.clubOption?.clubRegistrationOptionId ?? 0;
+      const answers = id && (await this.ros.clubRegistrationOptionAnswers(id, question.type));
+      if (!answers) return;
+      for (const answer of answers.registrationOptionValues) {
+        if (isMedical(question, answer)) told.add(answer.userAccountId);
+      }
+    }
+    const unmarked = this.book
+      .getViewAddressBook()
+      .filter(({ userAccountId, address }) => told.has(userAccountId) && !address.hasMedicalData);
+    let count = 0;
+    await this.progress.each('regForms.review.working', unmarked, async ({ userAccountId, address }) => {
+      const { addressId, addressBookId } = address;
+      const updateFields = { address: { hasMedicalData: true } };
+      const wish = { addressId, addressBookId, targetUserAccountId: userAccountId, updateFields };
+      if (await this.book.updateProfileFields(wish)) count++;
+    });
+    void this.toasts.presentToast(this.language.text('regForms.review.done', { count }));
+  }
+}

@@ -1,0 +1,21 @@
+import { expect, it } from 'vitest';
+import { joinChoices, markupToText, textToMarkup } from './question-text';
+
+it.each([
+  ['One\n\nTwo', '<p>One</p><p>Two</p>'],
+  ['  One   word \r\nanother\n', '<p>One word<br />another</p>'],
+  ['', ''],
+])('keeps %j as paragraphs, and shows it again as it was typed', (typed, markup) => {
+  expect(textToMarkup(typed)).toBe(markup);
+  expect(textToMarkup(markupToText(markup))).toBe(markup);
+});
+
+it('takes no markup from what is typed', () => {
+  const typed = '1 < 2 & "<b>bold</b>"';
+  expect(textToMarkup(typed)).not.toContain('<b>');
+  expect(markupToText(textToMarkup(typed))).toBe(typed);
+});
+
+it('leaves out choices that say nothing', () => {
+  expect(joinChoices(['Yes', ' ', 'Tea, cake', ''])).toBe('Yes\n,Tea, cake');
+});

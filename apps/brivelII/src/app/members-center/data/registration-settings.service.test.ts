@@ -1,0 +1,33 @@
+import { TestBed } from '@angular/core/testing';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import type { ClubRecord } from '@common/wire/session';
+import { expect, it, vi } from 'vitest';
+import { RegistrationSettingsService } from './registration-settings.service';
+
+it('keeps a change that is made while another is saved, and takes back what was refused', async () => {
+  let record = { club: 'tern', registrationSettings: { juniorCutOffDate: 5 } } as unknown as ClubRecord;
+  let isRefused = false;
+  const account = {
+    getLatestDravoVoucher: vi.fn(async () => record),
+    updateClubWS: vi.fn(async (changes: Partial<ClubRecord>) => {
+      if (isRefused) return 'Not today';
+      return (record = { ...record, ...changes });
+    }),
+  };
+  TestBed.configureTestingModule({ providers: [{ provide: UserAccountService, useValue: account }] });
+  const settings = TestBed.inject(RegistrationSettingsService);
+  const first = settings.save('tern', 'waitingRoom', false);
+  const second = settings.save('tern', 'postcodeRequired', true);
+  expect(settings.settingsOf(record)).toMatchObject({ waitingRoom: false, postcodeRequired: true });
+  expect(await Promise.all([first, second])).toEqual([true, true]);
+  expect(record.registrationSettings).toEqual({
+    ...{ juniorCutOffDate: 5, waitingRoom: false, postcodeRequired: true },
+  });
+
+  await settings.save('tern', 'waitingRoom', false);
+  expect(account.updateClubWS).toHaveBeenCalledTimes(2);
+
+  isRefused = true;
+  await settings.save('tern', 'waitingRoom', true);
+  expect(settings.settingsOf(record)).toMatchObject({ waitingRoom: false });
+});

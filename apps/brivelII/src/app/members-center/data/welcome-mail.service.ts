@@ -1,0 +1,43 @@
+import { inject, Injectable } from '@angular/core';
+import { mediaAddress } from '@app/platform/data/addresses';
+import { HttpService } from '@app/platform/data/http.service';
+import { escapeMarkup } from '@app/platform/data/markup';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { Environment } from '@common/environment';
+import { firstValueFrom } from 'rxjs';
+
+const TEMPLATE = '/vel/templates/brivel/registration/newUser/userConfirmation';
+const NOBODY = '/drills/img/2010/noProfile0.gif';
+
+/** The mail that greets new members. */
+@Injectable({ providedIn: 'root' })
+export class WelcomeMailService {
+  private readonly account = inject(UserAccountService);
+  private readonly http = inject(HttpService);
+  private readonly toasts = inject(ToastService);
+
+  /** As a member with the person's own name gets it. */
+  async asReceived(subject: string, text: string): Promise<{ subject: string; html: string } | undefined> {
+    const answer = this.http.absoluteGetText(`${Environment.webHost}${TEMPLATE}`);
+    const page = await firstValueFrom(answer).catch(() => undefined);
+    if (page === undefined) {
+      void this.toasts.presentToast('regForms.noPreview');
+      return undefined;
+    }
+    const { firstName, lastName, hasProfileImage, portraitSource } = this.account.getCurrentUser();
+    const merge = (written: string, named: (name: string) => string) =>
+      written
+        .replaceAll('!{firstName}', () => named(firstName))
+        .replaceAll('!{lastName}', () => named(lastName));
+    const [, body = ''] = /<body[^>]*>([^]*)<\/body>/.exec(page) ?? [];
+    const portrait =
+      hasProfileImage && portraitSource ? mediaAddress(portraitSource) : Environment.webHost + NOBODY;
+    const html = body
+      .replace(/(<(\w+)[^>]*id="userContent"[^>]*>)[^]*?(<\/\2>)/, (_, start: string, _name, end: string) =>
+        [start, merge(text, escapeMarkup), end].join(''),
+      )
+      .replaceAll('!portraitSrc', () => escapeMarkup(portrait));
+    return { subject: merge(subject, (name) => name), html };
+  }
+}

@@ -1,0 +1,32 @@
+import { Component, input } from '@angular/core';
+import { ModalScreen } from '@app/shared/modal.service';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { TranslatePipe } from '@ngx-translate/core';
+import type { MenuOption } from '../reg-forms.screens';
+
+/** Closes with what was chosen. */
+@Component({
+  selector: 'app-option-menu',
+  imports: [IonContent, IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  template: `
+    <ion-content>
+      <ion-list>
+        @for (option of options(); track option.value) {
+          <ion-item button [detail]="false" (click)="close(option.value)">
+            @if (option.icon) {
+              <ion-icon slot="start" [name]="option.icon" />
+            }
+            <ion-label>{{ option.label | translate }}</ion-label>
+          </ion-item>
+        }
+      </ion-list>
+    </ion-content>
+  `,
+})
+export class OptionMenuPage extends ModalScreen<string> {
+  readonly options = input.required<MenuOption[]>();
+}

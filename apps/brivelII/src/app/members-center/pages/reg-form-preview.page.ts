@@ -1,0 +1,38 @@
+import { Component, computed, input, signal } from '@angular/core';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { IonContent } from '@ionic/angular/ion-content';
+import { TranslatePipe } from '@ngx-translate/core';
+import { ShapeButtonsComponent, type Shape } from '../components/shape-buttons.component';
+import type { PreviewData } from '../data/form-preview.service';
+
+/** The club's questions in a frame, as on a phone, a tablet or a computer. Nothing is saved there. */
+@Component({
+  selector: 'app-reg-form-preview',
+  imports: [IonContent, SafePipe, ShapeButtonsComponent, TranslatePipe, VimblyHeaderComponent],
+  template: `
+    <app-vimbly-header [otherTitle]="'regForms.previewTitle' | translate" [swipeClose]="false" />
+    <ion-content [scrollY]="false">
+      <div class="stage">
+        <iframe
+          [class]="shape()"
+          [src]="address() | safe: 'resourceUrl'"
+          [title]="'regForms.previewTitle' | translate"
+        ></iframe>
+      </div>
+      <app-shape-buttons [(shape)]="shape" />
+    </ion-content>
+  `,
+  styleUrl: './preview-frame.css',
+})
+export class RegFormPreviewModal extends ModalScreen<void> {
+  readonly data = input.required<PreviewData>();
+  readonly url = input.required<string>();
+
+  protected readonly shape = signal<Shape>(innerWidth < 568 ? 'desktop' : 'mobile');
+  protected readonly address = computed(() => {
+    const { viewAs, justLive } = this.data();
+    return `${this.url()}?${new URLSearchParams({ viewAs, justLive: String(justLive), preview: 'true' })}`;
+  });
+}

@@ -1,0 +1,220 @@
+import { Component, computed, inject, linkedSignal, signal, viewChild } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { Router } from '@angular/router';
+import { mailPreview } from '@app/chats/chats.screens';
+import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { hasPage } from '@app/home/data/tabs';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { RichTextComponent } from '@app/shared/components/rich-text.component';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { ModalService, panel } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { isCurrent, isLive } from '@common/members';
+import type { RegistrationOption } from '@common/wire/registration';
+import type { ViewDidEnter } from '@ionic/angular';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSelect } from '@ionic/angular/ion-select';
+import { IonSelectOption } from '@ionic/angular/ion-select-option';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { addOutline, eyeOutline, informationCircleOutline, listOutline } from 'ionicons/icons';
+import { FormPreviewService } from '../data/form-preview.service';
+import { countQuestions } from '../data/form-questions';
+import { MedicalReviewService } from '../data/medical-review.service';
+import { RegistrationSettingsService, type SettingName } from '../data/registration-settings.service';
+import { WelcomeMailService } from '../data/welcome-mail.service';
+import { regOptionsList, regQuestionEditor } from '../reg-forms.screens';
+
+const switches = ['registrationCompulsory', 'newMembersInactive', 'postcodeRequired', 'waitingRoom'] as const;
+
+/** How people join the club: what they are asked, whether they wait, and the mail that greets them. */
+@Component({
+  selector: 'app-reg-forms-settings',
+  imports: [
+    IonButton,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonInput,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSelect,
+    IonSelectOption,
+    IonToggle,
+    RichTextComponent,
+    StandardHeaderComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './reg-forms-settings.page.html',
+  styleUrl: './reg-forms-settings.page.css',
+})
+export class RegFormsSettingsPage implements ViewDidEnter {
+  private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
+  private readonly info = inject(MoreInfoService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly medical = inject(MedicalReviewService);
+  private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
+  private readonly previews = inject(FormPreviewService);
+  private readonly ros = inject(ClubRegistrationOptionsService);
+  private readonly saved = inject(RegistrationSettingsService);
+  private readonly teams = inject(ChooseTeamService);
+  private readonly welcome = inject(WelcomeMailService);
+
+  protected readonly switches = switches;
+  protected readonly hasFullPreview = hasPage('manage/fullPreview/club', inject(Router).config);
+  protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
+  protected readonly settings = computed(() => this.saved.settingsOf(this.currentClub()));
+
+  private readonly clubRegistrationOptions = signal<RegistrationOption[] | undefined>(undefined);
+  protected readonly counts = computed(() => {
+    const known = this.clubRegistrationOptions();
+    return known && countQuestions(known);
+  });
+
+  private readonly known = toSignal(this.labels.currentContactLabels);
+  /** What people join the club through. */
+  protected readonly viewRegGroups = computed(() =>
+    this.known()
+      ? this.labels
+          .flattenLabelTree()
+          .filter((label) => label.displayRegistration && isLive(label) && isCurrent(label))
+      : [],
+  );
+  private readonly chosen = signal(0);
+  protected readonly selectedContactLabel = computed(() => {
+    const groups = this.viewRegGroups();
+    return groups.find(({ contactLabelId }) => contactLabelId === this.chosen()) ?? groups[0];
+  });
+  /** Another group brings its own mail; news of the same one leave alone what is being written. */
+  private readonly shownId = computed(() => this.selectedContactLabel()?.contactLabelId);
+  protected readonly welcomeEmailForm = linkedSignal({
+    source: this.shownId,
+    computation: () => {
+      const {
+        welcomeSubject = '',
+        welcomeEmail = '',
+        welcomeLive = false,
+      } = this.selectedContactLabel()?.registrationSettings ?? {};
+      return { welcomeSubject, welcomeEmail, welcomeLive };
+    },
+  });
+  protected readonly touched = linkedSignal({ source: this.shownId, computation: () => false });
+  private readonly editor = viewChild(RichTextComponent);
+
+  constructor() {
+    addIcons({ addOutline, eyeOutline, informationCircleOutline, listOutline });
+  }
+
+  async ionViewDidEnter(): Promise<void> {
+    await this.account.getLatestDravoVoucher(this.currentClub().club);
+    await this.getClubQuestions();
+  }
+
+  /** Asks before a mail is lost that nobody has saved. */
+  async canDeactivate(): Promise<boolean> {
+    return (
+      !this.touched() || this.alerts.confirm('regForms.leave', 'regForms.leaveMail', 'regForms.leaveYes')
+    );
+  }
+
+  private async getClubQuestions(): Promise<void> {
+    const options = await this.ros.getClubRegistrationOptions(this.currentClub(), true);
+    if (options) this.clubRegistrationOptions.set(options);
+  }
+
+  protected updateDravo(name: SettingName, value: boolean | string): void {
+    void this.saved.save(this.currentClub().club, name, value);
+  }
+
+  protected showMoreInfo(tap: Event, name: string): void {
+    void this.info.moreInfo(tap, { heading: `regForms.info.${name}`, message: `regForms.info.${name}Text` });
+  }
+
+  protected async reviewRegForm(): Promise<void> {
+    const currentClub = this.currentClub();
+    await this.modals.open(regOptionsList, { currentClub }, { cssClass: 'modal-fullscreen-center' });
+    await this.getClubQuestions();
+  }
+
+  protected async addQuestion(): Promise<void> {
+    const inputs = { theRegOption: undefined, currentClub: this.currentClub() };
+    const closed = await this.modals.open(regQuestionEditor, inputs, { ...panel, backdropDismiss: false });
+    if (closed === 'changes') await this.getClubQuestions();
+  }
+
+  protected async previewForm(tap: Event): Promise<void> {
+    await this.previews.preview(tap, false);
+  }
+
+  protected readonly reviewMedical = new Task(() => this.medical.run(this.currentClub()));
+
+  /** The whole way into the club, with details that are made up. */
+  protected async previewRegistration(): Promise<void> {
+    const alert = await this.alerts.create({
+      header: 'regForms.test.header',
+      message: 'regForms.test.message',
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'regForms.test.team', role: 'team' },
+        { text: 'regForms.test.club', role: 'club' },
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    if (role === 'club') await this.navigation.navigateForward('/app/manage/fullPreview/club');
+    if (role !== 'team') return;
+    const user = this.account.getCurrentUser();
+    const [team] = (await this.teams.chooseTeam(user, 'event', { eventType: 'Fixture' })) ?? [];
+    if (team) await this.navigation.navigateForward(`/app/manage/fullPreview/${team.contactLabelId}`);
+  }
+
+  protected async updateSelectedReg(contactLabelId: number): Promise<void> {
+    if (contactLabelId === this.shownId()) return;
+    if (await this.canDeactivate()) this.chosen.set(contactLabelId);
+  }
+
+  protected write(fields: Partial<{ welcomeSubject: string; welcomeLive: boolean }>): void {
+    this.welcomeEmailForm.update((form) => ({ ...form, ...fields }));
+    this.touched.set(true);
+  }
+
+  protected editorChanged(): void {
+    this.touched.set(true);
+  }
+
+  private written() {
+    return { ...this.welcomeEmailForm(), welcomeEmail: this.editor()?.markup() ?? '' };
+  }
+
+  protected readonly saveWelcome = new Task(async () => {
+    const label = this.selectedContactLabel();
+    if (!label) return;
+    const registrationSettings = { ...label.registrationSettings, ...this.written() };
+    const { contactLabelId } = label;
+    this.touched.set(false);
+    if (!(await this.labels.updateContactLabel({ contactLabelId, registrationSettings })))
+      this.touched.set(true);
+  });
+
+  protected readonly previewEmail = new Task(async () => {
+    const { welcomeSubject, welcomeEmail } = this.written();
+    const mail = await this.welcome.asReceived(welcomeSubject, welcomeEmail);
+    if (mail) await this.modals.open(mailPreview, mail);
+  });
+}

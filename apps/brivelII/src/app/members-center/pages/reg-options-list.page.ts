@@ -1,0 +1,251 @@
+import {
+  CdkDrag,
+  type CdkDragDrop,
+  CdkDragHandle,
+  CdkDragPreview,
+  CdkDropList,
+} from '@angular/cdk/drag-drop';
+import { Component, computed, inject, input, type OnInit, signal } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
+import { sectionName } from '@app/registration/data/section-name';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { FeedbackService } from '@app/shared/data/feedback.service';
+import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
+import { GotoPageService } from '@app/home/data/goto-page.service';
+import type { RegistrationAgeGroup, RegistrationOption } from '@common/wire/registration';
+import type { ClubRecord } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  addOutline,
+  chevronForward,
+  ellipsisHorizontal,
+  eyeOutline,
+  reorderThreeOutline,
+  toggleOutline,
+} from 'ionicons/icons';
+import { FormPreviewService } from '../data/form-preview.service';
+import { ageGroups, filterRegistarOptions, type FormSegment, isClubQuestion } from '../data/form-questions';
+import { withoutTags } from '../data/question-text';
+import { optionMenu, regQuestionEditor } from '../reg-forms.screens';
+
+/** The club's questions and privacy notices, in the order in which members get them. */
+@Component({
+  selector: 'app-reg-options-list',
+  imports: [
+    CdkDrag,
+    CdkDragHandle,
+    CdkDragPreview,
+    CdkDropList,
+    IonButton,
+    IonContent,
+    IonIcon,
+    IonLabel,
+    IonSegment,
+    IonSegmentButton,
+    IonSkeletonText,
+    IonToggle,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './reg-options-list.page.html',
+  styleUrl: './reg-options-list.page.css',
+})
+export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
+  private readonly alerts = inject(AlertsService);
+  private readonly feedback = inject(FeedbackService);
+  private readonly goto = inject(GotoPageService);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
+  private readonly modals = inject(ModalService);
+  private readonly previews = inject(FormPreviewService);
+  private readonly ros = inject(ClubRegistrationOptionsService);
+  private readonly toasts = inject(ToastService);
+
+  readonly currentClub = input.required<ClubRecord>();
+
+  protected readonly segments = ['Registration Form', 'Privacy notice'] as const;
+  protected readonly listFilters = ageGroups;
+  protected readonly selectedSegment = signal<FormSegment>('Registration Form');
+  protected readonly activeFilter = signal<RegistrationAgeGroup>('ALL');
+  /** Undefined until they are known. */
+  protected readonly registerOptions = signal<RegistrationOption[] | undefined>(undefined);
+  protected readonly filteredRegisterQuestions = computed(() => {
+    const known = this.registerOptions();
+    return known && filterRegistarOptions(known, this.selectedSegment(), this.activeFilter());
+  });
+  /** A part of the list has no order of its own. */
+  protected readonly canReorder = computed(
+    () => this.activeFilter() === 'ALL' || this.selectedSegment() === 'Privacy notice',
+  );
+  protected readonly showToggleBtn = signal(false);
+  private justDropped = false;
+
+  protected readonly isClubQuestion = isClubQuestion;
+
+  constructor() {
+    super();
+    addIcons({
+      addOutline,
+      chevronForward,
+      ellipsisHorizontal,
+      eyeOutline,
+      reorderThreeOutline,
+      toggleOutline,
+    });
+  }
+
+  ngOnInit(): void {
+    void this.getRegistrationOptionsByTeamId();
+  }
+
+  private async getRegistrationOptionsByTeamId(): Promise<void> {
+    const options = await this.ros.getClubRegistrationOptions(this.currentClub(), true);
+    if (options || !this.registerOptions()) this.registerOptions.set(options || []);
+  }
+
+  protected segmentChanged(segment: unknown): void {
+    this.selectedSegment.set(segment as FormSegment);
+  }
+
+  protected addFilter(group: RegistrationAgeGroup): void {
+    this.activeFilter.set(group);
+  }
+
+  protected toggleLive(): void {
+    this.showToggleBtn.update((shown) => !shown);
+  }
+
+  protected headingOf({ tag, type }: RegistrationOption): string {
+    return [sectionName(tag, this.language), this.language.text(`regForms.types.${type}`)].join(' · ');
+  }
+
+  protected titleOf({ title, description }: RegistrationOption): string {
+    return title.length < 5 ? [title, withoutTags(description)].filter(Boolean).join(' ') : title;
+  }
+
+  protected marksOf({ clubOption, newRegistrations }: RegistrationOption): string {
+    if (!clubOption) return this.language.text('regForms.marks.suggestion');
+    const { ageGroup, required, requiresGuardian, contactLabelIds } = clubOption;
+    const mark = (name: string, isShown: unknown) =>
+      isShown ? [this.language.text(`regForms.marks.${name}`)] : [];
+    return [
+      this.language.text(`regForms.groups.${ageGroup}`),
+      ...mark('required', required),
+      ...mark('guardian', requiresGuardian),
+      ...mark('newMembers', newRegistrations),
+      ...mark('sections', contactLabelIds?.length),
+    ].join(' · ');
+  }
+
+  /** The switch shows it at once, and goes back when the server refused. */
+  protected async makeLive(option: RegistrationOption, isLive: boolean): Promise<void> {
+    const { clubOption } = option;
+    if (!clubOption || clubOption.isLive === isLive) return;
+    this.show(option, { ...clubOption, isLive });
+    const { clubRegistrationOptionId } = clubOption;
+    const saved = await this.ros.toggleLive('clubRegistrationOptionLive', {
+      clubRegistrationOptionId,
+      isLive,
+    });
+    this.show(option, saved || { ...clubOption });
+  }
+
+  private show({ registrationOptionId }: RegistrationOption, clubOption: RegistrationOption['clubOption']) {
+    this.registerOptions.update((options) =>
+      options?.map((one) =>
+        one.registrationOptionId === registrationOptionId ? { ...one, clubOption } : one,
+      ),
+    );
+  }
+
+  protected async reorderItems({ previousIndex, currentIndex }: CdkDragDrop<unknown>): Promise<void> {
+    const shown = this.filteredRegisterQuestions() ?? [];
+    const [moved, target] = [shown[previousIndex], shown[currentIndex]];
+    if (!moved || !target || moved === target) return;
+    this.justDropped = true;
+    const before = this.registerOptions() ?? [];
+    const others = before.filter((option) => option !== moved);
+    const place = others.indexOf(target) + (previousIndex < currentIndex ? 1 : 0);
+    this.registerOptions.set([...others.slice(0, place), moved, ...others.slice(place)]);
+    const id = moved.clubOption?.clubRegistrationOptionId;
+    const orderIndex = target.clubOption?.orderIndex;
+    const isPlaced = id !== undefined && orderIndex !== undefined;
+    const wish = isPlaced ? { clubRegistrationOptionId: id, orderIndex } : {};
+    const saved = await this.loader
+      .withLoader(() => this.ros.reorder(wish), undefined, { spinner: 'bubbles' })
+      .catch(() => false as const);
+    this.registerOptions.set(saved || before);
+    this.justDropped = false;
+  }
+
+  /** Without a question it makes another. */
+  protected async addQuestions(theRegOption?: RegistrationOption): Promise<void> {
+    if (this.justDropped) return;
+    const inputs = { theRegOption, currentClub: this.currentClub() };
+    const closed = await this.modals.open(regQuestionEditor, inputs, { ...panel, backdropDismiss: false });
+    if (closed === 'changes') await this.getRegistrationOptionsByTeamId();
+  }
+
+  protected async showAction(at: Event): Promise<void> {
+    const live = this.showToggleBtn() ? 'regForms.hideLive' : 'regForms.showLive';
+    const options = [
+      { value: 'add', label: 'regForms.addQuestion', icon: 'add-outline' },
+      { value: 'toggleLive', label: live, icon: 'toggle-outline' },
+    ];
+    const choice = await this.modals.open(optionMenu, { options }, { at });
+    if (choice === 'add') await this.addQuestions();
+    if (choice === 'toggleLive') this.toggleLive();
+  }
+
+  protected async preview(at: Event): Promise<void> {
+    await this.previews.preview(at, this.selectedSegment() === 'Privacy notice');
+  }
+
+  protected async needHelp(): Promise<void> {
+    const alert = await this.alerts.create({
+      header: 'regForms.help.header',
+      message: 'regForms.help.message',
+      buttons: [
+        { text: 'regForms.help.chat', role: 'chat' },
+        { text: 'regForms.help.feedback', role: 'feedback' },
+        { text: 'Cancel', role: 'cancel' },
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    if (role === 'feedback') await this.writeFeedback();
+    if (role !== 'chat') return;
+    await this.close();
+    await this.goto.open({ funcName: 'support' });
+  }
+
+  private async writeFeedback(): Promise<void> {
+    const alert = await this.alerts.create({
+      header: 'regForms.help.feedback',
+      inputs: [{ name: 'text', type: 'textarea', placeholder: this.language.text('regForms.help.write') }],
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'Send', role: 'send' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: { text: string } }>();
+    const text = data?.values?.text.trim();
+    if (role !== 'send' || !text) return;
+    this.feedback.sendFeedback('Registration form', text);
+    void this.toasts.presentToast('regForms.help.sent');
+  }
+}

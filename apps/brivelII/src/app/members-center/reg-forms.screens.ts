@@ -1,0 +1,31 @@
+import type { Modal } from '@app/shared/modal.service';
+import type { RegistrationOption } from '@common/wire/registration';
+import type { ClubRecord } from '@common/wire/session';
+import type { PreviewData } from './data/form-preview.service';
+
+// What opens over the settings of a club's registration.
+
+export interface MenuOption {
+  value: string;
+  /** Key of its text. */
+  label: string;
+  icon?: string;
+}
+
+/** A few choices beside what was tapped. */
+export const optionMenu: Modal<{ options: MenuOption[] }, string> = () =>
+  import('./pages/option-menu.page').then((m) => m.OptionMenuPage);
+
+/** All questions of the club, to be put in order. */
+export const regOptionsList: Modal<{ currentClub: ClubRecord }, void> = () =>
+  import('./pages/reg-options-list.page').then((m) => m.RegOptionsListPage);
+
+/** One question; without one it makes another. */
+export const regQuestionEditor: Modal<
+  { theRegOption: RegistrationOption | undefined; currentClub: ClubRecord },
+  'changes'
+> = () => import('./pages/reg-question-editor.page').then((m) => m.RegQuestionEditor);
+
+/** The questions as a member answers them, on devices of three sizes. */
+export const regFormPreview: Modal<{ data: PreviewData; url: string }, void> = () =>
+  import('./pages/reg-form-preview.page').then((m) => m.RegFormPreviewModal);

@@ -1,0 +1,173 @@
+import { Component, type ElementRef, inject, input, output, signal, viewChild } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { sanitise } from '@app/platform/data/markup';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { linkOutline } from 'ionicons/icons';
+import { formatSelection } from '../format-selection';
+import { SafePipe } from '../pipes/safe.pipe';
+
+/** What the buttons above the text do, as browsers call it, and their signs: a letter, or the lines of a drawing. */
+const tools = [
+  { command: 'bold', letter: 'B' },
+  { command: 'italic', letter: 'I' },
+  { command: 'underline', letter: 'U' },
+  {
+    command: 'insertOrderedList',
+    lines: 'M10 6h11M10 12h11M10 18h11M4 4.5l1.5-1V9M3.5 16c0-1.8 2.8-1.8 2.8 0 0 1-2.8 2.5-2.8 4h3',
+  },
+  { command: 'insertUnorderedList', lines: 'M10 6h11M10 12h11M10 18h11M5 6h.01M5 12h.01M5 18h.01' },
+  { command: 'justifyLeft', lines: 'M3 5h18M3 10h11M3 15h18M3 20h11' },
+  { command: 'justifyCenter', lines: 'M3 5h18M6.5 10h11M3 15h18M6.5 20h11' },
+  { command: 'justifyRight', lines: 'M3 5h18M10 10h11M3 15h18M10 20h11' },
+  { command: 'outdent', lines: 'M3 5h18M11 10h10M11 15h10M3 20h18M7 9.5l-3.5 3L7 15.5' },
+  { command: 'indent', lines: 'M3 5h18M11 10h10M11 15h10M3 20h18M3.5 9.5l3.5 3-3.5 3' },
+] as const;
+
+/** Takes a text with its formatting, for mails. */
+@Component({
+  selector: 'app-rich-text',
+  imports: [IonIcon, SafePipe, TranslatePipe],
+  template: `
+    <div class="tools" role="toolbar" [attr.aria-label]="'richText.format' | translate">
+      @for (tool of tools; track tool.command) {
+        <button
+          type="button"
+          [class]="tool.command"
+          [attr.aria-label]="'richText.' + tool.command | translate"
+          [attr.aria-pressed]="tool.command.endsWith('dent') ? null : formats().includes(tool.command)"
+          (mousedown)="$event.preventDefault()"
+          (click)="format(tool.command)"
+        >
+          @if ('letter' in tool) {
+            {{ tool.letter }}
+          } @else {
+            <svg viewBox="0 0 24 24" aria-hidden="true"><path [attr.d]="tool.lines" /></svg>
+          }
+        </button>
+      }
+      <button
+        type="button"
+        [attr.aria-label]="'richText.link' | translate"
+        (mousedown)="$event.preventDefault()"
+        (click)="addLink()"
+      >
+        <ion-icon name="link-outline" />
+      </button>
+    </div>
+    <div
+      #editor
+      class="editor"
+      contenteditable="true"
+      role="textbox"
+      aria-multiline="true"
+      [attr.aria-label]="label()"
+      [innerHTML]="html() | safe: 'html'"
+      (input)="changed.emit()"
+      (keyup)="readFormats()"
+      (pointerup)="readFormats()"
+    ></div>
+  `,
+  styles: `
+    .tools {
+      display: flex;
+      flex-wrap: wrap;
+      margin: calc(-1 * var(--space-2));
+      border-block-end: 1px solid var(--line);
+    }
+    .tools button {
+      display: grid;
+      place-items: center;
+      inline-size: var(--touch);
+      block-size: var(--touch);
+      border-radius: var(--radius-control);
+      font: var(--text-name);
+    }
+    .tools [aria-pressed='true'] {
+      background: var(--first-tint);
+      color: var(--first-text);
+    }
+    .italic {
+      font-style: italic;
+    }
+    .underline {
+      text-decoration: underline;
+    }
+    svg {
+      inline-size: 20px;
+      fill: none;
+      stroke: currentColor;
+      stroke-width: 2;
+      stroke-linecap: round;
+      stroke-linejoin: round;
+    }
+    .editor {
+      min-block-size: 180px;
+      padding-block-start: var(--space-4);
+      outline: 0;
+    }
+  `,
+  host: { class: 'card' },
+})
+export class RichTextComponent {
+  private readonly alerts = inject(AlertsService);
+
+  readonly label = input.required<string>();
+  /** What it begins with. */
+  readonly html = input('');
+  readonly changed = output();
+
+  private readonly editor = viewChild.required<ElementRef<HTMLElement>>('editor');
+  protected readonly tools = tools;
+  protected readonly formats = signal<string[]>([]);
+
+  constructor() {
+    addIcons({ linkOutline });
+  }
+
+  markup(): string {
+    return this.text() ? sanitise(this.editor().nativeElement.innerHTML) : '';
+  }
+
+  text(): string {
+    return this.editor().nativeElement.textContent.trim();
+  }
+
+  protected format(command: (typeof tools)[number]['command']): void {
+    this.editor().nativeElement.focus();
+    formatSelection(command);
+    this.changed.emit();
+    this.readFormats();
+  }
+
+  /** What holds for the text where the person writes. */
+  protected readFormats(): void {
+    type Formats = { queryCommandState: (command: string) => boolean };
+    const asked = document as unknown as Formats;
+    this.formats.set(tools.flatMap(({ command }) => (asked.queryCommandState(command) ? command : [])));
+  }
+
+  /** To what is selected. */
+  protected async addLink(): Promise<void> {
+    const selection = getSelection();
+    const selected = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
+    const alert = await this.alerts.create({
+      header: 'richText.link',
+      inputs: [{ name: 'address', type: 'url', placeholder: 'https://' }],
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'Ok', role: 'ok' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: { address: string } }>();
+    const address = data?.values?.address ?? '';
+    if (role !== 'ok' || !/^https?:\/\/./.test(address) || !selected) return;
+    this.editor().nativeElement.focus();
+    selection?.removeAllRanges();
+    selection?.addRange(selected);
+    formatSelection('createLink', address);
+    this.changed.emit();
+  }
+}
