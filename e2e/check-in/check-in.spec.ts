@@ -65,3 +65,36 @@ test.describe('a parent', () => {
     expect(rows.slice(before).map(({ name }) => name)).toEqual(['Noor Haddad', 'Laila Haddad']);
   });
 });
+
+test.describe('an administrator', () => {
+  test.use({ as: 'Wren Ito', club: 'tern' });
+
+  test('gives a venue a code, and sees who came', async ({ page, browser, server }) => {
+    await page.goto('/app/manage');
+    await page.getByText('Venue check-in', { exact: true }).last().click();
+    await page.getByRole('button', { name: 'Add a check-in location', exact: true }).click();
+    await page.getByText('Choose a venue', { exact: true }).click();
+    await page.getByRole('heading', { name: 'Tern Point Sports Hall', exact: true }).click();
+    await expect(page.getByText('Nobody has this code', { exact: true })).toBeVisible();
+    await page.getByRole('button', { name: 'Create', exact: true }).click();
+    await expect(page.getByText(/\/kestro\/tern-point-sports-hall$/)).toBeVisible();
+
+    const visitor = await browser.newPage({ baseURL: server.url });
+    const name = 'Ann Lee';
+    const checkInData = JSON.stringify({ kestroUrl: 'tern-point-sports-hall', name, number: '0770' });
+    await visitor.request.get('/brivel/Kestro/CheckIn.do', { params: { checkInData } });
+    await visitor.close();
+
+    await page.getByRole('button', { name: 'Change', exact: true }).click();
+    await page.getByRole('button', { name: 'All locations/Check-ins', exact: true }).click();
+    await expect(page.getByText(name, { exact: true })).toBeVisible();
+    await page.getByRole('button', { name: 'Download', exact: true }).click();
+    const report = page.waitForEvent('download');
+    await page
+      .locator('app-kestro-download')
+      .getByRole('button', { name: 'Download', exact: true })
+      .last()
+      .click();
+    expect((await report).suggestedFilename()).toMatch(/^trackTrace-All_locations-Check-ins-/);
+  });
+});

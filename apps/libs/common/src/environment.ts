@@ -33,6 +33,8 @@ export const Environment = {
   webAppHost: here?.host ?? '127.0.0.1',
   /** Links in mails lead there. */
   webAppBaseAddress: origin,
+  /** Where the codes at the gates of venues lead. */
+  checkInHost: origin,
   websocketHost: origin.replace(/^http/, 'ws'),
   /** Relative addresses of pictures and files lie there. */
   mediaHost: origin,

@@ -57,7 +57,12 @@ export const competitionHandlers: Handlers<EventsMethods> = {
     const known = venues.get(address.addressId);
     insist(known || address.addressId === -1, 'There is no such venue');
     const { kestroUrl } = address;
-    const isTaken = [...venues.values()].some((other) => other !== known && other.kestroUrl === kestroUrl);
+    // A code leads to one venue, whichever club's it is.
+    const isTaken = [...world.clubs.keys()].some((other) =>
+      [...calendarOf(world, other).venues.values()].some(
+        (venue) => venue !== known && venue.kestroUrl?.toLowerCase() === kestroUrl?.toLowerCase(),
+      ),
+    );
     insist(!kestroUrl || !isTaken, 'Another venue has this link');
     const addressId = known?.addressId ?? 5000 + world.nextId('venue');
     const saved: EventVenue = {

@@ -1,0 +1,129 @@
+import { Component, computed, inject, input, output } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { TooltipDirective } from '@app/shared/directives/tooltip.directive';
+import type { CheckInReportRow } from '@common/wire/check-in';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  callOutline,
+  clipboardOutline,
+  globeOutline,
+  mailOutline,
+  medkitOutline,
+  megaphoneOutline,
+  peopleOutline,
+  personOutline,
+  phonePortraitOutline,
+  ribbon,
+  ribbonOutline,
+  shieldCheckmarkOutline,
+} from 'ionicons/icons';
+
+export type CheckInSign = keyof typeof signs;
+
+/** What the small signs beside a check-in stand for. */
+export const signs = {
+  symptomFree: 'medkit-outline',
+  riskAware: 'shield-checkmark-outline',
+  self: 'person-outline',
+  other: 'people-outline',
+  manager: 'clipboard-outline',
+  WEB: 'globe-outline',
+  APP: 'phone-portrait-outline',
+  number: 'call-outline',
+  email: 'mail-outline',
+  clubMarketing: 'megaphone-outline',
+  ehParticipation: 'ribbon-outline',
+  ehMember: 'ribbon',
+} as const;
+
+/** One check-in: who, when, for what, and what they declared. */
+@Component({
+  selector: 'app-check-in-row',
+  imports: [
+    ContactLabelIconComponent,
+    DateTimePipe,
+    IonIcon,
+    TooltipDirective,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './check-in-row.component.html',
+  styleUrl: './check-in-row.component.css',
+})
+export class CheckInRowComponent {
+  private readonly book = inject(AddressBookService);
+  private readonly dates = inject(DateTimeService);
+
+  readonly row = input.required<CheckInReportRow & { checked?: boolean }>();
+  /** Of all venues, so each says where it was. */
+  readonly showsVenue = input(false);
+  readonly showEhParticipation = input(false);
+  readonly canOpenEvent = input(false);
+  readonly openEvent = output<number>();
+
+  protected readonly signs = signs;
+  protected readonly person = computed(() => {
+    const { userAccountId, name } = this.row();
+    const [firstName = '', ...others] = name.split(' ');
+    return (
+      (userAccountId && this.book.getContactSync(userAccountId)) || {
+        userAccountId,
+        firstName,
+        lastName: others.at(-1) ?? '',
+      }
+    );
+  });
+  protected readonly shownSigns = computed((): CheckInSign[] => {
+    const row = this.row();
+    const who = row.selfCheckIn ? 'self' : row.managerCheckIn ? 'manager' : 'other';
+    const person = this.person();
+    const isRegistered = 'brivelSettings' in person && !!person.brivelSettings?.ehParticipation;
+    const all: [CheckInSign, unknown][] = [
+      ['symptomFree', row.symptomFree],
+      ['riskAware', row.riskAware],
+      [who, true],
+      [row.checkInType, true],
+      ['number', row.number],
+      ['email', row.email],
+      ['clubMarketing', row.clubMarketing],
+      ['ehParticipation', this.showEhParticipation() && row.ehParticipation],
+      ['ehMember', this.showEhParticipation() && isRegistered],
+    ];
+    return all.filter(([, isOn]) => isOn).map(([sign]) => sign);
+  });
+  /** "Training, 18:00 – 19:30 · Saltmarsh Ground · Pitch 2" */
+  protected readonly event = computed(() => {
+    const { eventFixture: event, venueName } = this.row();
+    const place = this.showsVenue() ? event?.locationAddress?.venueName || venueName : '';
+    if (!event) return place;
+    const { title, eventType, matchTime, endTime = -1, matchLocation } = event;
+    const hour = (time: number) => this.dates.toFormat(time, 'H:mm');
+    const times = [matchTime > 0 && hour(matchTime), endTime > matchTime && hour(endTime)];
+    const when = times.filter(Boolean).join(' – ');
+    const what = [title, when].filter(Boolean).join(eventType === 'Fixture' ? ' | ' : ', ');
+    return [what, place, matchLocation].filter(Boolean).join(' · ');
+  });
+
+  constructor() {
+    addIcons({
+      callOutline,
+      clipboardOutline,
+      globeOutline,
+      mailOutline,
+      medkitOutline,
+      megaphoneOutline,
+      peopleOutline,
+      personOutline,
+      phonePortraitOutline,
+      ribbon,
+      ribbonOutline,
+      shieldCheckmarkOutline,
+    });
+  }
+}

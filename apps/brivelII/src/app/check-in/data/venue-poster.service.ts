@@ -1,0 +1,117 @@
+import { inject, Injectable } from '@angular/core';
+import { mediaAddress, proxyAddress } from '@app/platform/data/addresses';
+import { FilesService } from '@app/platform/data/files.service';
+import { isStockImage } from '@common/branding';
+import { Environment } from '@common/environment';
+import type { EventVenue } from '@common/wire/events';
+import type { ClubRecord } from '@common/wire/session';
+import type { PDFFont, PDFPage } from 'pdf-lib';
+import { toDataURL } from 'qrcode';
+
+/** As the poster's artwork leaves room for it, in points from its foot. */
+const LOGO = { x: 446, y: 700, width: 100 };
+const CODE = { x: 234, y: 324, width: 128 };
+const INK = [0.2, 0.2, 0.2] as const;
+/** Sharp on paper also where the logo is a drawing. */
+const LOGO_PIXELS = 600;
+
+/** What a club hangs up where visitors check in. */
+@Injectable({ providedIn: 'root' })
+export class VenuePosterService {
+  private readonly files = inject(FilesService);
+
+  /** The address that the code of a venue leads to. */
+  link({ kestroUrl = '' }: Pick<EventVenue, 'kestroUrl'>): string {
+    return `${Environment.checkInHost}/kestro/${encodeURIComponent(kestroUrl)}`;
+  }
+
+  drawCode(link: string): Promise<string> {
+    return toDataURL(link, { width: 256, errorCorrectionLevel: 'M' });
+  }
+
+  async saveCode(club: ClubRecord, venue: EventVenue, code: string): Promise<void> {
+    await this.files.save(`KestroQR_${club.club}_${venue.kestroUrl}.png`, await blobOf(code));
+  }
+
+  /** The poster is whole without the logo or the code, if one of them can't be drawn. */
+  async savePoster(club: ClubRecord, venue: EventVenue, code: string): Promise<void> {
+    const { PDFDocument, StandardFonts, rgb } = await import('pdf-lib');
+    const artwork = await fetch('assets/kestro/BrivelKestroPDFOneSite.pdf');
+    const poster = await PDFDocument.load(await artwork.arrayBuffer());
+    const page = poster.getPage(0);
+    const font = await poster.embedFont(StandardFonts.Helvetica);
+    const write = (text: string, x: number, y: number, size: number) =>
+      page.drawText(printable(text, font), { x, y, size, font, color: rgb(...INK) });
+    const draw = async (address: string, place: typeof LOGO) => {
+      const picture = await poster.embedPng(address);
+      drawAt(page, picture, place);
+    };
+
+    write(club.title, 226, 514, 12.5);
+    write(venue.venueName, 226, 490, 12);
+    const { groupIcon, branding } = club;
+    if (branding.showLogo !== false && groupIcon && !isStockImage(groupIcon)) {
+      await attempt(async () => draw(await pngOf(proxyAddress(mediaAddress(groupIcon))), LOGO));
+    }
+    await attempt(async () => {
+      await draw(code, CODE);
+      write(this.link(venue), 180, 229, 10);
+    });
+    const file = new Blob([(await poster.save()) as BlobPart], { type: 'application/pdf' });
+    await this.files.save(`Kestro_${club.club}_${venue.kestroUrl}.pdf`, file);
+  }
+}
+
+function drawAt(
+  page: PDFPage,
+  picture: Parameters<PDFPage['drawImage']>[0],
+  { x, y, width }: typeof LOGO,
+): void {
+  page.drawImage(picture, { x, y, width, height: (width * picture.height) / picture.width });
+}
+
+/** The standard fonts know the letters of Western Europe; others lose their marks. */
+export function printable(text: string, font: Pick<PDFFont, 'getCharacterSet'>): string {
+  const known = new Set(font.getCharacterSet());
+  const isKnown = (letter: string) => known.has(letter.codePointAt(0) ?? 0);
+  return [...text]
+    .map((letter) => {
+      if (isKnown(letter)) return letter;
+      const plain = plainLetters[letter] ?? letter.normalize('NFD').replace(/\p{M}/gu, '');
+      return [...plain].every(isKnown) ? plain : '?';
+    })
+    .join('');
+}
+
+/** Those that no mark can be taken from. */
+const plainLetters: Record<string, string> = {
+  ...{ Ł: 'L', ł: 'l', Đ: 'D', đ: 'd', Ħ: 'H', ħ: 'h', ı: 'i', Ŧ: 'T', ŧ: 't' },
+  ...{ '‐': '-', '‑': '-', '′': "'", '\u202f': ' ', '\u00a0': ' ' },
+};
+
+/** Any picture that the browser can show. */
+async function pngOf(address: string): Promise<string> {
+  const picture = new Image();
+  picture.crossOrigin = 'anonymous';
+  picture.src = address;
+  await picture.decode();
+  const { naturalWidth = 0, naturalHeight = 0 } = picture;
+  const canvas = document.createElement('canvas');
+  canvas.width = LOGO_PIXELS;
+  canvas.height = Math.round((LOGO_PIXELS * (naturalHeight || 1)) / (naturalWidth || 1));
+  canvas.getContext('2d')?.drawImage(picture, 0, 0, canvas.width, canvas.height);
+  return canvas.toDataURL('image/png');
+}
+
+async function blobOf(address: string): Promise<Blob> {
+  const bytes = Uint8Array.from(atob(address.split(',')[1] ?? ''), (sign) => sign.charCodeAt(0));
+  return new Blob([bytes], { type: 'image/png' });
+}
+
+async function attempt(work: () => Promise<void>): Promise<void> {
+  try {
+    await work();
+  } catch (error) {
+    console.error('A part of the poster could not be drawn', error);
+  }
+}

@@ -1,0 +1,43 @@
+import { Component, computed, input } from '@angular/core';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { TranslatePipe } from '@ngx-translate/core';
+import { type CheckInSign, signs } from '../components/check-in-row.component';
+
+@Component({
+  selector: 'app-check-in-signs',
+  imports: [IonContent, IonIcon, TranslatePipe, VimblyHeaderComponent],
+  template: `
+    <app-vimbly-header [otherTitle]="'manageClub.kestro.key' | translate" [swipeClose]="false" />
+    <ion-content>
+      <ul>
+        @for (sign of shown(); track sign) {
+          <li><ion-icon [name]="signs[sign]" /> {{ 'manageClub.kestro.signs.' + sign | translate }}</li>
+        }
+      </ul>
+    </ion-content>
+  `,
+  styles: `
+    ul {
+      display: grid;
+      gap: var(--space-3);
+    }
+    li {
+      display: flex;
+      align-items: center;
+      gap: var(--space-3);
+    }
+  `,
+})
+export class CheckInSignsPage extends ModalScreen<void> {
+  readonly showEhParticipation = input.required<boolean>();
+
+  protected readonly signs = signs;
+  protected readonly shown = computed(() =>
+    (Object.keys(signs) as CheckInSign[]).filter(
+      (sign) => this.showEhParticipation() || !sign.startsWith('eh'),
+    ),
+  );
+}

@@ -1,0 +1,57 @@
+import { Component, input } from '@angular/core';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { CheckInReportRow } from '@common/wire/check-in';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { CheckInRowComponent } from '../components/check-in-row.component';
+
+/** Check-ins that don't fit what the club knows. */
+@Component({
+  selector: 'app-incorrect-check-ins',
+  imports: [
+    CheckInRowComponent,
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonItem,
+    IonList,
+    IonToolbar,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  template: `
+    <app-vimbly-header
+      [otherTitle]="'manageClub.kestro.incorrectCheckins' | translate"
+      [swipeClose]="false"
+    />
+    <ion-content>
+      <p class="soft">{{ 'manageClub.kestro.incorrectExplained' | translate }}</p>
+      @if (rows().length) {
+        <ion-list>
+          @for (row of rows(); track $index) {
+            <ion-item><app-check-in-row [row]="row" /></ion-item>
+          }
+        </ion-list>
+      }
+    </ion-content>
+    @if (showDownload()) {
+      <ion-footer>
+        <ion-toolbar>
+          <ion-button expand="block" (click)="close(true)">{{
+            'manageClub.kestro.download' | translate
+          }}</ion-button>
+        </ion-toolbar>
+      </ion-footer>
+    }
+  `,
+})
+export class IncorrectCheckInsComponent extends ModalScreen<boolean> {
+  readonly rows = input.required<CheckInReportRow[]>();
+  readonly showDownload = input(false);
+}

@@ -1,0 +1,67 @@
+import { Component, computed, input } from '@angular/core';
+import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { TranslatePipe } from '@ngx-translate/core';
+
+type Report = 'marketing' | 'trackTrace' | 'trackTraceEH';
+
+/** The files that a club may have of its check-ins. */
+@Component({
+  selector: 'app-kestro-download',
+  imports: [IonButton, IonContent, TranslatePipe, VimblyHeaderComponent],
+  template: `
+    <app-vimbly-header [otherTitle]="'manageClub.kestro.downloadOptions' | translate" [swipeClose]="false" />
+    <ion-content>
+      <p>{{ 'manageClub.kestro.respectPrivacy' | translate }}</p>
+      <p class="soft">{{ 'manageClub.kestro.currentReport' | translate }}</p>
+      @for (report of reports(); track report) {
+        <div class="card">
+          <div>
+            <h2>
+              @if (report === 'trackTraceEH') {
+                <img src="assets/gfx/ehSmall.png" alt="" />
+              }
+              {{ 'manageClub.kestro.reports.' + report + '.title' | translate }}
+            </h2>
+            <p class="soft">{{ 'manageClub.kestro.reports.' + report + '.text' | translate }}</p>
+          </div>
+          <ion-button size="small" fill="outline" (click)="close(report)">{{
+            'manageClub.kestro.download' | translate
+          }}</ion-button>
+        </div>
+      }
+    </ion-content>
+  `,
+  styles: `
+    .card {
+      display: flex;
+      align-items: center;
+      gap: var(--space-3);
+    }
+    .card > div {
+      flex: 1;
+    }
+    h2 {
+      display: flex;
+      align-items: center;
+      gap: var(--space-2);
+      font: var(--text-name);
+    }
+    img {
+      inline-size: 24px;
+    }
+  `,
+})
+export class KestroDownloadComponent extends ModalScreen<Report> {
+  readonly currentClub = input.required<ClubRecord>();
+  readonly currentUser = input.required<CurrentUser>();
+
+  protected readonly reports = computed((): Report[] => {
+    const isHockey = asksHockeyConsent(this.currentClub(), this.currentUser());
+    return ['marketing', 'trackTrace', ...(isHockey ? (['trackTraceEH'] as const) : [])];
+  });
+}

@@ -1,0 +1,150 @@
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { Task } from '@app/shared/task';
+import type { EventVenue } from '@common/wire/events';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { checkmarkCircle, locationOutline } from 'ionicons/icons';
+import { CheckInService } from '../data/check-in.service';
+
+const SHORTEST = 3;
+/** While somebody types, nobody is asked. */
+const PAUSE = 400;
+
+/** The short code of a venue, by which visitors check in there. */
+@Component({
+  selector: 'app-kestro-location-edit',
+  imports: [
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonIcon,
+    IonInput,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSpinner,
+    IonToolbar,
+    SafePipe,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './kestro-location-edit.page.html',
+  styles: `
+    .check {
+      display: flex;
+      align-items: center;
+      gap: var(--space-2);
+      min-block-size: 28px;
+      font: var(--text-small);
+    }
+    .good {
+      color: var(--yes);
+    }
+    .bad {
+      color: var(--no);
+    }
+    ion-button + ion-button {
+      margin-block-start: var(--space-2);
+    }
+  `,
+})
+export class KestroLocationEditComponent extends ModalScreen<EventVenue> {
+  private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
+  private readonly checkIns = inject(CheckInService);
+  private readonly events = inject(EventFixtureService);
+  private readonly pickers = inject(EventFixtureUtilsService);
+
+  /** The one to change; without it a venue gets a code for the first time. */
+  readonly location = input<EventVenue>();
+
+  protected readonly locationAddress = linkedSignal(() => this.location());
+  protected readonly locationUrl = linkedSignal(() => this.location()?.kestroUrl ?? '');
+  protected readonly state = signal<'' | 'checking' | 'valid' | 'notUnique' | 'tooShort' | 'unknown'>('');
+  protected readonly isOwn = computed(() => this.locationUrl() === (this.location()?.kestroUrl ?? ''));
+  protected readonly mayBeSaved = computed(() => {
+    const isGood = this.state() === 'valid' || (this.isOwn() && !!this.locationUrl());
+    const isMoved = this.locationAddress()?.addressId !== this.location()?.addressId;
+    return !!this.locationAddress() && isGood && (isMoved || !this.isOwn());
+  });
+  private timer?: ReturnType<typeof setTimeout>;
+
+  protected readonly save = new Task(async () => {
+    const venue = this.locationAddress();
+    if (!venue || !this.mayBeSaved()) return;
+    const before = this.location();
+    // A code leads to one venue.
+    if (before && before.addressId !== venue.addressId && !(await this.keep(before, ''))) return;
+    const saved = await this.keep(venue, this.locationUrl());
+    if (saved) await this.close(saved);
+  });
+
+  protected readonly remove = new Task(async () => {
+    const venue = this.location();
+    const text = 'manageClub.kestro.remove';
+    if (!venue || !(await this.alerts.confirm(`${text}.title`, `${text}.text`, `${text}.yes`))) return;
+    const saved = await this.keep(venue, '');
+    if (saved) await this.close(saved);
+  });
+
+  constructor() {
+    super();
+    addIcons({ checkmarkCircle, locationOutline });
+  }
+
+  protected async selectLocation(): Promise<void> {
+    const choice = await this.pickers.selectLocation(undefined);
+    if (!choice) return;
+    this.locationAddress.set(choice.venue);
+    // A name is easier to remember than a number.
+    if (!this.locationUrl()) this.shortNameChange(codeOf(choice.venue.venueName));
+  }
+
+  protected shortNameChange(typed: string): void {
+    const code = typed.replace(/[^\p{L}\p{N}-]+/gu, '-').replace(/[^a-zA-Z0-9-]/g, '');
+    this.locationUrl.set(code);
+    clearTimeout(this.timer);
+    if (this.isOwn()) return this.state.set('');
+    if (code.length < SHORTEST) return this.state.set('tooShort');
+    this.state.set('checking');
+    this.timer = setTimeout(() => void this.check(code), PAUSE);
+  }
+
+  private async check(code: string): Promise<void> {
+    const asked = this.checkIns.getCheckInData(code, this.account.getCurrentUser());
+    const taken = await asked.catch((error: unknown) => {
+      if (error instanceof RequestError) return undefined;
+      throw error;
+    });
+    if (code !== this.locationUrl()) return;
+    this.state.set(taken === undefined ? 'unknown' : taken ? 'notUnique' : 'valid');
+  }
+
+  private keep(venue: EventVenue, kestroUrl: string): Promise<EventVenue | false> {
+    return this.events.saveAddress({ ...venue, kestroUrl });
+  }
+}
+
+/** "saltmarsh-ground" */
+function codeOf(name: string): string {
+  const plain = name.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
+  return plain.replace(/[^a-z0-9]+/g, '-').replace(/^-|-$/g, '');
+}

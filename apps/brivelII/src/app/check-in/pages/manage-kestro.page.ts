@@ -1,0 +1,451 @@
+import { NgTemplateOutlet } from '@angular/common';
+import { Component, computed, effect, inject, input, linkedSignal, resource, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { broadcastComposer } from '@app/chats/chats.screens';
+import { contactDetail } from '@app/contacts/contacts.screens';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
+import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { EventUserMapService } from '@app/events/data/event-user-map.service';
+import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
+import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ClubService } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import { ModalService, panel, sheet } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { isLive } from '@common/members';
+import type { CheckInReportRow } from '@common/wire/check-in';
+import type { EventVenue } from '@common/wire/events';
+import type { InfiniteScrollCustomEvent, RefresherCustomEvent } from '@ionic/angular';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInfiniteScroll } from '@ionic/angular/ion-infinite-scroll';
+import { IonInfiniteScrollContent } from '@ionic/angular/ion-infinite-scroll-content';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonRefresher } from '@ionic/angular/ion-refresher';
+import { IonRefresherContent } from '@ionic/angular/ion-refresher-content';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  addOutline,
+  alertCircleOutline,
+  chevronBack,
+  createOutline,
+  documentOutline,
+  downloadOutline,
+  helpCircleOutline,
+  informationCircleOutline,
+  openOutline,
+  peopleOutline,
+  qrCodeOutline,
+  swapHorizontalOutline,
+} from 'ionicons/icons';
+import { filter, firstValueFrom, map, merge, timer } from 'rxjs';
+import {
+  checkInSigns,
+  checkInSummary,
+  chooseReport,
+  incorrectCheckIns,
+  locationEditor,
+} from '../check-in.screens';
+import { CheckInRowComponent } from '../components/check-in-row.component';
+import { KestroLogoComponent } from '../components/kestro-logo.component';
+import {
+  marketingTable,
+  peopleOf,
+  type ReportKind,
+  reportName,
+  trackTraceTable,
+} from '../data/check-in-report';
+import { KestroCheckInsService } from '../data/kestro-check-ins.service';
+import { VenuePosterService } from '../data/venue-poster.service';
+
+const DAY = 86_400_000;
+const BLOCK = 60;
+/** A large club's members take their time. */
+const PATIENCE = 20_000;
+
+/** The club's side of the check-in: its posters, and who came. With an event's id it is about that one. */
+@Component({
+  selector: 'app-manage-kestro',
+  imports: [
+    CheckInRowComponent,
+    DateTimePipe,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonInfiniteScroll,
+    IonInfiniteScrollContent,
+    IonItem,
+    IonList,
+    IonRefresher,
+    IonRefresherContent,
+    IonSkeletonText,
+    IonTitle,
+    IonToolbar,
+    KestroLogoComponent,
+    NgTemplateOutlet,
+    TranslatePipe,
+  ],
+  templateUrl: './manage-kestro.page.html',
+  styleUrl: './manage-kestro.page.css',
+})
+export class ManageKestroPage {
+  private readonly actions = inject(UserActionService);
+  private readonly alerts = inject(AlertsService);
+  private readonly dates = inject(DateTimeService);
+  private readonly downloads = inject(DownloadCVSService);
+  private readonly events = inject(EventFixtureService);
+  private readonly fms = inject(TutorialOpenerService);
+  private readonly invited = inject(EventUserMapService);
+  private readonly kcs = inject(KestroCheckInsService);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
+  private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
+  private readonly pcs = inject(PaymentCenterService);
+  private readonly pickers = inject(EventFixtureUtilsService);
+  private readonly posters = inject(VenuePosterService);
+  private readonly sheets = inject(ActionSheetController);
+  private readonly toasts = inject(ToastService);
+
+  /** From the address it is a text. */
+  readonly eventFixtureId = input<number | string>();
+
+  protected readonly onDevice = inject(PlatformService).isNative;
+  protected readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
+  private readonly contactLabels = toSignal(inject(ContactLabelService).allContactLabels);
+  protected readonly kestroOnly = computed(
+    () => !!this.currentUser().address?.clubAccesses?.access?.kestroOnly,
+  );
+  /** May see to the venues, not only read who came. */
+  protected readonly mayManage = computed(
+    () => !!this.currentUser().voucherAdministrator || this.kestroOnly(),
+  );
+  protected readonly showEhParticipation = computed(() =>
+    asksHockeyConsent(this.currentClub(), this.currentUser()),
+  );
+
+  protected readonly eventId = computed(() => Number(this.eventFixtureId()) || 0);
+  private readonly asked = signal(0);
+
+  private readonly venues = resource({
+    params: () => ({ club: this.currentClub().club, asked: this.asked() }),
+    loader: () => this.events.getEventFixtureAddresses(),
+  });
+  /** Undefined until they are known, and after a failure. */
+  protected readonly kestroLocations = computed((): EventVenue[] | undefined => {
+    const venues = this.venues.hasValue() && this.venues.value();
+    if (!venues) return undefined;
+    const locations = venues.filter(({ kestroUrl }) => kestroUrl);
+    const all: EventVenue = {
+      addressId: -1,
+      addressBookId: this.currentClub().addressBookId,
+      venueName: this.language.text('manageClub.kestro.allLocations'),
+    };
+    if (locations.length < 2) return locations.length ? [...locations, all] : [];
+    return [all, ...locations];
+  });
+  protected readonly venuesFailed = computed(() => !this.venues.isLoading() && this.venues.value() === false);
+  protected readonly currentLocation = linkedSignal<EventVenue[] | undefined, EventVenue | undefined>({
+    source: this.kestroLocations,
+    computation: (locations, previous) =>
+      locations?.find(({ addressId }) => addressId === previous?.value?.addressId) ?? locations?.[0],
+  });
+  /** A single venue. */
+  protected readonly venue = computed(() => {
+    const location = this.currentLocation();
+    return location && location.addressId !== -1 && !this.eventId() ? location : undefined;
+  });
+
+  protected readonly event = resource({
+    params: () => this.eventId() || undefined,
+    loader: async ({ params }) => {
+      const [event] = await Promise.all([
+        this.events.getEventFixture(params),
+        this.events.getInviteData(params),
+      ]);
+      return event || undefined;
+    },
+  });
+  protected readonly teams = computed(() => {
+    const labels = (this.contactLabels() ?? []).filter(isLive);
+    const ids = this.event.value()?.contactLabelIds ?? [];
+    return ids
+      .flatMap((id) => labels.find(({ contactLabelId }) => contactLabelId === id)?.name ?? [])
+      .join(', ');
+  });
+
+  protected readonly startDate = signal(this.dates.getLocal().startOf('day').toMillis() - 7 * DAY);
+  protected readonly endDate = signal(this.dates.getLocal().startOf('day').toMillis());
+  /** What the rows are of; changed dates wait until they are applied. */
+  protected readonly applied = signal({ start: this.startDate(), end: this.endDate() });
+  protected readonly dateChanges = computed(
+    () => this.applied().start !== this.startDate() || this.applied().end !== this.endDate(),
+  );
+
+  private readonly loaded = resource({
+    params: () => {
+      const [location, eventId] = [this.currentLocation(), this.eventId()];
+      if (!eventId && !location) return undefined;
+      const { start, end } = this.applied();
+      return { kestroUrl: location?.kestroUrl ?? '', eventId, start, end, asked: this.asked() };
+    },
+    loader: async ({ params: { kestroUrl, eventId, start, end, asked } }) => {
+      if (!eventId) return this.kcs.getCheckInData(kestroUrl, start, this.endOf(end));
+      if (asked) this.kcs.forget(eventId);
+      return this.kcs.getCheckInData('', -1, -1, eventId);
+    },
+  });
+  protected readonly failed = computed(() => !this.loaded.isLoading() && this.loaded.value() === false);
+  /** The latest first. In an event who was invited is marked. */
+  protected readonly checkInData = computed(() => {
+    const rows = this.loaded.hasValue() && this.loaded.value();
+    if (!rows) return undefined;
+    const places = this.eventId() ? this.invited.getEventUserMap(this.eventId()) : [];
+    const ids = new Set(places.map(({ userAccountId }) => userAccountId));
+    return rows
+      .map((row) => ({ ...row, checked: ids.has(row.userAccountId) }))
+      .sort((one, other) => other.checkInTime - one.checkInTime);
+  });
+  protected readonly uninvited = computed(
+    () => (this.eventId() && this.checkInData()?.filter(({ checked }) => !checked)) || [],
+  );
+  protected readonly limit = linkedSignal({ source: this.loaded.value, computation: () => BLOCK });
+
+  protected readonly qrdata = computed(() => {
+    const venue = this.venue();
+    return venue ? this.posters.link(venue) : 'Initial QR code data string';
+  });
+  protected readonly code = resource({
+    params: () => this.qrdata(),
+    loader: ({ params }) => this.posters.drawCode(params),
+  });
+
+  protected readonly doPdf = new Task(async () => {
+    const [venue, code] = [this.venue(), this.code.value()];
+    if (!venue || !code) return;
+    try {
+      await this.loader.withLoader(() => this.posters.savePoster(this.currentClub(), venue, code));
+    } catch (error) {
+      console.warn('The poster could not be made', error);
+      void this.toasts.presentToast('manageClub.kestro.noPoster');
+    }
+  });
+
+  constructor() {
+    addIcons({
+      addOutline,
+      alertCircleOutline,
+      chevronBack,
+      createOutline,
+      documentOutline,
+      downloadOutline,
+      helpCircleOutline,
+      informationCircleOutline,
+      openOutline,
+      peopleOutline,
+      qrCodeOutline,
+      swapHorizontalOutline,
+    });
+    effect(() => this.kcs.setRefreshTrigger(this.asked()));
+  }
+
+  ionViewWillEnter(): void {
+    this.actions.record('viewedKestro');
+  }
+
+  protected async back(): Promise<void> {
+    await this.navigation.navigateBack(this.eventId() ? '/app/manage/kestro' : '/app/manage');
+  }
+
+  protected async openTutorial(): Promise<void> {
+    await this.fms.openTutorial('kestro', '');
+  }
+
+  protected refresh(event?: RefresherCustomEvent): void {
+    this.asked.set(Date.now());
+    void event?.target.complete();
+  }
+
+  protected showMore(event: InfiniteScrollCustomEvent): void {
+    this.limit.update((limit) => limit + BLOCK);
+    void event.target.complete();
+  }
+
+  protected async changeLocation(): Promise<void> {
+    const sheet = await this.sheets.create({
+      header: this.language.text('manageClub.kestro.changeLocation'),
+      buttons: [
+        ...(this.kestroLocations() ?? []).map((location) => ({
+          text: location.venueName,
+          handler: () => this.currentLocation.set(location),
+        })),
+        { text: this.language.text('Cancel'), role: 'cancel' },
+      ],
+    });
+    await sheet.present();
+  }
+
+  protected async openDatePicker(which: 'startDate' | 'endDate'): Promise<void> {
+    const { date } = (await this.pickers.selectDates(this[which]())) ?? {};
+    if (!date) return;
+    const day = this.dates.fromMillis(date).startOf('day').toMillis();
+    this[which].set(day);
+    // A range that ends before it begins would find nobody.
+    if (this.endDate() < this.startDate()) (which === 'startDate' ? this.endDate : this.startDate).set(day);
+  }
+
+  protected applyDates(): void {
+    this.applied.set({ start: this.startDate(), end: this.endDate() });
+  }
+
+  protected async showUser({ userAccountId }: CheckInReportRow): Promise<void> {
+    if (userAccountId)
+      await this.modals.open(contactDetail, { contactId: userAccountId }, { ...panel, stack: true });
+  }
+
+  protected async showEvent(eventFixtureId: number): Promise<void> {
+    await this.navigation.navigateForward(`/app/manage/kestro/${eventFixtureId}`);
+  }
+
+  protected async showKey(event: Event): Promise<void> {
+    await this.modals.open(
+      checkInSigns,
+      { showEhParticipation: this.showEhParticipation() },
+      { ...sheet, at: event },
+    );
+  }
+
+  protected async showUninvited(): Promise<void> {
+    const inputs = { rows: this.uninvited(), showDownload: this.mayManage() };
+    if (await this.modals.open(incorrectCheckIns, inputs, panel))
+      await this.downloadTrackTrace(this.uninvited());
+  }
+
+  protected async createCheckInLocation(): Promise<void> {
+    await this.edit(undefined);
+  }
+
+  protected async edit(location: EventVenue | undefined): Promise<void> {
+    const saved = await this.modals.open(locationEditor, { location });
+    if (!saved) return;
+    this.venues.update((venues) => {
+      const others = (venues || []).filter(({ addressId }) => addressId !== saved.addressId);
+      return [...others, saved];
+    });
+    if (saved.kestroUrl) this.currentLocation.set(saved);
+  }
+
+  protected async saveAsImage(): Promise<void> {
+    const [venue, code] = [this.venue(), this.code.value()];
+    if (venue && code) await this.posters.saveCode(this.currentClub(), venue, code);
+  }
+
+  protected async trackTrace(): Promise<void> {
+    const { members, visitors, everyone } = peopleOf(this.checkInData() ?? []);
+    const result = await this.modals.open(checkInSummary, {
+      totalUsers: everyone.length,
+      usersWithBrivel: members.length,
+      userWithoutBrivel: visitors.length,
+    });
+    if (result?.type === 'notify') return this.notify(members);
+    if (!result) return;
+    const isAll = result.type === 'downloadAll';
+    const rows = isAll ? everyone : visitors;
+    await this.downloadTrackTrace(rows, isAll ? 'UniqueCheckIns' : 'NonBrivel');
+    this.say(isAll ? 'downloadedAll' : 'downloadedVisitors', rows.length);
+  }
+
+  protected async download(): Promise<void> {
+    const inputs = { currentClub: this.currentClub(), currentUser: this.currentUser() };
+    const kind = await this.modals.open(chooseReport, inputs, sheet);
+    if (kind === 'marketing') await this.downloadMarketing();
+    else if (kind) await this.downloadTrackTrace(undefined, kind === 'trackTraceEH' ? 'forEH' : undefined);
+  }
+
+  private async notify(members: readonly CheckInReportRow[]): Promise<void> {
+    const known = this.pcs.getMembers().pipe(filter((all) => all !== undefined));
+    const all = await this.loader.withLoader(() =>
+      firstValueFrom(merge(known, timer(PATIENCE).pipe(map(() => undefined)))),
+    );
+    if (!all) return;
+    const byId = new Map(all.map((member) => [member.userAccountId, member]));
+    const recipientUserAccounts = members.flatMap(({ userAccountId }) => byId.get(userAccountId) ?? []);
+    this.say('notified', recipientUserAccounts.length);
+    const inputs = { sendType: 'broadcast', showChoice: true, isModal: true } as const;
+    await this.modals.open(broadcastComposer, { ...inputs, recipientUserAccounts }, panel);
+  }
+
+  private async downloadTrackTrace(
+    rows: readonly CheckInReportRow[] = this.checkInData() ?? [],
+    kind?: ReportKind,
+  ): Promise<void> {
+    const text = (key: string) => this.language.text(`manageClub.kestro.${key}`);
+    const place = this.event.value()?.locationAddress ?? this.venue();
+    const table = trackTraceTable(
+      rows,
+      { club: this.currentClub().club, venueName: place?.venueName, kind },
+      this.dates,
+      { noEvent: text('noEvent'), noTime: text('noTime'), noLocation: text('noLocation') },
+    );
+    const prefix = kind && kind !== 'forEH' ? kind : '';
+    await this.saveTable(table, `${prefix}trackTrace`);
+  }
+
+  private async downloadMarketing(): Promise<void> {
+    await this.saveTable(marketingTable(this.checkInData() ?? [], this.dates), 'marketingLeads');
+  }
+
+  private async saveTable(
+    { columns, rows }: { columns: string[]; rows: string[][] },
+    start: string,
+  ): Promise<void> {
+    if (!rows.length) {
+      const alert = await this.alerts.create({
+        header: 'manageClub.kestro.noRecords',
+        message: 'manageClub.kestro.checkSearch',
+        buttons: ['Ok'],
+      });
+      return alert.present();
+    }
+    const day = (time: number) => this.dates.toFormat(time, 'd MMM yy');
+    const event = this.event.value();
+    const [from, to] = event
+      ? [event.startDate, event.startDate]
+      : [this.applied().start, this.applied().end];
+    const venueName = event?.locationAddress?.venueName ?? this.currentLocation()?.venueName ?? '';
+    const header = columns.map((column) => this.language.text(`manageClub.kestro.columns.${column}`));
+    await this.downloads.makeCVS(header, rows, reportName(start, venueName, day(from), day(to)));
+  }
+
+  private say(key: string, count: number): void {
+    void this.toasts.presentToast(this.language.text(`manageClub.kestro.${key}`, { count }));
+  }
+
+  private endOf(day: number): number {
+    return this.dates.fromMillis(day).endOf('day').toMillis();
+  }
+}
