@@ -46,8 +46,14 @@ export const Environment = {
   clubFiles: `${origin}/storage`,
   /** The main site of who makes the product, for its other flavours. */
   makerHost: origin,
-  /** Serves the websites that clubs publish, each below the club's code. */
-  clubSitesHost: origin,
+  /** Serves the websites that clubs publish, each below the club's code, and takes what they publish. */
+  clubSitesHost: `${origin}/sites`,
+  /** The film that shows administrators how a club gets its website, at Vimeo. */
+  websiteFilm: '101',
+  /** A recorded talk about the clubs' websites, for webmasters; not offered without an address. */
+  websiteWebinar: '',
+  /** To which a club turns its own domain when its website goes live. */
+  siteNameservers: [1, 2, 3, 4].map((number) => `ns${number}.sites.brivel.test`),
   staticDir: `${origin}/static`,
   tarnikHost: `${origin}/tarnik`,
   testInstanceHost: `${origin}/test-instance`,

@@ -56,6 +56,7 @@ export const directoryOf = areaState((world: World): Directory => {
   newcomers(world);
   voice(world, directory);
   strivers(world, directory);
+  webmasters(world, directory);
   return directory;
 });
 
@@ -140,6 +141,16 @@ function voice(world: World, { addresses }: Directory) {
     access: { socialMedia: true },
   } as const;
   addresses.set(member.addressId, { ...demoAddress(member), clubAccesses });
+}
+
+/** Two people keep the website, each with ideas of their own. */
+function webmasters(world: World, { addresses }: Directory) {
+  for (const name of ['Gwenllian Prys-Abercrombie', 'Maëlle Kowalczyk']) {
+    const member = world.membership('saltmarsh', world.personNamed(name).userAccountId);
+    if (!member) continue;
+    const address = addresses.get(member.addressId) ?? demoAddress(member);
+    addresses.set(member.addressId, { ...address, isWebmaster: true });
+  }
 }
 
 /** Counts its steps. */

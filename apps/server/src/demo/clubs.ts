@@ -34,6 +34,14 @@ export function seedClubs(world: World): void {
       postCode: 'SM4 2QL',
     },
   });
+  saltmarsh.sitesData = {
+    clubEmail: { general: ['hello@saltmarsh.example'], juniors: ['juniors@saltmarsh.example'] },
+    sitesContent: { publishedEvents: false, teamNews: false, promotedContent: false },
+    siteColours: { primary: '#7b1e3e', primaryContrast: '#ffffff', secondary: '#8fcbec' },
+    setup: { domain: 'saltmarsh.example' },
+    pagesBackupTime: at(-300),
+    siteSettingsExistTime: at(-300),
+  };
   saltmarsh.socialHandles = { instagram: 'saltmarshathletic', twitter: 'saltmarshath' };
   for (const club of [saltmarsh, tern, brannocs]) {
     club.clientSettings = { customise: { clubDocuments: true } };

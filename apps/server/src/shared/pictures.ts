@@ -8,6 +8,7 @@ import { EventView } from '../events/view';
 import { insist, type Paths, Session } from '../handlers';
 import type { World } from '../world';
 import { storageOf } from './storage';
+import { mayEditSite } from '../website/rights';
 
 /** Cropped pictures of people, events and websites: base64, escaped once more by the app. */
 export const picturePaths = (world: World): Paths => {
@@ -71,7 +72,7 @@ export const picturePaths = (world: World): Paths => {
       const club = world
         .clubsOf(userId)
         .find((one) => one.dravoVoucherId === Number(fields['directoryFromId']));
-      insist(club && new Session(world, userId, club.club).administrator, 'Only administrators can do this');
+      insist(club && mayEditSite(world, club.club, userId), 'Only administrators and webmasters can do this');
       const stored: Record<string, string> = {};
       for (const [named, picture] of [
         ['mainName', 'imageDataString'],

@@ -2,6 +2,7 @@ import { Environment } from '@common/environment';
 import type { PageLayout, SitePage, SponsorList, WebsiteFeature } from '@common/wire/website';
 import { at } from '../demo/tools';
 import { areaState, type World } from '../world';
+import { buildSite } from './demo-site';
 import { helpSite } from './help';
 
 export interface Site {
@@ -33,6 +34,7 @@ export const sitesOf = areaState((world) => {
       const settings = { defaultHeaderImage: `/media/news/ground-${club}.svg` };
       site.files.set('site-settings.json', JSON.stringify(settings));
     }
+    if (club === 'saltmarsh') buildSite(world, site);
     sites.set(dravoVoucherId, site);
   }
   sites.set(Environment.brivelDravoVoucherId, helpSite(world));

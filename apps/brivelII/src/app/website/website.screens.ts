@@ -9,8 +9,14 @@ import type {
   PageLayout,
   SitePage,
   SiteSettings,
+  Sponsor,
 } from '@common/wire/website';
+import type { BehaviorSubject } from 'rxjs';
 import type { ReaderItem } from './data/content-reader.service';
+import type { LinkTarget } from './data/link-target';
+import type { PublishTask } from './data/publish-routes';
+import type { PublishChoice } from './data/publish.service';
+import type { SiteFilm } from './data/site-video';
 
 // What other areas may open here.
 
@@ -28,8 +34,39 @@ export const createPage = undefined as
 export const pageEditor = undefined as Modal<{ webPage: SitePage }, unknown> | undefined;
 
 /** Finds one among the pages of the club's website. */
-export const pageFinder = undefined as
-  Modal<{ fromManager: boolean; currentUser: CurrentUser }, SitePage> | undefined;
+export const pageFinder: Modal<{ fromManager?: boolean; currentUser?: CurrentUser }, SitePage> = () =>
+  import('./pages/page-finder.page').then((m) => m.PageFinderComponent);
+
+/** Where a link of the site may lead. */
+export const linkOptions: Modal<
+  { canBeSubMenu: boolean; canBeNoTarget: boolean; hidesTeams: boolean },
+  LinkTarget
+> = () => import('./pages/link-options.page').then((m) => m.SelectOptionsComponent);
+
+/** Adds or changes a sponsor, and saves it. */
+export const addSponsor: Modal<
+  { sponsorData?: Sponsor; sponsorType: 'Headline' | 'Secondary'; fromVimbly: boolean },
+  Sponsor
+> = () => import('./pages/add-sponsor.page').then((m) => m.AddSponsorComponent);
+
+/** How a mail of the club looks with its sponsors. */
+export const sponsorsInMail: Modal<object, void> = () =>
+  import('./pages/sponsors-in-mail.page').then((m) => m.SponsorsInMailComponent);
+
+/** The ways to publish the site. Open it with `PublishService`, like the list of what is being published. */
+export const publishOptions: Modal<
+  { publishDueCount: number; publishedOnce: boolean; currentlyPublishing: boolean; ifDev: boolean },
+  PublishChoice
+> = () => import('./pages/publish-options.page').then((m) => m.PublishOptionsMenuComponent);
+
+export const publishTasks: Modal<
+  { taskBehaviourSubject: BehaviorSubject<PublishTask[]>; over: BehaviorSubject<boolean> },
+  void
+> = () => import('./pages/publish-tasks.page').then((m) => m.PublishTaskModalComponent);
+
+/** Takes the address of a film. Open it with `WebImagesService`. */
+export const siteVideoLink: Modal<object, SiteFilm> = () =>
+  import('./pages/site-video-link.page').then((m) => m.SiteVideoLinkComponent);
 
 /** A strip of the club's sponsors, for the newsfeed. */
 export const newsfeedSponsors: StackPage<{ currentClub: ClubRecord }> = () =>

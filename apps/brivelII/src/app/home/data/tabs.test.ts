@@ -20,7 +20,11 @@ it.each([
   [member, {}, 'dashboard chats events fundraising'],
   [manager, {}, 'dashboard contacts chats events fundraising'],
   [administrator, {}, 'dashboard contacts chats events manage fundraising club-website'],
-  [administrator, { clubEmail: 'us@club.test' }, 'dashboard contacts chats events manage fundraising'],
+  [
+    administrator,
+    { clubEmail: { general: ['us@club.test'] } },
+    'dashboard contacts chats events manage fundraising',
+  ],
   [{ ...administrator, isWebmaster: true }, {}, 'dashboard contacts chats events manage fundraising website'],
 ])('gives each member the tabs of their roles', (rights, sitesData, tabs) => {
   expect(names(wideTabs(rights, { sitesData }))).toBe(tabs);

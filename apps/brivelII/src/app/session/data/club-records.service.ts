@@ -32,17 +32,23 @@ export class ClubRecordsService {
     return record;
   }
 
-  async updateClubWS(changes: Partial<ClubRecord>, club: string): Promise<ClubRecord | string> {
+  /** `quietly` for what the person didn't ask for: nothing is said then. */
+  async updateClubWS(
+    changes: Partial<ClubRecord>,
+    club: string,
+    quietly = false,
+  ): Promise<ClubRecord | string> {
     if (club !== this.clubs.getCurrentClub().club) return 'Wrong club';
     try {
       const { dravoVoucher, changes: changed } = await this.socket.request('updateClub', {
         dravoVoucher: changes,
       });
       const saved = this.updateClub(dravoVoucher, club);
-      void this.toast.presentToast('manageClub.editClubDetails.updateSaved');
+      if (!quietly) void this.toast.presentToast('manageClub.editClubDetails.updateSaved');
       if (changed?.socialHandles) this.forgetNewsfeed();
       return saved;
     } catch (error) {
+      if (quietly && error instanceof RequestError) return error.message;
       return this.told(error);
     }
   }

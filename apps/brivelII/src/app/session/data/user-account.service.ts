@@ -295,10 +295,10 @@ export class UserAccountService {
 
   /**
    * Saves the given fields of the current club, a nested record whole, and says how it went.
-   * Answers with the saved record, or with why there is none.
+   * Answers with the saved record, or with why there is none. `quietly` says nothing.
    */
-  updateClubWS(changes: Partial<ClubRecord>, club: string): Promise<ClubRecord | string> {
-    return this.records.updateClubWS(changes, club);
+  updateClubWS(changes: Partial<ClubRecord>, club: string, quietly = false): Promise<ClubRecord | string> {
+    return this.records.updateClubWS(changes, club, quietly);
   }
 
   updateClub(record: ClubRecord, club: string): void {

@@ -1,14 +1,37 @@
 import { inject, Injectable } from '@angular/core';
+import { HttpService } from '@app/platform/data/http.service';
+import { HumanVerificationService } from '@app/platform/data/human-verification.service';
 import { Environment } from '@common/environment';
+import { firstValueFrom } from 'rxjs';
 import { CryptoService } from './crypto.service';
 
 /** How visitors of the published site write to the club and its members. */
 @Injectable({ providedIn: 'root' })
 export class EmailService {
   private readonly crypto = inject(CryptoService);
+  private readonly http = inject(HttpService);
+  private readonly humans = inject(HumanVerificationService);
 
   /** Stands for a member or a club in a published page; empty while no key is set. */
   async getEmbedEncryptedId(id: string | number): Promise<string> {
     return Environment.contactEmailKey && this.crypto.encryptId(id, Environment.contactEmailKey);
+  }
+
+  /** Goes to the club's webmaster. Who sends it isn't kept waiting for the answer. */
+  async qSiteContactWebMaster(c: string, x: string, subject: string, content: string): Promise<void> {
+    const recaptchaToken = await this.humans.execute('ContactWebMaster');
+    void this.post('ContactWebMaster', { x, c, recaptchaToken, subject, content });
+  }
+
+  /** Goes to a member, who stays hidden from the sender. */
+  async qSiteContactUser(c: string, u: string, fields: object): Promise<void> {
+    const recaptchaToken = await this.humans.execute('ContactUser');
+    await this.post('ContactUser', { u, c, recaptchaToken, dataMap: JSON.stringify(fields) });
+  }
+
+  private async post(name: string, fields: Record<string, string>): Promise<void> {
+    const escaped = Object.entries(fields).map(([field, value]) => [field, encodeURIComponent(value)]);
+    const answer = this.http.brivelPost(`/brivel/Websites/${name}.do`, Object.fromEntries(escaped));
+    await firstValueFrom(answer).catch((error: unknown) => console.warn('The message was not sent', error));
   }
 }

@@ -1,27 +1,75 @@
+import { HttpErrorResponse } from '@angular/common/http';
 import { inject, Injectable } from '@angular/core';
+import { ClubService } from '@app/session/data/club.service';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
 import { RequestError } from '@app/session/data/websocket.service';
+import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
-import type { SitePage } from '@common/wire/website';
+import type { PageLayout, SitePage } from '@common/wire/website';
+import { SiteFilesReader } from './site-files';
+import { SiteFilesService } from './site-files.service';
+import { plainAddress } from './site-links';
 import { everything } from './sites-pages.service';
 
 /** Screens that are opened one after another share the list. */
 const SHARED = 30_000;
 
-/** Looks up pages of a club's website for who only reads them. */
+/** Looks up pages of a club's website for who only reads them, and has the sites server build them. */
 @Injectable({ providedIn: 'root' })
 export class RoPublishService {
   private readonly bsms = inject(SocketSubjectCacheService);
+  private readonly clubs = inject(ClubService);
+  private readonly files = inject(SiteFilesReader);
+  private readonly sites = inject(SiteFilesService);
 
   /** The live page of that address. Nothing when there is none, "error" when nobody could say. */
   async loadPage(url: string, { dravoVoucherId }: ClubRecord): Promise<SitePage | 'error' | undefined> {
     try {
       const fields = { options: everything };
       const { sitesPages } = await this.bsms.request('findSitesPages', fields, dravoVoucherId, SHARED);
-      return sitesPages.find((page) => page.url === url && (page.deleted ?? -1) < 1);
+      const asked = plainAddress(url);
+      return sitesPages.find((page) => plainAddress(page.url) === asked && (page.deleted ?? -1) < 1);
     } catch (error) {
       if (error instanceof RequestError) return 'error';
       throw error;
     }
+  }
+
+  /** Asks the server anew next time: a page was changed. */
+  forgetPages(): void {
+    const { dravoVoucherId } = this.clubs.getCurrentClub();
+    this.bsms.getSubject('findSitesPages', dravoVoucherId).lastStart = 0;
+  }
+
+  loadTemplate(name: string, club: ClubRecord): Promise<PageLayout | undefined> {
+    return this.files.read<PageLayout>(club, `${name}.json`);
+  }
+
+  /**
+   * Has the sites server build these parts of the site, such as "page=club-news&np=true". In the background it takes
+   * its time. True when that is done.
+   */
+  async publishRoutes(
+    routes: string[],
+    isBackground = false,
+    { club }: Pick<ClubRecord, 'club'> = this.clubs.getCurrentClub(),
+  ): Promise<boolean> {
+    if (!routes.length) return true;
+    const publishPost = { shortCode: club, publishNow: !isBackground, publishUrls: routes };
+    try {
+      await this.sites.post(club, 'publish', { publishPost });
+      return true;
+    } catch (failure) {
+      // A single page is built all the same when the server only stumbles over the answer.
+      const { error } = failure instanceof HttpErrorResponse ? (failure as { error: unknown }) : {};
+      const text = typeof error === 'string' ? error : JSON.stringify(error ?? '');
+      return routes.length === 1 && text.includes('SyntaxError');
+    }
+  }
+
+  /** The page of an event, for clubs that show their events on the website. */
+  async publishEvent({ eventFixtureId }: EventFixture, club = this.clubs.getCurrentClub()): Promise<boolean> {
+    if (!club.sitesData?.sitesContent?.publishedEvents) return false;
+    return this.publishRoutes([`page=events/event/${eventFixtureId}&np=true`], true, club);
   }
 }

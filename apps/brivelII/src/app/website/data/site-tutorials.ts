@@ -12,4 +12,12 @@ export const siteTutorials: { SITE_SETTINGS: SiteTutorial } & Partial<
       { svg: 'site-publish.svg', description: 'siteTutorial.settings.publish', calloutPOS: 'right' },
     ],
   },
+  ADD_SPONSORS: {
+    title: 'siteTutorial.sponsors.title',
+    steps: [
+      { svg: 'site-sponsors.svg', description: 'siteTutorial.sponsors.groups', calloutPOS: 'center' },
+      { svg: 'site-sponsors.svg', description: 'siteTutorial.sponsors.add', calloutPOS: 'right' },
+      { svg: 'site-publish.svg', description: 'siteTutorial.sponsors.where', calloutPOS: 'center' },
+    ],
+  },
 };

@@ -5,3 +5,35 @@ export function videoOf(fileName: string): { id: string; player: 'vimeo' | 'yout
   const [id = ''] = fileName.slice(at + 1).split(/[ (]/);
   return { id, player: fileName.startsWith('youtube') ? 'youtube' : 'vimeo' };
 }
+
+/** A film that somebody adds to the library. */
+export interface SiteFilm {
+  type: 'youtube' | 'vimeo';
+  videoId: string;
+  /** A still of it, large and small. */
+  image: string;
+  thumbnail: string;
+  /** In seconds; 0 while nobody knows. */
+  duration: number;
+  created: number;
+}
+
+/** The film behind an address, as people copy it from YouTube or Vimeo. */
+export function filmOf(address: string): SiteFilm | undefined {
+  const text = address.trim();
+  const url = URL.canParse(text) ? new URL(text) : undefined;
+  const host = url?.hostname.replace(/^(www|m|player)\./, '');
+  if (!url || !host || !/^https?:$/.test(url.protocol)) return undefined;
+  const parts = url.pathname.split('/').filter(Boolean);
+  const still = { duration: 0, created: Date.now() };
+  if (host === 'vimeo.com') {
+    const videoId = parts.find((part) => /^\d+$/.test(part));
+    const image = '/assets/gfx/websites/film.svg';
+    return videoId ? { type: 'vimeo', videoId, image, thumbnail: image, ...still } : undefined;
+  }
+  if (host !== 'youtube.com' && host !== 'youtu.be') return undefined;
+  const videoId = url.searchParams.get('v') ?? parts.at(-1) ?? '';
+  if (!/^[\w-]{11}$/.test(videoId)) return undefined;
+  const image = '/assets/gfx/websites/film.svg';
+  return { type: 'youtube', videoId, image, thumbnail: image, ...still };
+}

@@ -57,4 +57,10 @@ export class SitesPagesService {
     const answer = await told(this.toasts, this.wss.request('saveSitesPage', { sitesPage }));
     return answer && answer.sitesPage;
   }
+
+  /** Answers with the ids of those that are marked now. */
+  async setPagesPublished(sitesPageIds: number[]): Promise<number[] | false> {
+    const answer = await told(this.toasts, this.wss.request('setPagesPublished', { sitesPageIds }));
+    return answer && answer.sitesPages;
+  }
 }

@@ -1,22 +1,82 @@
 import { inject, Injectable } from '@angular/core';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
-import type { ClubRecord } from '@common/wire/session';
-import type { SponsorList } from '@common/wire/website';
-import { SiteFilesReader } from './site-files';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type { Sponsor, SponsorList } from '@common/wire/website';
+import type { Observable } from 'rxjs';
+import { SiteData } from './site-data';
+import { SiteSettingsService } from './site-settings.service';
+import { WebMenuService } from './web-menu.service';
 
 /** A copy counts for so long while nobody knows when the sponsors changed. */
 const THREE_DAYS = 3 * 86_400_000;
+const FILE = 'sponsors.json';
 
 interface Cached {
   lastCached: number;
   sponsors: SponsorList;
 }
 
-/** Who supports the club. */
+/** Who supports the club. Several people may look after the list at once. */
 @Injectable({ providedIn: 'root' })
-export class SponsorsService {
-  private readonly files = inject(SiteFilesReader);
+export class SponsorsService extends SiteData<SponsorList> {
+  private readonly menu = inject(WebMenuService);
+  private readonly settings = inject(SiteSettingsService);
   private readonly storage = inject(KeyValueStorage);
+  private readonly utils = inject(GeneralUtilsService);
+
+  getViewAllSponsors(): Observable<SponsorList | undefined> {
+    return this.view();
+  }
+
+  /** Without a sponsor the list is written as it is. All answer whether it was saved. */
+  saveSponsor(sponsor?: Sponsor): Promise<boolean> {
+    return this.write((list) => ({
+      ...(sponsor ? put(sponsor, list) : list),
+      editedTimestamp: Date.now(),
+    }));
+  }
+
+  /** Keeps a copy of the list as it was. */
+  deleteSponsor({ uuid }: Sponsor): Promise<boolean> {
+    const isOther = (other: Sponsor) => other.uuid !== uuid;
+    return this.write(
+      ({ headline, secondary, ...stamps }) => ({
+        ...stamps,
+        headline: headline.filter(isOther),
+        secondary: secondary.filter(isOther),
+        editedTimestamp: Date.now(),
+      }),
+      true,
+    );
+  }
+
+  /** Puts a group of them into another order. */
+  reorder(group: 'headline' | 'secondary', uuids: readonly string[]): Promise<boolean> {
+    const place = ({ uuid }: Sponsor) => (uuids.includes(uuid) ? uuids.indexOf(uuid) : uuids.length);
+    return this.write((list) => ({
+      ...list,
+      [group]: [...list[group]].sort((one, other) => place(one) - place(other)),
+      editedTimestamp: Date.now(),
+    }));
+  }
+
+  setPublished(): Promise<boolean> {
+    return this.write((list) => ({ ...list, lastPublishedTimestamp: Date.now() }), false, true);
+  }
+
+  /** Puts the sponsors into the club's mails as they are now. */
+  async publishSponsors(_user: CurrentUser, { dravoVoucherId, sitesData }: ClubRecord): Promise<boolean> {
+    const isOn = !!sitesData?.sponsorsInEmail;
+    // The server makes the mails' block from the files in this folder.
+    if (
+      isOn &&
+      !(await this.settings.saveSiteSponsorsInEmail(this.utils.getDirectoryFromId(dravoVoucherId)))
+    ) {
+      return false;
+    }
+    return this.saveSponsor();
+  }
 
   /** From the device while its copy is fresh. Undefined when they are not known and can't be read now. */
   async getCachedSponsors(club: ClubRecord): Promise<SponsorList | undefined> {
@@ -25,7 +85,7 @@ export class SponsorsService {
     const cached = read(await this.storage.get(key));
     if (cached && cached.lastCached > (changed || Date.now() - THREE_DAYS)) return cached.sponsors;
 
-    const sponsors = await this.files.read<SponsorList>(club, 'sponsors.json');
+    const sponsors = await this.files.read<SponsorList>(club, FILE);
     if (!sponsors) return cached?.sponsors;
     // On a full device they are read again next time.
     await this.storage
@@ -33,6 +93,57 @@ export class SponsorsService {
       .catch(() => undefined);
     return sponsors;
   }
+
+  protected async read(club: ClubRecord): Promise<boolean> {
+    const list = await this.readFile<SponsorList>(club, FILE);
+    if (list === false || !this.isCurrent(club)) return false;
+    this.held.next(whole(list));
+    return true;
+  }
+
+  /** Others may have added sponsors meanwhile, so the file is read first. */
+  private write(
+    change: (list: SponsorList) => SponsorList,
+    keepsCopy = false,
+    quietly = false,
+  ): Promise<boolean> {
+    const club = this.clubs.getCurrentClub();
+    const refused = () => (quietly ? false : this.notSaved());
+    return this.turns.run(async () => {
+      const latest = this.isCurrent(club) ? await this.readFile<SponsorList>(club, FILE) : false;
+      if (latest === false) return refused();
+      const copied =
+        !keepsCopy || !latest || (await this.writer.write(club, this.writer.backupName('sponsors'), latest));
+      const list = change(whole(latest));
+      if (!copied || !(await this.writer.write(club, FILE, list))) return refused();
+      if (!this.isCurrent(club)) return true;
+      this.held.next(list);
+      if (quietly) return true;
+      this.menu.menuChangesSubject.next('sponsors');
+      await this.settings.saveSponsorsChanged();
+      return true;
+    });
+  }
+}
+
+const whole = (list?: SponsorList): SponsorList => ({
+  ...list,
+  headline: list?.headline ?? [],
+  secondary: list?.secondary ?? [],
+});
+
+/** In its place, or at the end of its group; a sponsor stands in one group only. */
+function put(sponsor: Sponsor, list: SponsorList): SponsorList {
+  const own = sponsor.sponsorType.toLowerCase() === 'headline' ? 'headline' : 'secondary';
+  const other = own === 'headline' ? 'secondary' : 'headline';
+  const isThis = ({ uuid }: Sponsor) => uuid === sponsor.uuid;
+  return {
+    ...list,
+    [own]: list[own].some(isThis)
+      ? list[own].map((known) => (isThis(known) ? sponsor : known))
+      : [...list[own], sponsor],
+    [other]: list[other].filter((known) => !isThis(known)),
+  };
 }
 
 function read(text: string | undefined): Cached | undefined {

@@ -8,6 +8,9 @@ import { ModalService } from '../../modal.service';
 import { imageCrop } from '../../shared.screens';
 import type { CropResult, Orientation, Whose } from './crop-delivery.service';
 
+/** A file field of the screen, or files that were dropped on it. */
+export type ChosenFiles = HTMLInputElement | ElementRef<HTMLInputElement> | { files: FileList };
+
 /** Lets a person choose a picture, cut it to the shape that its place needs, and brings it there. */
 @Injectable({ providedIn: 'root' })
 export class CropperService {
@@ -22,7 +25,7 @@ export class CropperService {
    * turned back. `fileSelect` is a file field of the screen; without one the device asks by itself.
    */
   async getImage(
-    fileSelect: HTMLInputElement | ElementRef<HTMLInputElement> | undefined,
+    fileSelect: ChosenFiles | undefined,
     id: number,
     title: string,
     width: number,
@@ -35,9 +38,15 @@ export class CropperService {
     _appName?: string,
     canRemove = false,
   ): Promise<CropResult | 'removeImage' | undefined> {
-    const choice = await this.ask(title, canRemove);
+    const isDropped =
+      !!fileSelect && !(fileSelect instanceof ElementRef) && !(fileSelect instanceof HTMLElement);
+    const choice = isDropped ? 'dropped' : await this.ask(title, canRemove);
     if (!choice || choice === 'removeImage') return choice;
-    const file = choice === 'take' ? (await this.camera.takePhoto())[0] : await this.choose(fileSelect);
+    const file = isDropped
+      ? fileSelect.files[0]
+      : choice === 'take'
+        ? (await this.camera.takePhoto())[0]
+        : await this.choose(fileSelect);
     if (!file) return undefined;
     if (uploadKind(file.type) !== 'image' || uploadFault(file.type, file.size)) {
       void this.toast.presentToastWithOptions('crop.unreadable');

@@ -1,0 +1,115 @@
+import { Component, computed, inject, input, model } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ModalService } from '@app/shared/modal.service';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronDown } from 'ionicons/icons';
+import { isSound, type LinkTarget, targetName } from '../data/link-target';
+import { WebPagesService } from '../data/web-pages.service';
+import { linkOptions } from '../website.screens';
+
+/** Shorter texts are only begun. */
+const BEGUN = 5;
+
+/** Chooses where a link leads; for another site its address is typed below. */
+@Component({
+  selector: 'app-advance-select-option',
+  imports: [IonIcon, IonInput, TranslatePipe],
+  template: `
+    <span class="label" id="{{ id }}">{{ label() | translate }}</span>
+    <button type="button" [disabled]="disabled()" [attr.aria-describedby]="id" (click)="choose($event)">
+      <span class="clip" [class.soft]="!name()">{{ name() || ('website.links.choose' | translate) }}</span>
+      <ion-icon name="chevron-down" size="small" />
+    </button>
+    @if (target().externalDestination) {
+      <ion-input
+        type="url"
+        labelPlacement="stacked"
+        placeholder="https://"
+        [label]="'website.links.address' | translate"
+        [value]="target().page"
+        (ionInput)="type($event.detail.value ?? '')"
+      />
+      @if (isWrong()) {
+        <p class="wrong" role="alert">{{ 'website.links.invalid' | translate }}</p>
+      }
+    }
+  `,
+  styles: `
+    :host {
+      display: grid;
+      gap: var(--space-2);
+      min-inline-size: 0;
+    }
+    .label {
+      font: var(--text-small);
+    }
+    button {
+      display: flex;
+      align-items: center;
+      gap: var(--space-2);
+      min-block-size: 52px;
+      padding-inline: var(--space-3);
+      border-radius: var(--radius-control);
+      background: var(--card);
+      box-shadow: inset 0 0 0 1.5px var(--line-strong);
+      text-align: start;
+    }
+    button span {
+      flex: 1;
+    }
+    .wrong {
+      color: var(--no);
+      font: var(--text-note);
+    }
+  `,
+})
+export class AdvanceSelectOptionComponent {
+  private static count = 0;
+  private readonly modals = inject(ModalService);
+
+  readonly target = model.required<LinkTarget>();
+  readonly label = input('website.links.to');
+  readonly canBeSubMenu = input(false);
+  readonly canBeNoTarget = input(false);
+  readonly hidesTeams = input(false);
+  readonly disabled = input(false);
+
+  private readonly pages = toSignal(inject(WebPagesService).getViewAllPages());
+  private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
+  protected readonly id = `link-target-${AdvanceSelectOptionComponent.count++}`;
+  private readonly words = computed(() => {
+    const { externalDestination, holdsOthers, page } = this.target();
+    if (externalDestination) return 'website.links.external';
+    return holdsOthers && !page ? 'website.links.subMenu' : '';
+  });
+  private readonly language = inject(LanguageService);
+  protected readonly name = computed(() =>
+    this.words()
+      ? this.language.text(this.words())
+      : targetName(this.target(), this.pages() ?? [], this.labels() ?? []),
+  );
+  protected readonly isWrong = computed(() => this.target().page.length >= BEGUN && !isSound(this.target()));
+
+  constructor() {
+    addIcons({ chevronDown });
+  }
+
+  protected async choose(tap: Event): Promise<void> {
+    const inputs = {
+      canBeSubMenu: this.canBeSubMenu(),
+      canBeNoTarget: this.canBeNoTarget(),
+      hidesTeams: this.hidesTeams(),
+    };
+    const chosen = await this.modals.open(linkOptions, inputs, { at: tap });
+    if (chosen) this.target.set(chosen);
+  }
+
+  protected type(page: string): void {
+    this.target.update((target) => ({ ...target, page: page.trim() }));
+  }
+}

@@ -1,0 +1,135 @@
+import type { MenuItem, SiteFooter, SiteHeader, SiteMenu } from '@common/wire/website';
+
+const joinLink = (uuid: string): MenuItem => ({
+  uuid,
+  anchorText: '',
+  editAnchor: false,
+  showIcon: false,
+  iconUrl: '',
+  canDelete: false,
+  page: '',
+  pageData: null,
+  externalDestination: false,
+  orderIndex: 0,
+  subMenuItems: [],
+});
+
+export const plainHeader = (): SiteHeader => ({
+  lastEditedTimestamp: -1,
+  menuLinks: [],
+  header: '',
+  showLogIn: true,
+  showJoinNow: true,
+  joinLink: joinLink('headerJoinLink'),
+});
+
+export const plainFooter = (): SiteFooter => ({
+  lastEditedTimestamp: -1,
+  colOneLinks: [],
+  colTwoLinks: [],
+  showLogIn: true,
+  showJoinNow: true,
+  joinLink: joinLink('footerJoinLink'),
+  socialLinks: { showFacebook: true, showTwitter: true, showInstagram: true, showYoutube: true },
+});
+
+/** Of a new entry at the end of a list. */
+export const newItem = (orderIndex: number): MenuItem => ({
+  ...joinLink(crypto.randomUUID()),
+  editAnchor: true,
+  canDelete: true,
+  orderIndex,
+  subMenuItems: undefined,
+});
+
+/** It leads nowhere itself and holds others. */
+export function holdsOthers({ page, subMenuItems }: MenuItem): boolean {
+  return !!subMenuItems && (!page || subMenuItems.length > 0);
+}
+
+/** The list with every entry at its place, and stamped where that is new. */
+export function inOrder(items: MenuItem[], now = Date.now()): MenuItem[] {
+  return items.map((item, orderIndex) =>
+    item.orderIndex === orderIndex ? item : { ...item, orderIndex, lastEditedTimestamp: now },
+  );
+}
+
+/** Changes the list below the entries of this path; an empty one names the top. All above it count as edited. */
+export function changeList(
+  items: MenuItem[],
+  path: readonly string[],
+  change: (list: MenuItem[]) => MenuItem[],
+  now = Date.now(),
+): MenuItem[] {
+  const [uuid, ...below] = path;
+  if (!uuid) return inOrder(change(items), now);
+  return items.map((item) =>
+    item.uuid === uuid
+      ? {
+          ...item,
+          subMenuItems: changeList(item.subMenuItems ?? [], below, change, now),
+          lastEditedTimestamp: now,
+        }
+      : item,
+  );
+}
+
+const stampOf = ({ lastEditedTimestamp = 0 }: MenuItem) => lastEditedTimestamp;
+
+/**
+ * Brings together one's own list and that of the file, on which others work, too: of each entry the later edit counts.
+ * `known` is the list as the file held it before: what is missing on one side since then was deleted there, and stays
+ * so unless the other side edited it afterwards.
+ */
+export function mergeTree(mine: MenuItem[], theirs: MenuItem[], known: MenuItem[] = []): MenuItem[] {
+  const find = (items: MenuItem[], { uuid }: MenuItem) => items.find((item) => item.uuid === uuid);
+  const kept = mine.flatMap((item) => {
+    const [other, old] = [find(theirs, item), find(known, item)];
+    if (!other) return old && stampOf(item) <= stampOf(old) ? [] : [item];
+    const winner = stampOf(other) > stampOf(item) ? other : item;
+    if (!winner.subMenuItems) return [winner];
+    // Two people may have worked on different entries below it.
+    const below = mergeTree(item.subMenuItems ?? [], other.subMenuItems ?? [], old?.subMenuItems);
+    return [{ ...winner, subMenuItems: below }];
+  });
+  const added = theirs.filter((item) => {
+    const old = find(known, item);
+    return !find(mine, item) && (!old || stampOf(item) > stampOf(old));
+  });
+  const place = (item: MenuItem, at: number) => item.orderIndex ?? at;
+  return [...kept, ...added]
+    .map((item, at) => ({ item, place: place(item, at) }))
+    .sort((one, other) => one.place - other.place)
+    .map(({ item }) => item);
+}
+
+/** The menu of the file, with what was changed here since `known` was read from it. */
+export function mergeMenu(mine: SiteMenu, theirs: SiteMenu, known?: SiteMenu): SiteMenu {
+  const later = <Part extends { lastEditedTimestamp: number }>(own: Part, other: Part) =>
+    other.lastEditedTimestamp > own.lastEditedTimestamp ? other : own;
+  return {
+    ...theirs,
+    mainMenu: mergeTree(mine.mainMenu, theirs.mainMenu, known?.mainMenu),
+    header: later(mine.header, theirs.header),
+    footer: later(mine.footer, theirs.footer),
+  };
+}
+
+/** The same menu with each link changed, on whatever level and in whatever part of the page. */
+export function mapLinks(menu: SiteMenu, change: (item: MenuItem) => MenuItem): SiteMenu {
+  const all = (items: MenuItem[]): MenuItem[] => {
+    const changed = items.map((item) => {
+      const below = item.subMenuItems && all(item.subMenuItems);
+      const own = change(item);
+      return below === item.subMenuItems ? own : { ...own, subMenuItems: below };
+    });
+    return changed.every((item, at) => item === items[at]) ? items : changed;
+  };
+  const { header, footer } = menu;
+  return {
+    ...menu,
+    mainMenu: all(menu.mainMenu),
+    header: { ...header, menuLinks: all(header.menuLinks) },
+    footer: { ...footer, colOneLinks: all(footer.colOneLinks), colTwoLinks: all(footer.colTwoLinks) },
+  };
+}

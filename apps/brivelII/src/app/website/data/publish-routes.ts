@@ -1,0 +1,212 @@
+import type { ContactLabel } from '@common/wire/contacts';
+import type { RedirectLink, SitePage, SponsorList, SiteMenu } from '@common/wire/website';
+import { plainAddress } from './site-links';
+
+/** One line of what is being published. */
+export interface PublishTask {
+  taskTitle: string;
+  /** What the sites server builds: "page=club-news&np=true". */
+  pages: string[];
+  /** Absent while it waits, then whether it was done. */
+  status?: boolean;
+  /** The address of the page that counts as published then. */
+  path?: string;
+  page?: SitePage;
+  /** The team whose pages they are. */
+  contactLabel?: ContactLabel;
+  /** What all pages share: afterwards the sponsors and the menu count as published. */
+  genericPartials?: boolean;
+  /** The site's addresses, in place of pages. */
+  isRoutesFile?: boolean;
+}
+
+export type PublishStatusItem =
+  | { type: 'Page'; data: SitePage }
+  | { type: 'Team'; data: ContactLabel }
+  | { type: 'Sponsor'; data: SponsorList }
+  | { type: 'Menu'; data: SiteMenu | undefined };
+
+interface Stamped {
+  editedTimestamp?: number;
+  lastPublishedTimestamp?: number;
+}
+
+export function isDue({ editedTimestamp, lastPublishedTimestamp }: Stamped = {}): boolean {
+  return !lastPublishedTimestamp || !editedTimestamp || editedTimestamp > lastPublishedTimestamp;
+}
+
+/** What was changed since it was last published. */
+export function dueItems(
+  pages: readonly SitePage[],
+  labels: readonly ContactLabel[],
+  sponsors: SponsorList,
+  menu: SiteMenu | undefined,
+): PublishStatusItem[] {
+  return [
+    ...pages.filter(isDue).map((data) => ({ type: 'Page' as const, data })),
+    ...labels
+      .filter(({ sitesData }) => sitesData?.public && isDue(sitesData))
+      .map((data) => ({ type: 'Team' as const, data })),
+    ...(isDue(sponsors) ? [{ type: 'Sponsor' as const, data: sponsors }] : []),
+    ...(isDue(menu) ? [{ type: 'Menu' as const, data: menu }] : []),
+  ];
+}
+
+export const pageRoute = (url: string) => `page=${url}&np=true`;
+export const teamPath = (id: number) => `teams/team/${id}`;
+const partials = (...names: string[]) => names.map((name) => `partial=partials/${name}.ejs`);
+const escaped = (...names: string[]) => names.map((name) => `partial=partials%2F${name}.ejs`);
+
+export const routesFile = (): PublishTask => ({
+  taskTitle: 'website.publish.routes',
+  pages: [],
+  isRoutesFile: true,
+});
+
+export const sharedParts = (): PublishTask => ({
+  taskTitle: 'website.publish.shared',
+  pages: partials(
+    'header',
+    'home-header',
+    'menu',
+    'sponsors',
+    'headlineSponsors',
+    'footer',
+    'contact-form-pop',
+  ),
+  genericPartials: true,
+});
+
+export const pageTask = (page: SitePage): PublishTask => ({
+  taskTitle: page.title || page.pageName,
+  pages: [pageRoute(page.url)],
+  path: page.url,
+  page,
+});
+
+/** All pages of a team that visitors may see. */
+export function teamTask(contactLabel: ContactLabel): PublishTask {
+  const { contactLabelId, name, sitesData } = contactLabel;
+  const own = teamPath(contactLabelId);
+  const below = [
+    sitesData?.hasCalendar && 'calendar',
+    sitesData?.hasNews && 'news',
+    sitesData?.hasSquad && 'squad',
+  ];
+  const paths = [own, ...below.flatMap((part) => (part ? [`${own}/${part}`] : []))];
+  return { taskTitle: name, pages: paths.map(pageRoute), path: own, contactLabel };
+}
+
+/** The page with everything that lists it. */
+export function relatedTasks(
+  page: SitePage,
+  index: readonly SitePage[],
+  labels: readonly ContactLabel[],
+  withoutItself = false,
+): PublishTask[] {
+  const tags = page.data.tags ?? [];
+  const find = (id: number | null | undefined) => labels.find(({ contactLabelId }) => contactLabelId === id);
+  const teams = tags
+    .filter(({ type }) => type.toLowerCase() === 'team')
+    .flatMap(({ tagDataId }) => {
+      const label = find(tagDataId);
+      return (label?.newSeasonId ? find(label.newSeasonId) : undefined) ?? label ?? [];
+    })
+    .flatMap(({ contactLabelId: id, name, sitesData }): PublishTask[] => {
+      if (!sitesData?.public) return [];
+      const path = teamPath(id);
+      return [
+        ...(sitesData.teamPage?.recentNews ? [{ taskTitle: name, pages: [pageRoute(path)], path }] : []),
+        ...(sitesData.hasNews
+          ? [{ taskTitle: `Team News ${name}`, pages: [pageRoute(`${path}/news`)], path: `${path}/news` }]
+          : []),
+      ];
+    });
+  const competitions = index
+    .filter(
+      ({ template, data }) =>
+        template === 'Competition' &&
+        tags.some(({ tagDataId }) => tagDataId !== null && data.newsSectionIds?.includes(tagDataId)),
+    )
+    .flatMap(({ title, url }) => [
+      { taskTitle: title, pages: [pageRoute(url)], path: url },
+      { taskTitle: `${title} Calendar`, pages: [pageRoute(`${url}/compCalendar`)] },
+      { taskTitle: `${title} News`, pages: [pageRoute(`${url}/compNews`)] },
+    ]);
+  const isNews = tags.some(({ type, tagTitle }) => type === 'label' && tagTitle === 'News');
+  const indexes = index.filter(({ template, url }) => template === 'News' && url.trim());
+  const news: PublishTask[] = isNews
+    ? [
+        { taskTitle: 'Latest News', pages: partials('latestNews', 'latestHomeNews') },
+        { taskTitle: 'All News Pages', pages: indexes.map(({ url }) => pageRoute(url)) },
+      ]
+    : [];
+  return [
+    ...teams,
+    ...competitions,
+    ...news,
+    ...(withoutItself || !page.url.trim() ? [] : [pageTask(page)]),
+    ...(page.lastPublishedTimestamp ? [] : [routesFile()]),
+  ];
+}
+
+/** One page with what belongs to it, and the site's addresses. */
+export function singleTasks(
+  url: string,
+  page: SitePage | undefined,
+  labels: readonly ContactLabel[],
+): PublishTask[] {
+  const isHome = url === '/';
+  const [, id] = /teams\/team\/(\d+)$/.exec(url) ?? [];
+  const before = id ? labels.find(({ newSeasonId }) => newSeasonId === Number(id)) : undefined;
+  const competition = (part: string, name: string) => ({
+    taskTitle: `${page?.pageName} ${name}`,
+    pages: [pageRoute(`${url}/${part}`)],
+  });
+  return [
+    ...(url.trim() ? [{ taskTitle: url, pages: [isHome ? 'page=/' : pageRoute(url)], path: url, page }] : []),
+    ...(before
+      ? [{ taskTitle: `${before.name} (last season)`, pages: [pageRoute(teamPath(before.contactLabelId))] }]
+      : []),
+    ...(page?.template === 'Competition'
+      ? [competition('compCalendar', 'Calendar'), competition('compNews', 'News')]
+      : []),
+    ...(isHome
+      ? [
+          { taskTitle: 'Latest News', pages: escaped('latestNews', 'latestHomeNews') },
+          { taskTitle: 'Panels A', pages: escaped('home-header', 'contact-form-pop', 'promoFeed') },
+          {
+            taskTitle: 'Panels B',
+            pages: escaped('sponsors', 'homeUpcoming', 'homeResults', 'headlineSponsors'),
+          },
+        ]
+      : []),
+    routesFile(),
+  ];
+}
+
+export interface RedirectRule {
+  from: string;
+  to: string;
+  status: 301;
+}
+
+/** Old addresses with the pages in their place. None leads away from a page that there is. */
+export function redirectRules(pages: readonly SitePage[], links: readonly RedirectLink[]): RedirectRule[] {
+  const live = new Set(pages.map(({ url }) => rooted(url)));
+  const pairs = [
+    ...pages.flatMap(({ currentSiteUrl, url }) => (currentSiteUrl ? [[currentSiteUrl, url]] : [])),
+    ...links.flatMap(({ oldLink, newLink }) => (oldLink && newLink ? [[oldLink, newLink]] : [])),
+  ];
+  return pairs
+    .map(([old = '', now = '']) => ({ from: rooted(pathOf(old)), to: rooted(now), status: 301 as const }))
+    .filter(({ from, to }) => from !== '/' && from !== to && !live.has(from))
+    .sort((one, other) => other.from.length - one.from.length);
+}
+
+const rooted = (address: string) => (address === '/' ? address : `/${plainAddress(address)}`);
+
+function pathOf(address: string): string {
+  if (!address.includes('http')) return address.trim();
+  return URL.canParse(address) ? new URL(address).pathname : '';
+}

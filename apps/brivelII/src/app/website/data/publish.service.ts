@@ -1,0 +1,277 @@
+import { inject, Injectable } from '@angular/core';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { outsideAddress } from '@app/platform/data/addresses';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { ClubService } from '@app/session/data/club.service';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { ModalService } from '@app/shared/modal.service';
+import { Environment } from '@common/environment';
+import { firstKnown } from '@common/first-known';
+import type { SitePage } from '@common/wire/website';
+import {
+  BehaviorSubject,
+  combineLatest,
+  filter,
+  firstValueFrom,
+  map,
+  type Observable,
+  shareReplay,
+  timeout,
+} from 'rxjs';
+import { publishOptions, publishTasks } from '../website.screens';
+import {
+  dueItems,
+  pageTask,
+  type PublishStatusItem,
+  type PublishTask,
+  redirectRules,
+  relatedTasks,
+  routesFile,
+  sharedParts,
+  singleTasks,
+  teamTask,
+} from './publish-routes';
+import { RedirectsService } from './redirects.service';
+import { RoPublishService } from './ro-publish.service';
+import { SiteFilesService } from './site-files.service';
+import { SiteWriter } from './site-writer';
+import { SponsorsService } from './sponsors.service';
+import { WebMenuService } from './web-menu.service';
+import { WebPagesService } from './web-pages.service';
+
+export type PublishChoice =
+  | 'routesConfig'
+  | 'publishAllFast'
+  | 'publishEdited'
+  | 'publishEditedBackground'
+  | 'publishAll'
+  | 'publishAllBackground'
+  | 'staging';
+
+/** So long the finished list stays in sight. */
+const IN_SIGHT = 2000;
+const LOADS = 20_000;
+
+/** Brings the club's website before the world: has the sites server build what was changed. */
+@Injectable({ providedIn: 'root' })
+export class PublishService {
+  private readonly clubs = inject(ClubService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly loader = inject(LoaderService);
+  private readonly menu = inject(WebMenuService);
+  private readonly modals = inject(ModalService);
+  private readonly pages = inject(WebPagesService);
+  private readonly platform = inject(PlatformService);
+  private readonly readers = inject(RoPublishService);
+  private readonly redirects = inject(RedirectsService);
+  private readonly sites = inject(SiteFilesService);
+  private readonly sponsors = inject(SponsorsService);
+  private readonly utils = inject(GeneralUtilsService);
+  private readonly writer = inject(SiteWriter);
+
+  private status?: Observable<PublishStatusItem[] | undefined>;
+  private readonly runs = new BehaviorSubject(0);
+  readonly currentlyPublishing = this.runs.pipe(map((count) => count > 0));
+
+  /** What waits to be published; undefined until it is known. */
+  getPublishStatus(): Observable<PublishStatusItem[] | undefined> {
+    this.status ??= combineLatest([
+      this.pages.getViewAllPages(),
+      this.labels.currentContactLabels,
+      this.sponsors.getViewAllSponsors(),
+      this.menu.getViewMenu(),
+    ]).pipe(
+      map(([pages, labels, sponsors, menu]) =>
+        pages && labels && sponsors ? dueItems(pages, labels, sponsors, menu) : undefined,
+      ),
+      shareReplay({ bufferSize: 1, refCount: true }),
+    );
+    return this.status;
+  }
+
+  /** Offers the ways to publish below what was tapped, and does what is chosen. */
+  async publishOptions(tap: Event): Promise<void> {
+    const [due, menu] = await Promise.all([
+      firstValueFrom(this.getPublishStatus()),
+      firstValueFrom(this.menu.getViewMenu()),
+    ]);
+    const choice = await this.modals.open(
+      publishOptions,
+      {
+        publishDueCount: due?.length ?? 0,
+        publishedOnce: !!menu?.lastPublishedTimestamp,
+        currentlyPublishing: this.runs.value > 0,
+        ifDev: Environment.devApp && !this.platform.isNative,
+      },
+      { at: tap },
+    );
+    switch (choice) {
+      case 'staging':
+        return this.openWebsite();
+      case 'routesConfig':
+        await this.publishRoutesConfig();
+        return;
+      case 'publishAllFast':
+        return this.publishAll(false, true);
+      case 'publishEdited':
+      case 'publishEditedBackground':
+        return this.publishAll(true, false, undefined, choice.endsWith('Background'));
+      case 'publishAll':
+      case 'publishAllBackground':
+        return this.publishAll(false, false, undefined, choice.endsWith('Background'));
+    }
+  }
+
+  /** The club's own domain once it is live, until then the site at the sites server. */
+  openWebsite(): void {
+    const { club, sitesData } = this.clubs.getCurrentClub();
+    const domain = sitesData?.status === 'AWSREADY' ? sitesData.setup?.domain : undefined;
+    const address = outsideAddress(domain ? `https://www.${domain}/` : `${this.sites.T_SITES}/${club}/`);
+    if (address) this.utils.openTab(address);
+  }
+
+  /** All of the site, or with `editedOnly` what was changed. `fast` leaves out what all pages share. */
+  async publishAll(editedOnly = false, fast = false, page?: SitePage, isBackground = false): Promise<void> {
+    if (page) return this.publisher([pageTask(page)], isBackground);
+    const due = await this.known(this.getPublishStatus());
+    const pages = await this.known(this.pages.getViewAllPages());
+    const labels = await firstKnown(this.labels.currentContactLabels);
+    const isChanged = (type: PublishStatusItem['type']) => due.some((item) => item.type === type);
+    const changed = {
+      pages: due.flatMap((item) => (item.type === 'Page' ? [item.data] : [])),
+      teams: due.flatMap((item) => (item.type === 'Team' ? [item.data] : [])),
+    };
+    const all = { pages, teams: labels.filter(({ sitesData }) => sitesData?.public) };
+    const chosen = editedOnly ? changed : all;
+    const isShared = editedOnly ? isChanged('Sponsor') || isChanged('Menu') : !fast;
+    const tasks = [
+      ...(isShared ? [sharedParts()] : []),
+      ...chosen.pages.filter(({ url, data }) => url.trim() && !data.isDraft).map(pageTask),
+      ...chosen.teams.map(teamTask),
+    ];
+    await this.publisher([...tasks, routesFile()], isBackground);
+  }
+
+  async publishPage(_url: string, page: SitePage): Promise<void> {
+    await this.publishAll(false, true, page);
+  }
+
+  /** A page with everything that lists it. */
+  async publishRelative(page: SitePage, withoutItself = false): Promise<void> {
+    const pages = await this.known(this.pages.getViewAllPages());
+    const labels = await firstKnown(this.labels.allContactLabels);
+    await this.publisher(relatedTasks(page, pages, labels, withoutItself));
+  }
+
+  async publishUnqiuePage(url: string, page?: SitePage): Promise<void> {
+    await this.publisher(singleTasks(url, page, await firstKnown(this.labels.allContactLabels)));
+  }
+
+  /** One part that pages share, by its path: "partials%2FpromoFeed.ejs". */
+  async publishUnqiuePartial(path: string): Promise<void> {
+    const [, name = ''] = /\/(.*)\.ejs/.exec(decodeURIComponent(path)) ?? [];
+    const taskTitle = name.charAt(0).toUpperCase() + name.slice(1);
+    await this.publisher([{ taskTitle, pages: [`partial=${path}`], path }]);
+  }
+
+  /** One after the other, while the person sees how far it is. */
+  async publisher(tasks: PublishTask[], isBackground = false): Promise<void> {
+    const list = new BehaviorSubject(tasks);
+    const close = new BehaviorSubject(false);
+    void this.modals.open(
+      publishTasks,
+      { taskBehaviourSubject: list, over: close },
+      { cssClass: 'taskModal', backdropDismiss: false },
+    );
+    this.runs.next(this.runs.value + 1);
+    const finished: number[] = [];
+    try {
+      for (const [place, task] of tasks.entries()) {
+        const status = await this.runTask(task, isBackground).catch((error: unknown) => {
+          console.warn(`${task.taskTitle} was not published`, error);
+          return false;
+        });
+        if (status) finished.push(...(await this.publishedPage(task)));
+        list.next(list.value.map((other, at) => (at === place ? { ...other, status } : other)));
+      }
+      if (finished.length) {
+        await this.loader.withLoader(() => this.pages.setPagesPublished(finished)).catch(() => undefined);
+      }
+    } finally {
+      this.runs.next(this.runs.value - 1);
+      setTimeout(() => close.next(true), IN_SIGHT);
+    }
+  }
+
+  publishRoutes(routes: string[], isBackground = false): Promise<boolean> {
+    return this.readers.publishRoutes(routes, isBackground);
+  }
+
+  /** Writes down where old addresses lead now; false when it isn't known or wasn't written. */
+  async publishRedirects(): Promise<boolean> {
+    const club = this.clubs.getCurrentClub();
+    const [pages, links] = await Promise.all([
+      this.known(this.pages.getViewAllPages()),
+      this.known(this.redirects.getViewRedirectLinks()),
+    ]);
+    return this.writer.write(club, 'redirects.json', { [club.club]: redirectRules(pages, links) });
+  }
+
+  async publishRedirectsNow(): Promise<boolean> {
+    const written = await this.publishRedirects();
+    if (written) await this.sites.post(this.clubs.getCurrentClub().club, 'fetchRedirects', {});
+    return written;
+  }
+
+  /** Tells the sites server which addresses the site has. */
+  async publishRoutesConfig(): Promise<boolean> {
+    const club = this.clubs.getCurrentClub();
+    const pages = await this.known(this.pages.getViewAllPages());
+    const labels = await firstKnown(this.labels.currentContactLabels);
+    const teams = labels
+      .filter(({ sitesData }) => sitesData?.public)
+      .flatMap((label) => teamTask(label).pages);
+    const routes = [
+      ...pages.filter(({ url, data }) => url.trim() && !data.isDraft).map(({ url }) => url),
+      ...teams.map((route) => route.slice('page='.length, -'&np=true'.length)),
+    ];
+    if (!(await this.writer.write(club, 'routes.json', { routes }))) return false;
+    await this.sites.post(club.club, 'reFetchRoutes', {});
+    return true;
+  }
+
+  private async runTask(task: PublishTask, isBackground: boolean): Promise<boolean> {
+    if (task.isRoutesFile) return this.publishRoutesConfig();
+    const done = await this.publishRoutes(task.pages, isBackground);
+    const redirected = !task.genericPartials || (await this.publishRedirectsNow());
+    if (!done) return false;
+    const { contactLabel } = task;
+    if (contactLabel?.sitesData) {
+      const { contactLabelId, sitesData } = contactLabel;
+      const now = Date.now();
+      const editedTimestamp = sitesData.editedTimestamp || now - 1000;
+      await this.labels.updateContactLabel({
+        contactLabelId,
+        sitesData: { ...sitesData, editedTimestamp, lastPublishedTimestamp: now },
+      });
+    }
+    if (task.genericPartials) await Promise.all([this.sponsors.setPublished(), this.menu.setPublished()]);
+    return redirected;
+  }
+
+  /** The id of the page that a finished task has built. */
+  private async publishedPage({ page, contactLabel, path }: PublishTask): Promise<number[]> {
+    if (contactLabel) return [];
+    const isPart = !path || path.includes('partial');
+    const index = page || isPart ? [] : await this.known(this.pages.getViewAllPages());
+    const id = (page ?? index.find(({ url }) => url === path))?.sitesPageId ?? -1;
+    return id > 0 ? [id] : [];
+  }
+
+  /** Fails when it doesn't come: nothing is published from half of the data. */
+  private known<T>(stream: Observable<T>): Promise<Exclude<T, undefined>> {
+    const found = stream.pipe(filter((value): value is Exclude<T, undefined> => value !== undefined));
+    return firstValueFrom(found.pipe(timeout(LOADS)));
+  }
+}

@@ -1,0 +1,36 @@
+import { inject, Injectable } from '@angular/core';
+import type { RedirectLink } from '@common/wire/website';
+import { filter, firstValueFrom, map, type Observable } from 'rxjs';
+import { SiteSettingsService } from './site-settings.service';
+
+/** Where addresses of the club's former site lead now. They lie in the site's settings. */
+@Injectable({ providedIn: 'root' })
+export class RedirectsService {
+  private readonly settings = inject(SiteSettingsService);
+
+  getViewRedirectLinks(): Observable<RedirectLink[] | undefined> {
+    return this.settings
+      .getViewSiteSettings()
+      .pipe(map((settings) => settings && (settings.redirectMap ?? [])));
+  }
+
+  /** Puts a link in the place of another, or adds it. */
+  save(link: RedirectLink, before?: RedirectLink): Promise<boolean> {
+    return this.change((links) =>
+      before ? links.map((other) => (isSame(other, before) ? link : other)) : [...links, link],
+    );
+  }
+
+  delete(link: RedirectLink): Promise<boolean> {
+    return this.change((links) => links.filter((other) => !isSame(other, link)));
+  }
+
+  private async change(edit: (links: RedirectLink[]) => RedirectLink[]): Promise<boolean> {
+    const known = this.settings.getViewSiteSettings().pipe(filter((found) => found !== undefined));
+    const settings = await firstValueFrom(known);
+    return this.settings.save({ ...settings, redirectMap: edit(settings.redirectMap ?? []) }, settings);
+  }
+}
+
+const isSame = (one: RedirectLink, other: RedirectLink) =>
+  one.oldLink === other.oldLink && one.newLink === other.newLink;

@@ -1,0 +1,69 @@
+import { inject } from '@angular/core';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
+import type { ClubRecord } from '@common/wire/session';
+import type { Observable, Subscription } from 'rxjs';
+import { isMissing, SiteFilesReader } from './site-files';
+import { SiteWriter } from './site-writer';
+import { Turns } from './turns';
+
+/** Screens that open one after another share what was loaded. */
+const SHARED = 1000;
+
+/**
+ * A part of the current club's website: loaded once somebody asks for it, and then again for each other club.
+ * Undefined until it is known.
+ */
+export abstract class SiteData<T> {
+  protected readonly clubs = inject(ClubService);
+  protected readonly files = inject(SiteFilesReader);
+  protected readonly toasts = inject(ToastService);
+  protected readonly writer = inject(SiteWriter);
+  protected readonly held = this.clubs.hold<T>();
+  protected readonly turns = new Turns();
+  private following?: Subscription;
+  private loading?: { club: string; since: number; done: Promise<boolean>; isOver: boolean };
+
+  /** Brings it to `held`, unless the club was left meanwhile. False when it can't be had now. */
+  protected abstract read(club: ClubRecord): Promise<boolean>;
+
+  protected view(): Observable<T | undefined> {
+    if (!this.following) this.following = this.clubs.eachClub.subscribe(() => void this.load());
+    else if (this.held.value === undefined) void this.load();
+    return this.held;
+  }
+
+  protected async load(): Promise<boolean> {
+    const club = this.clubs.getCurrentClub();
+    if (club.addressBookId < 1) return false;
+    const known = this.loading;
+    if (known?.club === club.club && (!known.isOver || Date.now() - known.since < SHARED)) return known.done;
+    const loading = { club: club.club, since: Date.now(), isOver: false, done: this.read(club) };
+    this.loading = loading;
+    return loading.done.finally(() => (loading.isOver = true));
+  }
+
+  protected isCurrent({ club }: Pick<ClubRecord, 'club'>): boolean {
+    return this.clubs.getCurrentClub().club === club;
+  }
+
+  /** A file as it is now: nothing when the club has none of that name, false when nobody can say. */
+  protected async readFile<F>(club: ClubRecord, name: string): Promise<F | undefined | false> {
+    try {
+      const text = await this.files.readText(club, name);
+      if (!text) return false;
+      const content: unknown = JSON.parse(text);
+      return (typeof content === 'string' ? JSON.parse(content) : content) as F;
+    } catch (error) {
+      if (isMissing(error)) return undefined;
+      console.warn(`${name} could not be read`, error);
+      return false;
+    }
+  }
+
+  /** Tells the person that what they changed isn't saved. */
+  protected notSaved(): false {
+    void this.toasts.presentToast('website.notSaved');
+    return false;
+  }
+}

@@ -1,0 +1,57 @@
+import { inject, Injectable } from '@angular/core';
+import { HttpService } from '@app/platform/data/http.service';
+import { ClubService } from '@app/session/data/club.service';
+import { Environment } from '@common/environment';
+import { firstValueFrom } from 'rxjs';
+
+/** One file of the published site. */
+export interface PublishFile {
+  /** "club-news.ejs", "partials/menu.ejs" */
+  outputFilename: string;
+  content: string;
+  /** Where the picture of the page goes, for shared links. */
+  shotPath?: string;
+  isPublic: boolean;
+}
+
+export interface SiteTraffic {
+  /** By the device of the visitor. */
+  types: { name: 'phone' | 'tablet' | 'computer'; count: number }[];
+  /** The oldest first. */
+  days: { date: number; count: number }[];
+}
+
+/** The sites server, which keeps what clubs publish and shows it to the world. */
+@Injectable({ providedIn: 'root' })
+export class SiteFilesService {
+  private readonly clubs = inject(ClubService);
+  private readonly http = inject(HttpService);
+
+  readonly T_SITES = Environment.clubSitesHost;
+
+  async sendData(files: PublishFile[]): Promise<void> {
+    await this.post(this.clubs.getCurrentClub().club, 'files', files);
+  }
+
+  /** Makes the site's icon of a picture. Answers with the icon's address. */
+  async generateFavicon(club: string, image: File): Promise<string> {
+    const parts = new FormData();
+    parts.append('file', image);
+    await firstValueFrom(this.http.postFile(`${this.T_SITES}/${club}/favicon`, parts));
+    return `${this.T_SITES}/favicons/${club}/favicon-48x48.png`;
+  }
+
+  /** Who has visited the club's site. Empty lists when nobody counts. */
+  async getTraffic(club: string): Promise<SiteTraffic> {
+    try {
+      return await firstValueFrom(this.http.get<SiteTraffic>(`${this.T_SITES}/${club}/_traffic`));
+    } catch {
+      return { types: [], days: [] };
+    }
+  }
+
+  /** Fails when the sites server doesn't do it. */
+  post(club: string, name: string, record: object): Promise<string> {
+    return firstValueFrom(this.http.postAnyRetType(`${this.T_SITES}/${club}/${name}`, record));
+  }
+}

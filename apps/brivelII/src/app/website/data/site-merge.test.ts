@@ -1,0 +1,82 @@
+import type { MenuItem, SitePage } from '@common/wire/website';
+import { expect, it } from 'vitest';
+import { changeList, mergeTree, newItem } from './menu-tree';
+import { mergeChanges } from './merge-changes';
+import { redirectRules } from './publish-routes';
+
+const item = (uuid: string, orderIndex: number, stamp: number, more: Partial<MenuItem> = {}): MenuItem => ({
+  ...newItem(orderIndex),
+  ...{ uuid, anchorText: uuid, lastEditedTimestamp: stamp },
+  ...more,
+});
+const names = (items: MenuItem[]): string =>
+  items.map((one) => one.anchorText + (one.subMenuItems ? `(${names(one.subMenuItems)})` : '')).join(' ');
+
+const known = [
+  item('home', 0, 1),
+  item('club', 1, 1, { subMenuItems: [item('about', 0, 1), item('join', 1, 1)] }),
+  item('news', 2, 1),
+];
+
+it.each<[string, (items: MenuItem[]) => MenuItem[], (items: MenuItem[]) => MenuItem[], string]>([
+  [
+    'adds what both added',
+    (a) => [...a, item('x', 3, 5)],
+    (a) => [...a, item('y', 3, 6)],
+    'home club(about join) news x y',
+  ],
+  ['deletes what either deleted', (a) => a.slice(0, 2), (a) => a.slice(1), 'club(about join)'],
+  [
+    'keeps what was edited after it was deleted elsewhere',
+    (a) => a.slice(0, 2),
+    (a) =>
+      a.map((one) => (one.uuid === 'news' ? { ...one, anchorText: 'News!', lastEditedTimestamp: 7 } : one)),
+    'home club(about join) News!',
+  ],
+  [
+    'keeps edits of different entries below the same one',
+    (a) => changeList(a, ['club'], (below) => below.filter(({ uuid }) => uuid !== 'join'), 8),
+    (a) => changeList(a, ['club'], (below) => [...below, item('ground', 2, 7)], 7),
+    'home club(about ground) news',
+  ],
+  [
+    'takes over a new order, also one that moves to the top',
+    (a) => a,
+    (a) => changeList(a, [], ([home, club, news]) => [news, home, club] as MenuItem[], 9),
+    'news home club(about join)',
+  ],
+])('%s', (_, mine, theirs, merged) => {
+  expect(names(mergeTree(mine(known), theirs(known), known))).toBe(merged);
+});
+
+it('lets the later edit of an entry count, also where it switches something off', () => {
+  const mine = [item('home', 0, 100, { showIcon: true })];
+  const theirs = [item('home', 0, 200, { showIcon: false })];
+  expect(mergeTree(mine, theirs)[0]?.showIcon).toBe(false);
+  expect(mergeTree(mine, [item('home', 0, 100)])[0]?.showIcon).toBe(true);
+});
+
+it('puts the changes of two people together, field by field', () => {
+  const before = { colour: 'red', accounts: { x: '', y: 'us' }, links: [{ uuid: 'a', to: 1 }] };
+  const mine = { ...before, accounts: { x: 'new', y: 'us' }, links: [] };
+  const theirs = { ...before, colour: 'blue', links: [...before.links, { uuid: 'b', to: 2 }] };
+  expect(mergeChanges(before, mine, theirs)).toEqual({
+    colour: 'blue',
+    accounts: { x: 'new', y: 'us' },
+    links: [{ uuid: 'b', to: 2 }],
+  });
+});
+
+it('leads old addresses to their pages, the longest first, and never away from a live page', () => {
+  const page = (url: string, currentSiteUrl = '') => ({ url, currentSiteUrl }) as SitePage;
+  const pages = [page('news', 'https://old.example:80/news.php?id=1'), page('about', '/about'), page('/')];
+  const links = [
+    { oldLink: '/news', newLink: 'about' },
+    { oldLink: 'a/very/long/one', newLink: 'about' },
+    { oldLink: '/x', newLink: '' },
+  ];
+  expect(redirectRules(pages, links)).toEqual([
+    { from: '/a/very/long/one', to: '/about', status: 301 },
+    { from: '/news.php', to: '/news', status: 301 },
+  ]);
+});

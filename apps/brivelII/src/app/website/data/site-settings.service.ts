@@ -1,0 +1,166 @@
+import { inject, Injectable } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { Environment } from '@common/environment';
+import type { ClubRecord, ClubSitesData } from '@common/wire/session';
+import type { SiteSettings } from '@common/wire/website';
+import type { Observable } from 'rxjs';
+import { mergeChanges } from './merge-changes';
+import { SiteData } from './site-data';
+import { isWebAddress } from './site-links';
+import { Turns } from './turns';
+import { WebMenuService } from './web-menu.service';
+
+/** The settings of the club's website: its own file, and what the club's record says of the site. */
+@Injectable({ providedIn: 'root' })
+export class SiteSettingsService extends SiteData<SiteSettings> {
+  private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
+  private readonly menu = inject(WebMenuService);
+
+  /** Each change of the record sends all of the site's fields, so they take turns. */
+  private readonly records = new Turns();
+  /** As the file held them when it was last read or written. */
+  private known?: SiteSettings;
+
+  readonly isValidHttpUrl = isWebAddress;
+
+  get currentClub(): ClubRecord {
+    return this.clubs.getCurrentClub();
+  }
+
+  getViewSiteSettings(): Observable<SiteSettings | undefined> {
+    return this.view();
+  }
+
+  /**
+   * Saves the settings, with what others have changed since `before`, which the person began with. Answers whether that
+   * was done; who isn't told otherwise hears of a failure.
+   */
+  save(settings: SiteSettings, before: SiteSettings | undefined = this.known): Promise<boolean> {
+    const club = this.clubs.getCurrentClub();
+    return this.turns.run(async () => {
+      const latest = this.isCurrent(club) && (await this.readFile<SiteSettings>(club, 'site-settings.json'));
+      if (latest === false) return this.notSaved();
+      const merged = latest ? mergeChanges(before, settings, latest) : settings;
+      const saved = { ...merged, edited: Date.now() };
+      if (!(await this.writer.write(club, 'site-settings.json', saved))) return this.notSaved();
+      if (!this.isCurrent(club)) return true;
+      this.known = saved;
+      this.held.next(saved);
+      this.menu.menuChangesSubject.next('menu');
+      return true;
+    });
+  }
+
+  /** What a club without settings begins with. They are written once somebody saves. */
+  loadDefault(): void {
+    this.held.next(plainSettings(this.clubs.getCurrentClub()));
+  }
+
+  async reset(): Promise<void> {
+    if (!(await this.alerts.confirm('website.settings.reset', 'website.settings.resetSure', 'website.reset')))
+      return;
+    const plain = plainSettings(this.clubs.getCurrentClub());
+    await this.save(plain, undefined);
+  }
+
+  saveSiteContent(sitesContent: ClubSitesData['sitesContent']): Promise<boolean> {
+    return this.changeRecord(() => ({ sitesContent }));
+  }
+
+  saveSiteColours(siteColours: ClubSitesData['siteColours']): Promise<boolean> {
+    return this.changeRecord(() => ({ siteColours }));
+  }
+
+  saveSiteDataEmail(clubEmail: ClubSitesData['clubEmail']): Promise<boolean> {
+    return this.changeRecord(() => ({ clubEmail }));
+  }
+
+  /** Whether sponsors stand in the club's mails, or with `onNewsfeed` among the posts. */
+  saveSiteSponsorsInEmail(value: boolean | string, onNewsfeed = false): Promise<boolean> {
+    return this.changeRecord(() =>
+      onNewsfeed ? { showSponsorsOnNewsfeed: !!value } : { sponsorsInEmail: value },
+    );
+  }
+
+  /** Devices keep copies of the sponsors, and read them again after this. */
+  saveSponsorsChanged(): Promise<boolean> {
+    return this.changeRecord(() => ({ sponsorsLastUpdated: Date.now() }), true);
+  }
+
+  /** Notes since when the site has pages, or with `clear` that it has none. */
+  async pagesBackupTime(clear = false): Promise<void> {
+    await this.stamp('pagesBackupTime', clear);
+  }
+
+  /** The same for its settings. */
+  async siteSettingsExistTime(clear = false): Promise<void> {
+    await this.stamp('siteSettingsExistTime', clear);
+  }
+
+  protected async read(club: ClubRecord): Promise<boolean> {
+    const settings = await this.readFile<SiteSettings>(club, 'site-settings.json');
+    if (!this.isCurrent(club) || settings === false) return false;
+    if (settings) {
+      const whole = { ...plainSettings(club), ...settings };
+      this.known = settings;
+      this.held.next(whole);
+      void this.siteSettingsExistTime();
+      return true;
+    }
+    if (!club.sitesData?.siteSettingsExistTime) {
+      this.loadDefault();
+      return true;
+    }
+    // It was there before. Who saves defaults now would lose all that was set.
+    if (this.account.getCurrentUser().address?.isWebmaster) {
+      const alert = await this.alerts.create({ header: 'website.settings.lost', buttons: ['Ok'] });
+      await alert.present();
+    }
+    return false;
+  }
+
+  private async stamp(field: 'pagesBackupTime' | 'siteSettingsExistTime', clear: boolean): Promise<void> {
+    const club = this.clubs.getCurrentClub();
+    if (!this.writer.mayEdit(club) || (!clear && club.sitesData?.[field])) return;
+    await this.changeRecord((before) => {
+      if (!clear && before[field]) return undefined;
+      return { [field]: clear ? undefined : Date.now() };
+    }, true);
+  }
+
+  /** Begins with what the server has now, since others change other fields. */
+  private changeRecord(
+    change: (before: ClubSitesData) => ClubSitesData | undefined,
+    quietly = false,
+  ): Promise<boolean> {
+    const { club } = this.clubs.getCurrentClub();
+    return this.records.run(async () => {
+      const latest = await this.account.getLatestDravoVoucher(club);
+      if (!latest || latest.club !== club || !this.isCurrent({ club })) return false;
+      const changes = change(latest.sitesData ?? {});
+      if (!changes) return true;
+      const sitesData = { sitesContent: {}, ...latest.sitesData, ...changes };
+      return typeof (await this.account.updateClubWS({ sitesData }, club, quietly)) !== 'string';
+    });
+  }
+}
+
+export function plainSettings({ club }: Pick<ClubRecord, 'club'>): SiteSettings {
+  return {
+    edited: Date.now(),
+    siteURL: '',
+    stagingURL: `${Environment.clubSitesHost}/${club}`,
+    googleAnalyticsId: '',
+    googleAnalyticsUA: '',
+    redirectMap: [],
+    favicon: '',
+    faviconStatus: '',
+    mobileFeaturedReel: '',
+    desktopFeaturedReel: '',
+    defaultHeaderImage: '',
+    contactEmail: '',
+    socialAccounts: { facebook: '', twitter: '', youtube: '', Instagram: '' },
+  };
+}

@@ -1,0 +1,43 @@
+import { inject, Injectable } from '@angular/core';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import type { ClubRecord } from '@common/wire/session';
+import { firstValueFrom } from 'rxjs';
+import { SaveJsonService } from './save-json.service';
+
+/** Writes the files of a club's website in the name of who is signed in. */
+@Injectable({ providedIn: 'root' })
+export class SiteWriter {
+  private readonly account = inject(UserAccountService);
+  private readonly dates = inject(DateTimeService);
+  private readonly files = inject(SaveJsonService);
+
+  /** Whether the person may change the whole website, also without having asked for it. */
+  mayEdit({ addressBookId }: Pick<ClubRecord, 'addressBookId'>): boolean {
+    const { address, voucherAdministrator } = this.account.getCurrentUser();
+    const isHere = address?.addressBookId === addressBookId;
+    return isHere && !!(address.isWebmaster || voucherAdministrator) && !this.account.openedByPuppet;
+  }
+
+  /** False when the file stayed as it was. */
+  async write(
+    { addressBookId }: Pick<ClubRecord, 'addressBookId'>,
+    fileName: string,
+    contents: unknown,
+  ): Promise<boolean> {
+    const { userAccountId, address } = this.account.getCurrentUser();
+    if (address?.addressBookId !== addressBookId) return false;
+    try {
+      const answer = this.files.save(userAccountId, addressBookId, contents, fileName);
+      return (await firstValueFrom(answer)).trim() !== 'error';
+    } catch (error) {
+      console.warn(`${fileName} was not written`, error);
+      return false;
+    }
+  }
+
+  /** "sponsors.json" as it was at this moment: "sponsors-saved2024-05-03T14-03-59+0100.json" */
+  backupName(name: string): string {
+    return `${name}-saved${this.dates.toFormat(Date.now(), "yyyy-MM-dd'T'HH-mm-ssZZZ")}.json`;
+  }
+}

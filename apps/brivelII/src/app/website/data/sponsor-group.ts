@@ -1,0 +1,3 @@
+export type SponsorGroup = 'headline' | 'secondary';
+
+export const sponsorGroups: SponsorGroup[] = ['headline', 'secondary'];

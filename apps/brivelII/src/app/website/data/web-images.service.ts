@@ -1,0 +1,235 @@
+import { inject, Injectable } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { proxyAddress } from '@app/platform/data/addresses';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import type { Orientation } from '@app/shared/data/images/crop-delivery.service';
+import { type ChosenFiles, CropperService } from '@app/shared/data/images/cropper.service';
+import { ModalService } from '@app/shared/modal.service';
+import { Environment } from '@common/environment';
+import type { ClubRecord } from '@common/wire/session';
+import type { SiteImage } from '@common/wire/website';
+import type { Observable } from 'rxjs';
+import { siteVideoLink } from '../website.screens';
+import { SiteData } from './site-data';
+
+const FILE = 'site-images.json';
+/** A second tap within this time is the same one. */
+const SAME_TAP = 300;
+
+interface Shape {
+  heading: string;
+  width: number;
+  height: number;
+  label: string;
+  orientation?: Orientation;
+}
+
+/** What a picture is for decides its shape. */
+const shapes: Record<string, Shape> = {
+  reel: { heading: 'website.images.feature', width: 1280, height: 520, label: '1280 x 520' },
+  cover: { heading: 'website.images.header', width: 1920, height: 780, label: '1280 x 520' },
+  article: {
+    heading: 'website.images.image',
+    width: 840,
+    height: 600,
+    label: '7 x 5',
+    orientation: 'landscape',
+  },
+  teamimage: { heading: 'website.images.image', width: 840, height: 600, label: '7 x 5' },
+  articleHeader: { heading: 'website.images.image', width: 1460, height: 776, label: '32 x 17' },
+  default: { heading: 'website.images.default', width: 1920, height: 780, label: '1280 x 520' },
+};
+
+/** The pictures and films of the club's website. */
+@Injectable({ providedIn: 'root' })
+export class WebImagesService extends SiteData<SiteImage[]> {
+  private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
+  private readonly cropper = inject(CropperService);
+  private readonly dates = inject(DateTimeService);
+  private readonly modals = inject(ModalService);
+  private readonly utils = inject(GeneralUtilsService);
+
+  private hasCopy = false;
+  private lastPick = 0;
+
+  get viewAllSiteImages(): Observable<SiteImage[] | undefined> {
+    return this.view();
+  }
+
+  loadSiteImages(): Promise<boolean> {
+    return this.load();
+  }
+
+  save(image: SiteImage): Promise<boolean> {
+    return this.write((images) => [...images, image]);
+  }
+
+  delete({ uuid }: SiteImage): Promise<boolean> {
+    return this.write((images) => images.filter((other) => other.uuid !== uuid));
+  }
+
+  /** Asks first. False when the person thought better of it. */
+  async deleteImage(image: SiteImage): Promise<boolean> {
+    const isVideo = image.tags[0] === 'video';
+    const message = isVideo ? 'website.images.deleteVideo' : 'website.images.deleteImage';
+    if (!(await this.alerts.confirm('website.sure', message, 'Delete'))) return false;
+    return this.delete(image);
+  }
+
+  getHeadingFromPurpose(purpose: string): string {
+    return shapeOf(purpose).heading;
+  }
+
+  /** Lets the person cut a picture, and puts it into the library. `done` gets nothing when they turned back. */
+  async startImagePick(
+    files: ChosenFiles | undefined,
+    fileName: string,
+    purpose: string,
+    tags: string[],
+    done: (image?: SiteImage) => void,
+  ): Promise<void> {
+    if (Date.now() - this.lastPick < SAME_TAP) return;
+    this.lastPick = Date.now();
+    done(await this.setImage(files, purpose, tags, fileName));
+  }
+
+  /** The same for who waits for it. Without a file field the device asks which picture. */
+  async setImage(
+    files: ChosenFiles | undefined,
+    purpose: string,
+    tags: string[],
+    fileName = files && 'files' in files ? (files.files?.[0]?.name ?? '') : '',
+  ): Promise<SiteImage | undefined> {
+    await this.load();
+    const { heading, width, height, label, orientation } = shapeOf(purpose);
+    const club = this.clubs.getCurrentClub();
+    const name = this.freeName(fileName || 'image.jpg');
+    const result = await this.cropper.getImage(
+      files,
+      club.dravoVoucherId,
+      heading,
+      width,
+      height,
+      'qsiteCoverImage',
+      false,
+      !!fileName,
+      name,
+      orientation,
+    );
+    const [main, thumb] = result && result !== 'removeImage' ? storedPaths(result.data) : [];
+    if (!main || !result || result === 'removeImage') return undefined;
+    const image: SiteImage = {
+      uuid: crypto.randomUUID(),
+      imgUrl: mediaOf(main),
+      ...(thumb && { imgThumbUrl: mediaOf(thumb) }),
+      fileName: name,
+      fileSize: result.compressedSize ?? 0,
+      aspectRatio: result.orientation === 'portrait' ? '5 x 7' : label,
+      createdTimestamp: Date.now(),
+      tags: [purpose, ...tags],
+      uploadedById: this.account.getCurrentUser().userAccountId,
+    };
+    await this.save(image);
+    return image;
+  }
+
+  /** Asks for the address of a film at YouTube or Vimeo. */
+  async addVideoLink(purpose: string, tags: string[]): Promise<SiteImage | undefined> {
+    const film = await this.modals.open(siteVideoLink, {}, { cssClass: 'smallLandscape' });
+    if (!film) return undefined;
+    await this.load();
+    const image: SiteImage = {
+      uuid: crypto.randomUUID(),
+      imgUrl: film.image,
+      imgThumbUrl: film.thumbnail,
+      fileName: this.freeName(`${film.type}_${film.videoId}`),
+      fileSize: film.duration,
+      aspectRatio: film.type,
+      createdTimestamp: film.created,
+      tags: ['video', purpose, ...tags],
+      uploadedById: this.account.getCurrentUser().userAccountId,
+    };
+    await this.save(image);
+    return image;
+  }
+
+  /** A picture from anywhere as a data URL, to be drawn; nothing when it can't be had. */
+  async toDataUrl(address: string): Promise<string | undefined> {
+    try {
+      const answer = await fetch(proxyAddress(address));
+      if (!answer.ok) return undefined;
+      const content = await answer.blob();
+      return await new Promise((resolve, reject) => {
+        const reader = new FileReader();
+        reader.addEventListener('load', () => resolve(String(reader.result)));
+        reader.addEventListener('error', () => reject(reader.error ?? new Error('unreadable')));
+        reader.readAsDataURL(content);
+      });
+    } catch {
+      return undefined;
+    }
+  }
+
+  protected async read(club: ClubRecord): Promise<boolean> {
+    const images = await this.readFile<SiteImage[]>(club, FILE);
+    if (images === false || !this.isCurrent(club)) return false;
+    this.held.next(images ?? []);
+    if (images && !this.hasCopy && this.writer.mayEdit(club)) {
+      this.hasCopy = true;
+      const day = this.dates.toFormat(Date.now(), 'yyyy-MM-dd');
+      void this.writer.write(club, `site-images-saved${day}.json`, images);
+    }
+    return true;
+  }
+
+  /** Others may have added some meanwhile, so the list is read first. */
+  private write(change: (images: SiteImage[]) => SiteImage[]): Promise<boolean> {
+    const club = this.clubs.getCurrentClub();
+    return this.turns.run(async () => {
+      const latest = this.isCurrent(club) && (await this.readFile<SiteImage[]>(club, FILE));
+      if (latest === false) return this.notSaved();
+      const images = change(latest ?? []);
+      if (!(await this.writer.write(club, FILE, images))) return this.notSaved();
+      if (this.isCurrent(club)) this.held.next(images);
+      return true;
+    });
+  }
+
+  /** "team.photo.final.jpg" becomes "team.jpg", or "team (1).jpg" when that is taken. */
+  private freeName(fileName: string): string {
+    const parts = fileName.split('.');
+    const extension = parts.length > 1 ? `.${parts.at(-1)}` : '';
+    let [first = ''] = parts;
+    const taken = new Set(this.held.value?.map((image) => image.fileName));
+    const isTaken = (name: string) => taken.has(name) || taken.has(name.replace('(', '_').replace(')', '_'));
+    while (isTaken(first + extension)) first = this.utils.incrementFilename(first);
+    return first + extension;
+  }
+}
+
+const shapeOf = (purpose: string) =>
+  (Object.hasOwn(shapes, purpose) ? shapes[purpose] : undefined) ?? (shapes['default'] as Shape);
+
+/** Where the picture and its small copy lie, of the answer to their upload. */
+function storedPaths(answer = ''): string[] {
+  try {
+    const paths = Object.values(JSON.parse(answer) as Record<string, string>).slice(0, 2);
+    return paths[0]?.includes('-thumb') ? paths.reverse() : paths;
+  } catch {
+    return [];
+  }
+}
+
+/** The address of a picture, of the answer to its upload. */
+export function storedImage(answer?: string): string | undefined {
+  const [main] = storedPaths(answer);
+  return main && mediaOf(main);
+}
+
+const mediaOf = (path: string) => {
+  const [, below = ''] = path.split('assets/');
+  return below ? `${Environment.mediaStorage}/${below}` : path;
+};

@@ -1,0 +1,234 @@
+import { inject, Injectable } from '@angular/core';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { HttpService } from '@app/platform/data/http.service';
+import { escapeMarkup } from '@app/platform/data/markup';
+import { firstKnown } from '@common/first-known';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { ClubRecord } from '@common/wire/session';
+import type { MenuItem, SiteFooter, SiteHeader, SiteMenu } from '@common/wire/website';
+import { BehaviorSubject, firstValueFrom, type Observable } from 'rxjs';
+import { mapLinks, mergeMenu, mergeTree, plainFooter, plainHeader } from './menu-tree';
+import { mergeChanges } from './merge-changes';
+import { SiteData } from './site-data';
+import { isWebAddress } from './site-links';
+
+/** Which part of the site changed, so that it can be drawn again: also the template of a page that was saved. */
+export type SiteChange = 'settings' | 'header' | 'footer' | 'menu' | 'sponsors' | 'reels' | (string & {});
+
+/** The menu of the club's website, with what stands above and below every page. Several people may edit it at once. */
+@Injectable({ providedIn: 'root' })
+export class WebMenuService extends SiteData<SiteMenu> {
+  private readonly alerts = inject(AlertsService);
+  private readonly http = inject(HttpService);
+  private readonly labels = inject(ContactLabelService);
+
+  readonly menuChangesSubject = new BehaviorSubject<SiteChange | undefined>(undefined);
+  readonly menuChanges: Observable<SiteChange | undefined> = this.menuChangesSubject;
+
+  /** As the file held it when it was last read or written. */
+  private known?: SiteMenu;
+  private readonly moved = new Set<string>();
+
+  getViewMenu(): Observable<SiteMenu | undefined> {
+    return this.view();
+  }
+
+  /** Takes over a changed main menu, which stays unsaved until `save`. */
+  change(mainMenu: MenuItem[]): void {
+    if (this.held.value) this.held.next({ ...this.held.value, mainMenu });
+  }
+
+  /** Replaces an entry of the top level, without saving it. */
+  update(item: MenuItem): void {
+    this.change((this.held.value?.mainMenu ?? []).map((other) => (other.uuid === item.uuid ? item : other)));
+  }
+
+  /** Saves the main menu, without one entry of its top level when that is named. All answer whether it was saved. */
+  save(removed = ''): Promise<boolean> {
+    return this.write('menu', (menu) => ({
+      ...menu,
+      mainMenu: menu.mainMenu.filter(({ uuid }) => uuid !== removed),
+    }));
+  }
+
+  saveSettings(settings: SiteMenu['settings']): Promise<boolean> {
+    return this.write('settings', (menu) => ({ ...menu, settings }));
+  }
+
+  /** `before` is what the person began with: what others saved since then stays, unless both changed the same. */
+  saveHeader(header: SiteHeader, before?: SiteHeader): Promise<boolean> {
+    return this.write('header', (menu) => ({
+      ...menu,
+      header: { ...mergeChanges(before, header, menu.header), lastEditedTimestamp: Date.now() },
+    }));
+  }
+
+  saveFooter(footer: SiteFooter, before?: SiteFooter): Promise<boolean> {
+    return this.write('footer', (menu) => ({
+      ...menu,
+      footer: { ...mergeChanges(before, footer, menu.footer), lastEditedTimestamp: Date.now() },
+    }));
+  }
+
+  /** What all pages share was published. */
+  setPublished(): Promise<boolean> {
+    return this.write(undefined, (menu) => ({ ...menu, lastPublishedTimestamp: Date.now() }));
+  }
+
+  /** Asks first, then gives the club the menu that new sites begin with. */
+  async resetMenu(): Promise<void> {
+    if (!(await this.alerts.confirm('website.menu.reset', 'website.menu.resetSure', 'website.reset'))) return;
+    const club = this.clubs.getCurrentClub();
+    await this.turns.run(async () => {
+      const menu = await this.readDefault(club);
+      if (!menu || !this.isCurrent(club)) return this.notSaved();
+      const saved = { ...menu, editedTimestamp: Date.now(), club: club.club };
+      if (!(await this.writer.write(club, 'menu.json', saved))) return this.notSaved();
+      this.known = saved;
+      if (this.isCurrent(club)) this.held.next(saved);
+      return true;
+    });
+  }
+
+  /** Teams are copied into each new season. A link to one leads to the newest. */
+  checkTeamNSwap(item: MenuItem, labels: readonly ContactLabel[]): MenuItem {
+    const id = item.pageData?.contactLabelId;
+    const next = labels.find(({ contactLabelId }) => contactLabelId === id)?.newSeasonId;
+    if (!next || next < 1) return item;
+    const page = item.page.includes('teams/team/') ? `teams/team/${next}` : item.page;
+    return { ...item, page, pageData: { contactLabelId: next }, lastEditedTimestamp: Date.now() };
+  }
+
+  /** With the name of the site, unless it is in there already. */
+  pageTitle(title: string): string {
+    const site = this.held.value?.header.header || this.clubs.getCurrentClub().title;
+    return title.toLowerCase().includes(site.toLowerCase()) ? title : `${title} | ${site}`;
+  }
+
+  titleTags(title: string, description: string): string {
+    const [name, about] = [escapeMarkup(title), escapeMarkup(description)];
+    return [
+      `<meta name="description" content="${about}">`,
+      `<title>${name}</title>`,
+      `<meta property="og:title" content="${name}">`,
+      `<meta name="twitter:title" content="${name}">`,
+      `<meta property="og:description" content="${about}">`,
+      `<meta name="twitter:description" content="${about}">`,
+    ].join('\n');
+  }
+
+  readonly isValidHttpUrl = isWebAddress;
+
+  readonly mergeTree = mergeTree;
+
+  protected async read(club: ClubRecord): Promise<boolean> {
+    const menu = await this.readFile<SiteMenu>(club, 'menu.json');
+    if (!this.isCurrent(club) || menu === false) return false;
+    if (!menu) {
+      await this.loadDefault(club);
+      return false;
+    }
+    this.take(menu);
+    void this.moveToNewSeason(club);
+    return true;
+  }
+
+  private take(menu: SiteMenu): void {
+    const theirs = whole(menu);
+    const mine = this.held.value;
+    const merged = mine ? mergeMenu(mine, theirs, this.known) : theirs;
+    this.known = theirs;
+    this.held.next(merged);
+  }
+
+  /** A file that is gone is no new site: its webmaster decides. */
+  private async loadDefault(club: ClubRecord): Promise<void> {
+    if (!this.writer.mayEdit(club)) return;
+    if (club.sitesData?.pagesBackupTime) {
+      const alert = await this.alerts.create({
+        header: 'website.menu.lost',
+        message: 'website.menu.lostMore',
+        cssClass: 'confirmation-popup grow',
+        buttons: [
+          { text: 'website.reset', cssClass: 'outline', handler: () => void this.resetMenu() },
+          { text: 'website.tryAgain', role: 'cancel' },
+        ],
+      });
+      await alert.present();
+      return;
+    }
+    const menu = await this.readDefault(club);
+    if (!menu || !this.isCurrent(club)) return;
+    this.known = undefined;
+    this.held.next(menu);
+  }
+
+  private async readDefault(club: ClubRecord): Promise<SiteMenu | undefined> {
+    if (!this.writer.mayEdit(club)) return undefined;
+    try {
+      const address = `/brivel/webDefault/menu.json?dt=${Date.now()}`;
+      const menu = whole(JSON.parse(await firstValueFrom(this.http.absoluteGetText(address))) as SiteMenu);
+      return { ...menu, editedTimestamp: -1 };
+    } catch (error) {
+      console.warn('The menu of a new site could not be read', error);
+      return undefined;
+    }
+  }
+
+  /** Reads the file first, so that what others saved meanwhile stays. Without a `part` nobody asked for it. */
+  private write(part: SiteChange | undefined, edit: (menu: SiteMenu) => SiteMenu): Promise<boolean> {
+    const club = this.clubs.getCurrentClub();
+    return this.turns.run(async () => {
+      const refused = () => (part ? this.notSaved() : false);
+      if (!this.isCurrent(club) || !this.held.value) return refused();
+      const latest = await this.readFile<SiteMenu>(club, 'menu.json');
+      const isNew = this.held.value?.editedTimestamp === -1;
+      if (!this.isCurrent(club) || latest === false || (!latest && !isNew)) return refused();
+      if (latest) this.take(latest);
+      const menu = edit(this.held.value);
+      const saved = { ...menu, ...(part && { editedTimestamp: Date.now() }), club: club.club };
+      // What the person changed stands there, also while it isn't saved.
+      this.held.next(isNew ? { ...saved, editedTimestamp: -1 } : saved);
+      if (!(await this.writer.write(club, 'menu.json', saved))) return refused();
+      if (!this.isCurrent(club)) return true;
+      this.known = saved;
+      this.held.next(saved);
+      if (part) this.menuChangesSubject.next(part);
+      return true;
+    });
+  }
+
+  private async moveToNewSeason(club: ClubRecord): Promise<void> {
+    if (this.moved.has(club.club) || !this.writer.mayEdit(club)) return;
+    this.moved.add(club.club);
+    const labels = await firstKnown(this.labels.allContactLabels);
+    if (!this.isCurrent(club) || !this.held.value) return;
+    let isMoved = false;
+    const move = (menu: SiteMenu) =>
+      mapLinks(menu, (item) => {
+        const now = this.checkTeamNSwap(item, labels);
+        isMoved ||= now !== item;
+        return now;
+      });
+    move(this.held.value);
+    if (isMoved) await this.write(undefined, move);
+  }
+}
+
+/** Older files lack some of the parts, and default ones the names of their entries. */
+function whole(menu: SiteMenu): SiteMenu {
+  const named = (items: MenuItem[] = []): MenuItem[] =>
+    items.map((item, place) => ({
+      ...item,
+      uuid: item.uuid || crypto.randomUUID(),
+      orderIndex: item.orderIndex ?? place,
+      ...(item.subMenuItems && { subMenuItems: named(item.subMenuItems) }),
+    }));
+  return {
+    ...menu,
+    mainMenu: named(menu.mainMenu),
+    header: { ...plainHeader(), ...menu.header },
+    footer: { ...plainFooter(), ...menu.footer },
+  };
+}

@@ -1,0 +1,140 @@
+import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import type { ContentBlock, PageLayout, SitePage } from '@common/wire/website';
+import { WebPages } from './web-pages';
+
+const TEN_MINUTES = 600_000;
+
+/** The pages of the club's website, and their texts, which one person edits at a time. */
+@Injectable({ providedIn: 'root' })
+export class WebPagesService extends WebPages {
+  private readonly book = inject(AddressBookService);
+  private readonly dates = inject(DateTimeService);
+  private readonly language = inject(LanguageService);
+
+  /**
+   * The text of a page, held for who asks unless it is only read. False when somebody else holds it, or when it is of
+   * another club, which the person is told. Fails when it can't be read now.
+   */
+  async loadNLockTemplate(name: string, page: SitePage, readOnly = false): Promise<PageLayout | false> {
+    const club = this.currentClub;
+    const { userAccountId } = this.account.getCurrentUser();
+    const found = await this.readFile<PageLayout>(club, `${name}.json`);
+    if (found === false) throw new Error('The text of the page could not be read');
+    if (found && !(await this.isOfClub(found))) return false;
+    if (readOnly) return found ?? plainLayout(page, userAccountId);
+    if (found && !(await this.isFree(found, 'website.lock.locked'))) return false;
+
+    const layout: PageLayout = {
+      ...(found ?? plainLayout(page, userAccountId)),
+      lockUserId: userAccountId,
+      lockTimeStamp: Date.now(),
+    };
+    const needsCopy = found && Date.now() - (found.lastBackup ?? 0) > TEN_MINUTES;
+    const held = needsCopy ? { ...layout, lastBackup: Date.now() } : layout;
+    if (!(await this.saveLayout(name, held))) throw new Error('The page could not be held');
+    if (needsCopy && !this.account.openedByPuppet) {
+      void this.writer.write(club, this.writer.backupName(name), JSON.stringify(found));
+    }
+    return held;
+  }
+
+  /** Members' records stay out of a file that everybody can read. */
+  saveLayout(name: string, layout: PageLayout): Promise<boolean> {
+    const subPages = layout.subPages.map((subPage) => ({
+      ...subPage,
+      blocks: subPage.blocks.map(plainBlock),
+    }));
+    return this.writer.write(this.currentClub, `${name}.json`, { ...layout, subPages });
+  }
+
+  /**
+   * Saves a page with the text that the editor holds in `data.templateData`, and lets go of it with `clearLock`. Answers
+   * with the stored page; false when somebody else has taken the text over. Fails when it wasn't saved.
+   */
+  async savePageNLayout(page: SitePage, clearLock = false): Promise<SitePage | false> {
+    const { templateData, srcUrl } = page.data as { templateData?: PageLayout; srcUrl?: string };
+    let saved = page;
+    if (templateData && srcUrl) {
+      if (!(await this.holdsLock(srcUrl))) return false;
+      const { lockUserId, lockTimeStamp, ...open } = templateData;
+      const layout = {
+        ...open,
+        ...(!clearLock && { lockUserId, lockTimeStamp }),
+        club: this.currentClub.club,
+      };
+      if (!(await this.saveLayout(srcUrl, layout))) throw new Error('The text was not saved');
+      saved = { ...page, authorId: page.authorId || Number(templateData.authorId) || undefined };
+    }
+    if (saved.data.tags && saved.contactLabelIds) {
+      const ids = saved.data.tags.flatMap(({ tagDataId }) => tagDataId ?? []);
+      saved = { ...saved, contactLabelIds: [...new Set(ids)] };
+    }
+    const stored = await this.savePage(saved);
+    if (!stored) throw new Error('The page was not saved');
+    return stored;
+  }
+
+  private async holdsLock(name: string): Promise<boolean> {
+    const found = await this.readFile<PageLayout>(this.currentClub, `${name}.json`);
+    if (!found) throw new Error('The text of the page could not be read');
+    if (!(await this.isOfClub(found))) return false;
+    if (found.lockUserId === this.account.getCurrentUser().userAccountId) return true;
+    await this.tellLock(found, 'website.lock.lost');
+    return false;
+  }
+
+  private async isOfClub({ club }: PageLayout): Promise<boolean> {
+    const code = (text: string) => this.badCharactersRemoved(text);
+    const here = code(this.currentClub.club);
+    if (!club || code(club) === here) return true;
+    const message = `${this.language.text('website.lock.mismatchMore')} ${code(club)} : ${here}`;
+    const alert = await this.alerts.create({ header: 'website.lock.mismatch', message, buttons: ['Ok'] });
+    await alert.present();
+    return false;
+  }
+
+  /** Who holds it may have gone without letting it go: then no device of theirs is connected. */
+  private async isFree(layout: PageLayout, header: string): Promise<boolean> {
+    const { lockUserId } = layout;
+    if (!lockUserId || lockUserId === this.account.getCurrentUser().userAccountId) return true;
+    const answer = await this.book.connectedDevices(lockUserId);
+    if (!answer || !answer.connectedDevices.deviceKeys.length) return true;
+    await this.tellLock(layout, header);
+    return false;
+  }
+
+  private async tellLock({ lockUserId, lockTimeStamp = 0 }: PageLayout, header: string): Promise<void> {
+    const holder = lockUserId ? this.book.getContactSync(lockUserId) : undefined;
+    const name = holder
+      ? `${holder.firstName} ${holder.lastName}`
+      : this.language.text('website.lock.unknown');
+    const message = this.language.text('website.lock.by', {
+      name,
+      time: this.dates.toFormat(lockTimeStamp, 'HH:mm:ss'),
+      date: this.dates.toFormat(lockTimeStamp, 'ccc, d LLL yy'),
+    });
+    const alert = await this.alerts.create({
+      header,
+      ...(lockUserId && { message }),
+      buttons: ['Ok'],
+    });
+    await alert.present();
+  }
+}
+
+function plainLayout({ template }: SitePage, authorId: number): PageLayout {
+  return { layout: template === 'Information' ? 'Information' : 'News', authorId, subPages: [] };
+}
+
+function plainBlock(block: ContentBlock): ContentBlock {
+  if (block.type !== 'CONTACTS' || !Array.isArray(block.blockData)) return block;
+  const blockData = block.blockData.map((entry) => {
+    const { contact, ...plain } = entry as typeof entry & { contact?: unknown };
+    void contact;
+    return plain;
+  });
+  return { ...block, blockData };
+}

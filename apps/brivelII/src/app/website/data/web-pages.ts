@@ -1,0 +1,340 @@
+import { inject } from '@angular/core';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { HttpService } from '@app/platform/data/http.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { firstKnown } from '@common/first-known';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import type { ClubRecord } from '@common/wire/session';
+import type { PageTag, SitePage, SitePageData } from '@common/wire/website';
+import { firstValueFrom, type Observable } from 'rxjs';
+import { mergeChanges } from './merge-changes';
+import { RoPublishService } from './ro-publish.service';
+import { SiteData } from './site-data';
+import { plainAddress } from './site-links';
+import { SiteSettingsService } from './site-settings.service';
+import { SitesPagesService } from './sites-pages.service';
+import { WebMenuService } from './web-menu.service';
+
+/** The records of the site's pages. */
+export abstract class WebPages extends SiteData<SitePage[]> {
+  protected readonly account = inject(UserAccountService);
+  protected readonly alerts = inject(AlertsService);
+  private readonly events = inject(EventFixtureService);
+  private readonly http = inject(HttpService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly menu = inject(WebMenuService);
+  private readonly readers = inject(RoPublishService);
+  private readonly records = inject(SitesPagesService);
+  private readonly settings = inject(SiteSettingsService);
+  private readonly utils = inject(EventFixtureUtilsService);
+
+  private readonly moved = new Set<string>();
+
+  get currentClub(): ClubRecord {
+    return this.clubs.getCurrentClub();
+  }
+
+  /** All pages that nobody deleted, always with a first page and one for what isn't found. */
+  getViewAllPages(reset = false): Observable<SitePage[] | undefined> {
+    if (reset) this.held.next(undefined);
+    return this.view();
+  }
+
+  loadPages(): Promise<boolean> {
+    return this.load();
+  }
+
+  /**
+   * Answers with the stored page, or false when it was refused, which the person was told. With `before`, as the person
+   * found the page, what others changed since then stays.
+   */
+  savePage(page: SitePage, before?: SitePage): Promise<SitePage | false> {
+    this.readers.forgetPages();
+    if (!this.isWebPage(page)) return Promise.resolve(false);
+    return this.turns.run(async () => {
+      await this.load();
+      const { dravoVoucherId, club } = this.currentClub;
+      const latest = this.find(page);
+      const merged = before && latest ? mergeChanges(before, page, latest) : page;
+      const isStored = page.sitesPageId > 0;
+      const sent = isStored ? merged : { ...merged, sitesPageId: latest?.sitesPageId ?? -1, dravoVoucherId };
+      const stored = await this.records.saveSitesPage(withoutText(sent));
+      if (!stored || !this.isCurrent({ club })) return stored;
+      const { editedTimestamp, lastPublishedTimestamp = 0 } = stored;
+      // It was changed just now, so it waits to be published.
+      const due = lastPublishedTimestamp > editedTimestamp;
+      const kept = due ? { ...stored, lastPublishedTimestamp: editedTimestamp - 1000 } : stored;
+      const pages = this.held.value ?? [];
+      this.held.next(latest ? pages.map((other) => (other === latest ? kept : other)) : [...pages, kept]);
+      this.menu.menuChangesSubject.next(kept.template);
+      return kept;
+    });
+  }
+
+  /** False when the server kept the page. */
+  deletePage(page: SitePage): Promise<boolean> {
+    this.readers.forgetPages();
+    return this.turns.run(async () => {
+      await this.load();
+      const { userAccountId: deletorId } = this.account.getCurrentUser();
+      const { dravoVoucherId } = this.currentClub;
+      const deleted = Date.now();
+      const found = this.find(page);
+      if (page.sitesPageId > 0 || (found?.sitesPageId ?? 0) > 0) {
+        const sitesPageId = found?.sitesPageId ?? page.sitesPageId;
+        const sent = { ...page, dravoVoucherId, sitesPageId, deletorId, deleted };
+        if (!(await this.records.saveSitesPage(withoutText(sent)))) return false;
+      }
+      this.held.next(this.held.value?.filter((other) => other !== found));
+      return true;
+    });
+  }
+
+  async setPagesPublished(sitesPageIds: number[]): Promise<boolean> {
+    const marked = await this.records.setPagesPublished(sitesPageIds);
+    if (!marked) return false;
+    const isMarked = new Set(marked);
+    this.held.next(
+      this.held.value?.map((page) => {
+        if (!isMarked.has(page.sitesPageId)) return page;
+        // The clock of who edited it may be ahead.
+        const now = Date.now();
+        const time = now < page.editedTimestamp ? page.editedTimestamp + 1000 : now;
+        return { ...page, lastPublishedTimestamp: time };
+      }),
+    );
+    return true;
+  }
+
+  checkFor404(pages: SitePage[]): SitePage[] {
+    const has = (template: string) => pages.some((page) => page.template === template);
+    return [...pages, ...(has('404') ? [] : [notFoundPage()]), ...(has('home') ? [] : [homePage()])];
+  }
+
+  /** Takes over pages that were edited later than those of the index, and those that it doesn't have. */
+  mergePages(pages: SitePage[]): SitePage[] {
+    const index = this.held.value ?? [];
+    const merged = index.map((page) => {
+      const other = pages.find(({ uuid }) => uuid === page.uuid);
+      return other && (other.editedTimestamp || 0) > (page.editedTimestamp || 0)
+        ? { ...page, ...other }
+        : page;
+    });
+    return [...merged, ...pages.filter(({ uuid }) => !index.some((page) => page.uuid === uuid))];
+  }
+
+  /** The page at an address. The one for the report of an event is made when there is none yet. */
+  async findOrCreate(
+    url: string,
+    event?: EventFixture,
+    labels: readonly ContactLabel[] = [],
+  ): Promise<SitePage | false> {
+    await this.load();
+    const pages = await firstKnown(this.getViewAllPages());
+    const found = pages.find((page) => plainAddress(page.url) === plainAddress(url));
+    if (found) return found;
+    const id = Number(/^events\/reports\/(\d+)$/.exec(plainAddress(url))?.[1] ?? 0);
+    const about = event ?? (id ? await this.events.getEventFixture(id) : undefined);
+    // Only the report of an event that there is may be made by its address.
+    if (!about) return false;
+    const all = await firstKnown(this.labels.allContactLabels);
+    const teams = labels.length ? labels : this.utils.calcEvContactLabels(about, all);
+    const isMatch = about.eventType === 'Fixture';
+    const name = [isMatch ? teams[0]?.name : '', about.title].filter(Boolean).join(' ');
+    return this.savePage({
+      ...blankPage(),
+      url: plainAddress(url),
+      pageName: name,
+      title: name,
+      template: 'News article',
+      bannerImageUrl: this.utils.calcBackgroundImage(about, isMatch ? teams[0] : undefined) ?? '',
+      data: {
+        srcUrl: layoutName(url),
+        tags: [fixedTag('News'), fixedTag(isMatch ? 'Match Report' : 'Article'), ...teams.map(teamTag)],
+        eventFixtureId: about.eventFixtureId,
+        createdTimestamp: Date.now(),
+        isDraft: true,
+      },
+    });
+  }
+
+  /** Teams are copied into each new season; this names the newest ones. */
+  checkTeamNSwap(ids: readonly number[], labels: readonly ContactLabel[]): number[] {
+    return ids.map((id) => {
+      const next = labels.find(({ contactLabelId }) => contactLabelId === id)?.newSeasonId ?? 0;
+      return next > 0 ? next : id;
+    });
+  }
+
+  isWebPage(value: unknown): value is SitePage {
+    return typeof value === 'object' && value !== null && 'url' in value && 'pageName' in value;
+  }
+
+  badCharactersRemoved(text: string): string {
+    return text.replaceAll('&', '');
+  }
+
+  templateUrlFromName(template: string): string {
+    return `${template}.svg`;
+  }
+
+  protected async read(club: ClubRecord): Promise<boolean> {
+    const found = await this.records.loadPages(club);
+    if (!found || !this.isCurrent(club)) return false;
+    void this.markSite(club, found.length > 0);
+    const pages = found.length ? found : await this.defaultPages(club);
+    if (!pages || !this.isCurrent(club)) return false;
+    const whole = this.checkFor404(pages).map((page) => ({
+      ...page,
+      uuid: page.uuid || crypto.randomUUID(),
+    }));
+    this.held.next(whole);
+    void this.moveToNewSeason(club);
+    return true;
+  }
+
+  private find({ sitesPageId, uuid, url }: SitePage): SitePage | undefined {
+    const pages = this.held.value ?? [];
+    return (
+      (sitesPageId > 0 ? pages.find((page) => page.sitesPageId === sitesPageId) : undefined) ??
+      pages.find((page) => !!uuid && page.uuid === uuid) ??
+      (sitesPageId > 0 ? undefined : pages.find((page) => page.url === url))
+    );
+  }
+
+  private async markSite(club: ClubRecord, hasPages: boolean): Promise<void> {
+    if (!this.writer.mayEdit(club) || hasPages === !!club.sitesData?.pagesBackupTime) return;
+    await this.settings.pagesBackupTime(!hasPages);
+  }
+
+  /** They are stored once somebody saves them. */
+  private async defaultPages(club: ClubRecord): Promise<SitePage[] | undefined> {
+    try {
+      const address = `/brivel/webDefault/pages.json?dt=${Date.now()}`;
+      const pages = JSON.parse(await firstValueFrom(this.http.absoluteGetText(address))) as SitePage[];
+      const { dravoVoucherId } = club;
+      return pages.map((page) => ({ ...blankPage(), ...page, dravoVoucherId, sitesPageId: -1 }));
+    } catch (error) {
+      console.warn('The pages of a new site could not be read', error);
+      return undefined;
+    }
+  }
+
+  private async moveToNewSeason(club: ClubRecord): Promise<void> {
+    if (this.moved.has(club.club) || !this.writer.mayEdit(club)) return;
+    this.moved.add(club.club);
+    const labels = await firstKnown(this.labels.allContactLabels);
+    for (const page of this.held.value ?? []) {
+      const data = movedData(page, (ids) => this.checkTeamNSwap(ids, labels));
+      if (!this.isCurrent(club)) return;
+      if (data && page.sitesPageId > 0) await this.savePage({ ...page, data }, page);
+    }
+  }
+}
+
+/** The page's own text lies in a file. */
+function withoutText(page: SitePage): SitePage {
+  const { templateData, ...data } = page.data ?? {};
+  void templateData;
+  return { ...page, data };
+}
+
+/** What a page says of teams, moved to the new season; nothing when all stays. */
+function movedData(page: SitePage, move: (ids: readonly number[]) => number[]): SitePageData | undefined {
+  const { newsSectionIds, teamIds, fixturesResults } = page.data ?? {};
+  const isIndex = page.template === 'News index' && newsSectionIds;
+  const isCalendar = page.template === 'Calendar' && teamIds;
+  const shown = page.template === 'home' && fixturesResults?.sections;
+  const data: SitePageData = {
+    ...page.data,
+    ...(isIndex && { newsSectionIds: move(newsSectionIds) }),
+    ...(isCalendar && { teamIds: move(teamIds) }),
+    ...(shown && {
+      fixturesResults: {
+        ...fixturesResults,
+        sections: shown.map((section) => ({
+          ...section,
+          teamContactLabelIds: move(section.teamContactLabelIds),
+          sectionContactLabelId: move([section.sectionContactLabelId])[0] ?? section.sectionContactLabelId,
+        })),
+      },
+    }),
+  };
+  return JSON.stringify(data) === JSON.stringify(page.data) ? undefined : data;
+}
+
+/** The name of the file with a page's text. */
+export function layoutName(url: string): string {
+  const safe = plainAddress(url).replace(/[^\w/-]+/g, '');
+  return `${safe.replace(/\/{2,}|^\/|\/$/g, '') || 'page'}_template_${Date.now()}`;
+}
+
+export const fixedTag = (tagTitle: string): PageTag => ({
+  type: 'label',
+  tagTitle,
+  tagDataId: null,
+  tagsChecked: true,
+});
+
+export const teamTag = (label: ContactLabel): PageTag => ({
+  isChecked: true,
+  tagDataId: label.contactLabelId,
+  tagTitle: label.name,
+  tagsChecked: true,
+  type: label.displayTeam ? 'Team' : label.displayAddressBook ? 'Section' : '',
+});
+
+/** Of a page that nobody has written yet. */
+export const blankPage = (): SitePage => ({
+  sitesPageId: -1,
+  dravoVoucherId: 0,
+  uuid: crypto.randomUUID(),
+  url: '',
+  pageName: '',
+  editUrl: false,
+  title: '',
+  description: '',
+  template: '',
+  editedTimestamp: -1,
+  editTemplate: false,
+  bannerImageUrl: '',
+  requestCurrentSite: true,
+  currentSiteUrl: '',
+  data: {},
+});
+
+const notFoundPage = (): SitePage => ({
+  ...blankPage(),
+  pageName: '404',
+  url: '/404',
+  title: 'Page not found',
+  description: 'Page not found page - 404',
+  template: '404',
+  requestCurrentSite: false,
+  editedTimestamp: Date.now(),
+});
+
+const homePage = (): SitePage => ({
+  ...blankPage(),
+  pageName: 'Home',
+  url: '/',
+  title: 'Welcome',
+  template: 'home',
+  requestCurrentSite: false,
+  editedTimestamp: Date.now(),
+  data: {
+    showSponsors: false,
+    fixturesResults: { show: false, sections: [] },
+    infoText: '',
+    showInfoText: true,
+    showContactUs: false,
+    showFindUs: false,
+    showTwitter: false,
+    locations: [],
+    twitterHandle: '',
+  },
+});

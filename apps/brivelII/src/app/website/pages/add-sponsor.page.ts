@@ -1,0 +1,147 @@
+import {
+  Component,
+  computed,
+  ElementRef,
+  inject,
+  input,
+  linkedSignal,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { mediaAddress } from '@app/platform/data/addresses';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ClubService } from '@app/session/data/club.service';
+import { CropperService } from '@app/shared/data/images/cropper.service';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { DndDirective } from '@app/shared/directives/dnd.directive';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { Sponsor } from '@common/wire/website';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { atOutline, close, cloudUploadOutline, informationCircleOutline } from 'ionicons/icons';
+import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
+import { isSound, type LinkTarget } from '../data/link-target';
+import { SponsorsService } from '../data/sponsors.service';
+import { storedImage } from '../data/web-images.service';
+
+type Group = 'Headline' | 'Secondary';
+
+/** One sponsor: the logo, the name, and where a tap on it leads. */
+@Component({
+  selector: 'app-add-sponsor',
+  imports: [
+    AdvanceSelectOptionComponent,
+    DndDirective,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonInput,
+    IonTitle,
+    IonToggle,
+    IonToolbar,
+    TranslatePipe,
+  ],
+  templateUrl: './add-sponsor.page.html',
+  styleUrl: './add-sponsor.page.css',
+})
+export class AddSponsorComponent extends ModalScreen<Sponsor> {
+  private readonly alerts = inject(AlertsService);
+  private readonly clubs = inject(ClubService);
+  private readonly cropper = inject(CropperService);
+  private readonly info = inject(MoreInfoService);
+  private readonly sponsors = inject(SponsorsService);
+
+  readonly sponsorData = input<Sponsor>();
+  readonly sponsorType = input.required<Group>();
+  /** The maker of social posts only needs the logo and the name. */
+  readonly fromVimbly = input(false);
+
+  private readonly field = viewChild.required<ElementRef<HTMLInputElement>>('files');
+  protected readonly groups: Group[] = ['Headline', 'Secondary'];
+  protected readonly hasChanges = signal(false);
+  protected readonly sponsorDetails = linkedSignal<Sponsor>(
+    () =>
+      this.sponsorData() ?? {
+        uuid: crypto.randomUUID(),
+        sponsorType: this.sponsorType(),
+        sponsorName: '',
+        sponsorImage: '',
+        includeInEmail: true,
+      },
+  );
+  protected readonly logo = computed(() => mediaAddress(this.sponsorDetails().sponsorImage));
+  protected readonly target = computed((): LinkTarget => {
+    const { targetPage = '', externalDestination = false } = this.sponsorDetails();
+    return { page: targetPage, externalDestination, pageData: null };
+  });
+  protected readonly canFinish = computed(() => {
+    const { sponsorName, sponsorImage } = this.sponsorDetails();
+    return this.hasChanges() && !!sponsorName.trim() && !!sponsorImage && isSound(this.target());
+  });
+
+  constructor() {
+    super();
+    addIcons({ atOutline, close, cloudUploadOutline, informationCircleOutline });
+  }
+
+  protected override async mayLeave(): Promise<boolean> {
+    return (
+      !this.hasChanges() ||
+      this.alerts.confirm('website.unsaved.title', 'website.unsaved.more', 'website.unsaved.leave')
+    );
+  }
+
+  protected async leave(): Promise<void> {
+    if (await this.mayLeave()) await this.close();
+  }
+
+  protected change(changes: Partial<Sponsor>): void {
+    this.sponsorDetails.update((sponsor) => ({ ...sponsor, ...changes }));
+    this.hasChanges.set(true);
+  }
+
+  protected setTarget({ page, externalDestination }: LinkTarget): void {
+    this.change({ targetPage: page, externalDestination });
+  }
+
+  protected async chooseLogo(dropped?: FileList): Promise<void> {
+    const { dravoVoucherId } = this.clubs.getCurrentClub();
+    const result = await this.cropper.getImage(
+      dropped ? { files: dropped } : this.field(),
+      dravoVoucherId,
+      'website.sponsorPage.logo',
+      480,
+      360,
+      'qsiteSponsorLogo',
+    );
+    const sponsorImage = result && result !== 'removeImage' ? storedImage(result.data) : undefined;
+    if (sponsorImage) this.change({ sponsorImage });
+  }
+
+  protected explain(tap: Event): void {
+    void this.info.moreInfo(tap, {
+      heading: 'website.sponsorPage.name',
+      message: 'website.sponsorPage.nameMore',
+    });
+  }
+
+  /** It stays open with what was entered while that isn't saved. */
+  protected readonly submitDetails = new Task(async () => {
+    const sponsor = this.sponsorDetails();
+    if (await this.sponsors.saveSponsor(sponsor)) await this.close(sponsor);
+  });
+}

@@ -1,0 +1,112 @@
+import { Component, inject } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { FeatureCardComponent } from '@app/shared/components/feature-card.component';
+import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { Environment } from '@common/environment';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { footballOutline, personAddOutline, playCircleOutline, starOutline } from 'ionicons/icons';
+
+/** The first steps to a website, for administrators of a club that has none. */
+@Component({
+  selector: 'app-club-website',
+  imports: [FeatureCardComponent, IonContent, IonIcon, MobileHeaderSearchComponent, TranslatePipe],
+  template: `
+    <app-mobile-header-search usesCondense heading="tabs.website" currentTab="manage" />
+    <ion-content>
+      <section>
+        <h2>{{ 'website.landing.title' | translate }}</h2>
+        <p>{{ 'website.landing.text' | translate }}</p>
+        <div class="cards">
+          <app-feature-card
+            clickable
+            heading="website.landing.assign"
+            desc="website.landing.assignMore"
+            (click)="startAssignWebmaster()"
+          >
+            <ion-icon name="person-add-outline" />
+          </app-feature-card>
+          <app-feature-card
+            clickable
+            heading="website.landing.sponsors"
+            desc="website.landing.sponsorsMore"
+            (click)="startSponsors()"
+          >
+            <ion-icon name="star-outline" />
+          </app-feature-card>
+          <app-feature-card
+            clickable
+            heading="website.landing.reports"
+            desc="website.landing.reportsMore"
+            (click)="startMatchReports()"
+          >
+            <ion-icon name="football-outline" />
+          </app-feature-card>
+          <app-feature-card
+            clickable
+            heading="website.landing.film"
+            desc="website.landing.filmMore"
+            (click)="play()"
+          >
+            <ion-icon name="play-circle-outline" />
+          </app-feature-card>
+        </div>
+      </section>
+    </ion-content>
+  `,
+  styles: `
+    h2 {
+      font: var(--kit-page);
+    }
+    .cards {
+      display: grid;
+      grid-template-columns: repeat(auto-fill, minmax(260px, 1fr));
+      gap: var(--space-3);
+    }
+  `,
+})
+export class ClubWebsitePage {
+  private readonly alerts = inject(AlertsService);
+  private readonly info = inject(MoreInfoService);
+  private readonly isPhone = inject(PlatformService).isNative || inject(ResolutionService).isMobileResolution;
+  private readonly navigation = inject(NavController);
+
+  private readonly tools = `/app/manage${this.isPhone ? '' : '/md'}`;
+
+  constructor() {
+    addIcons({ footballOutline, personAddOutline, playCircleOutline, starOutline });
+  }
+
+  protected startAssignWebmaster(): Promise<void> {
+    return this.offer('assign', `${this.tools}/clubRoles`);
+  }
+
+  protected async startSponsors(): Promise<void> {
+    if (!this.isPhone) return this.offer('sponsors', '/app/manage/sponsors');
+    const alert = await this.alerts.create({
+      header: 'website.landing.addSponsors',
+      message: 'website.landing.onDesktop',
+      buttons: ['Ok'],
+    });
+    await alert.present();
+  }
+
+  protected startMatchReports(): Promise<void> {
+    return this.offer('reports', `${this.tools}/editClubDetails`);
+  }
+
+  protected async play(): Promise<void> {
+    await this.info.previewVideo(Environment.websiteFilm, 'vimeo');
+  }
+
+  private async offer(step: string, page: string): Promise<void> {
+    const [header, message] = [`website.landing.${step}Header`, `website.landing.${step}Continue`];
+    if (await this.alerts.confirm(header, message, 'Continue')) await this.navigation.navigateForward(page);
+  }
+}

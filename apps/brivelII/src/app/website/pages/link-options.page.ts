@@ -1,0 +1,105 @@
+import { Component, computed, inject, input, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { isLive } from '@common/members';
+import type { SitePage } from '@common/wire/website';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSearchbar } from '@ionic/angular/ion-searchbar';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  addOutline,
+  banOutline,
+  chevronBack,
+  close,
+  documentTextOutline,
+  listOutline,
+  openOutline,
+  peopleOutline,
+} from 'ionicons/icons';
+import { isLinkable, type LinkTarget, nowhere, teamPages } from '../data/link-target';
+import { WebPagesService } from '../data/web-pages.service';
+import { createPage } from '../website.screens';
+
+/** So many pages are seen at a glance. */
+const FEW = 5;
+
+/** Where a link may lead. */
+@Component({
+  selector: 'app-select-options',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSearchbar,
+    IonTitle,
+    IonToolbar,
+    TranslatePipe,
+  ],
+  templateUrl: './link-options.page.html',
+})
+export class SelectOptionsComponent extends ModalScreen<LinkTarget> {
+  private readonly modals = inject(ModalService);
+  private readonly sitePages = inject(WebPagesService);
+
+  readonly canBeSubMenu = input(false);
+  readonly canBeNoTarget = input(false);
+  readonly hidesTeams = input(false);
+
+  private readonly all = toSignal(this.sitePages.getViewAllPages());
+  private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
+  protected readonly inTeams = signal(false);
+  protected readonly searchTerm = signal('');
+  protected readonly pages = computed(() => this.all()?.filter(isLinkable));
+  protected readonly canSearch = computed(() => (this.pages()?.length ?? 0) > FEW);
+  protected readonly filteredPages = computed(() => {
+    const term = this.searchTerm().toLowerCase();
+    return this.pages()?.filter(({ pageName }) => pageName.toLowerCase().includes(term));
+  });
+  protected readonly teams = computed(() =>
+    (this.labels() ?? [])
+      .filter(isLive)
+      .map((label) => ({ label, pages: teamPages(label) }))
+      .filter(({ pages }) => pages.length),
+  );
+  protected readonly outside: LinkTarget = { ...nowhere, externalDestination: true };
+  protected readonly nowhere = nowhere;
+  protected readonly holder: LinkTarget = { ...nowhere, holdsOthers: true };
+  protected readonly canCreate = !!createPage;
+
+  constructor() {
+    super();
+    addIcons({
+      ...{ addOutline, banOutline, chevronBack, close },
+      ...{ documentTextOutline, listOutline, openOutline, peopleOutline },
+    });
+  }
+
+  protected async choose({ url }: SitePage): Promise<void> {
+    await this.close({ ...nowhere, page: url });
+  }
+
+  protected async createPage(): Promise<void> {
+    if (!createPage) return;
+    const { currentClub } = this.sitePages;
+    const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
+    const page = await this.modals.open(createPage, { currentClub }, look);
+    const saved = page && (await this.sitePages.savePage(page));
+    if (saved) await this.choose(saved);
+  }
+}

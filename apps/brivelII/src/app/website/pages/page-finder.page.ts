@@ -1,0 +1,176 @@
+import { Component, computed, inject, input, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { markup } from '@app/platform/data/markup';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { CurrentUser } from '@common/wire/session';
+import type { SitePage } from '@common/wire/website';
+import { IonBadge } from '@ionic/angular/ion-badge';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonItemOption } from '@ionic/angular/ion-item-option';
+import { IonItemOptions } from '@ionic/angular/ion-item-options';
+import { IonItemSliding } from '@ionic/angular/ion-item-sliding';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonPopover } from '@ionic/angular/ion-popover';
+import { IonSearchbar } from '@ionic/angular/ion-searchbar';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  arrowDown,
+  arrowUp,
+  calendarOutline,
+  checkmark,
+  close,
+  documentTextOutline,
+  ellipsisVertical,
+  funnelOutline,
+  homeOutline,
+  listOutline,
+  mailOutline,
+  newspaperOutline,
+  searchOutline,
+} from 'ionicons/icons';
+import { SiteWriter } from '../data/site-writer';
+import { WebPagesService } from '../data/web-pages.service';
+
+const icons: Record<string, string> = {
+  Contact: 'mail-outline',
+  Information: 'document-text-outline',
+  Calendar: 'calendar-outline',
+  'News article': 'newspaper-outline',
+  'News index': 'list-outline',
+};
+
+type Sort = 'pageTitleSort' | 'lastEditedSort';
+
+/** Finds one among the pages of the club's website. */
+@Component({
+  selector: 'app-page-finder',
+  imports: [
+    DateTimePipe,
+    IonBadge,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonItemOption,
+    IonItemOptions,
+    IonItemSliding,
+    IonLabel,
+    IonList,
+    IonPopover,
+    IonSearchbar,
+    IonSkeletonText,
+    IonTitle,
+    IonToolbar,
+    TranslatePipe,
+  ],
+  templateUrl: './page-finder.page.html',
+  styleUrl: './page-finder.page.css',
+})
+export class PageFinderComponent extends ModalScreen<SitePage> {
+  private readonly alerts = inject(AlertsService);
+  private readonly language = inject(LanguageService);
+  private readonly pages = inject(WebPagesService);
+
+  readonly fromManager = input<boolean>();
+  readonly currentUser = input<CurrentUser>();
+
+  protected readonly mayDelete = inject(SiteWriter).mayEdit(this.pages.currentClub);
+  protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
+    requireSync: true,
+  });
+  private readonly index = toSignal(this.pages.getViewAllPages());
+  protected readonly allPages = computed(() => {
+    const pages = this.index();
+    // Before anybody has built a site there are only the pages that every site begins with.
+    return this.fromManager() ? pages?.filter(({ sitesPageId }) => sitesPageId > 0) : pages;
+  });
+  protected readonly searchTerm = signal('');
+  protected readonly searchVisible = signal(false);
+  protected readonly currentSort = signal<Sort>('lastEditedSort');
+  protected readonly sortDirection = signal<1 | -1>(-1);
+  protected readonly filters = signal<ReadonlySet<string>>(new Set());
+  protected readonly filterAt = signal<Event | undefined>(undefined);
+  protected readonly types = Object.keys(icons);
+  protected readonly icons = icons;
+
+  protected readonly filteredPages = computed(() => {
+    const term = this.searchTerm().trim().toLowerCase();
+    const [sort, direction, types] = [this.currentSort(), this.sortDirection(), this.filters()];
+    const found = this.allPages()?.filter(({ title, pageName, template, data }) => {
+      if (types.size && !types.has(template)) return false;
+      const tags = data.tags?.map(({ tagTitle }) => tagTitle) ?? [];
+      return [title, pageName, ...tags].join(' ').toLowerCase().includes(term);
+    });
+    const byTitle = (one: SitePage, other: SitePage) => nameOf(one).localeCompare(nameOf(other));
+    return (
+      found &&
+      [...found].sort(
+        (one, other) =>
+          direction *
+            (sort === 'pageTitleSort'
+              ? byTitle(one, other)
+              : (one.editedTimestamp || 0) - (other.editedTimestamp || 0)) || byTitle(one, other),
+      )
+    );
+  });
+  protected readonly nameOf = nameOf;
+
+  constructor() {
+    super();
+    addIcons({
+      ...{ arrowDown, arrowUp, calendarOutline, checkmark, close, documentTextOutline, ellipsisVertical },
+      ...{ funnelOutline, homeOutline, listOutline, mailOutline, newspaperOutline, searchOutline },
+    });
+  }
+
+  protected sortBy(sort: Sort): void {
+    if (this.currentSort() === sort) this.sortDirection.update((direction) => (direction === 1 ? -1 : 1));
+    else {
+      this.currentSort.set(sort);
+      this.sortDirection.set(sort === 'pageTitleSort' ? 1 : -1);
+    }
+  }
+
+  protected toggleFilter(type: string): void {
+    this.filters.update((types) => {
+      const next = new Set(types);
+      if (!next.delete(type)) next.add(type);
+      return next;
+    });
+  }
+
+  protected isFixed({ template }: SitePage): boolean {
+    return template === '404' || template === 'home';
+  }
+
+  protected async toggleRow(event: Event, row: IonItemSliding): Promise<void> {
+    event.stopPropagation();
+    if ((await row.getOpenAmount()) > 0) await row.close();
+    else await row.open('end');
+  }
+
+  protected async deletePage(page: SitePage, row: IonItemSliding): Promise<void> {
+    await row.close();
+    const question = this.language.text('website.finder.deleteSure');
+    const sure = markup`${question} <strong>${nameOf(page)}</strong>`;
+    if (await this.alerts.confirm('website.finder.delete', sure, 'Delete')) await this.pages.deletePage(page);
+  }
+}
+
+const nameOf = ({ title, pageName }: SitePage) => title || pageName;

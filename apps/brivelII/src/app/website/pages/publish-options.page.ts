@@ -1,0 +1,55 @@
+import { Component, computed, input } from '@angular/core';
+import { ModalScreen } from '@app/shared/modal.service';
+import { IonBadge } from '@ionic/angular/ion-badge';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { TranslatePipe } from '@ngx-translate/core';
+import type { PublishChoice } from '../data/publish.service';
+
+/** The ways to publish the club's website. */
+@Component({
+  selector: 'app-publish-options-menu',
+  imports: [IonBadge, IonContent, IonItem, IonLabel, IonList, TranslatePipe],
+  template: `
+    <ion-content>
+      <ion-list>
+        @for (choice of choices(); track choice) {
+          <ion-item
+            button
+            [detail]="false"
+            [disabled]="currentlyPublishing() && choice.startsWith('publish')"
+            (click)="close(choice)"
+          >
+            <ion-label>
+              {{ 'website.publish.' + choice | translate }}
+              @if (developers.includes(choice)) {
+                <span class="chip">{{ 'website.publish.devOnly' | translate }}</span>
+              }
+            </ion-label>
+            @if (publishDueCount() && choice.startsWith('publishEdited')) {
+              <ion-badge slot="end">{{ publishDueCount() }}</ion-badge>
+            }
+          </ion-item>
+        }
+      </ion-list>
+    </ion-content>
+  `,
+})
+export class PublishOptionsMenuComponent extends ModalScreen<PublishChoice> {
+  readonly publishDueCount = input.required<number>();
+  readonly publishedOnce = input.required<boolean>();
+  readonly currentlyPublishing = input.required<boolean>();
+  readonly ifDev = input.required<boolean>();
+
+  protected readonly developers: PublishChoice[] = ['routesConfig', 'publishAllFast'];
+  protected readonly choices = computed((): PublishChoice[] => [
+    ...(this.ifDev() ? this.developers : []),
+    'publishEdited',
+    'publishEditedBackground',
+    'publishAll',
+    'publishAllBackground',
+    ...(this.publishedOnce() ? (['staging'] as const) : []),
+  ]);
+}

@@ -1,0 +1,146 @@
+import {
+  afterRenderEffect,
+  Component,
+  computed,
+  ElementRef,
+  inject,
+  input,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { ModalScreen } from '@app/shared/modal.service';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonProgressBar } from '@ionic/angular/ion-progress-bar';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { checkmarkCircle, chevronDown, chevronUp, closeCircle, ellipseOutline } from 'ionicons/icons';
+import { type BehaviorSubject, filter, switchMap } from 'rxjs';
+import type { PublishTask } from '../data/publish-routes';
+
+const ROW = 46;
+
+/** How far the publishing is. It closes by itself. */
+@Component({
+  selector: 'app-publish-task-modal',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonProgressBar,
+    IonTitle,
+    IonToolbar,
+    TranslatePipe,
+  ],
+  template: `
+    <ion-header>
+      <ion-toolbar>
+        <ion-title>
+          <h1 class="clip">{{ 'website.publish.tasks' | translate }}</h1>
+        </ion-title>
+        <ion-buttons slot="end">
+          <span role="status">{{ done() }} / {{ tasks().length }}</span>
+          <ion-button
+            fill="clear"
+            [attr.aria-expanded]="!minimised()"
+            [attr.aria-label]="'website.publish.tasks' | translate"
+            (click)="toggle()"
+          >
+            <ion-icon slot="icon-only" [name]="minimised() ? 'chevron-up' : 'chevron-down'" />
+          </ion-button>
+        </ion-buttons>
+      </ion-toolbar>
+    </ion-header>
+    <ion-content>
+      <ion-list>
+        @for (task of tasks(); track $index) {
+          <ion-item>
+            <ion-label class="clip">{{ task.taskTitle | translate }}</ion-label>
+            @if (task.status) {
+              <ion-icon
+                slot="end"
+                class="done"
+                name="checkmark-circle"
+                [attr.aria-label]="'website.publish.done' | translate"
+              />
+            } @else if (task.status === false) {
+              <ion-icon
+                slot="end"
+                class="failed"
+                name="close-circle"
+                [attr.aria-label]="'website.publish.failed' | translate"
+              />
+            } @else {
+              <ion-icon slot="end" name="ellipse-outline" aria-hidden="true" />
+            }
+            @if ($index === running()) {
+              <ion-progress-bar type="indeterminate" />
+            }
+          </ion-item>
+        }
+      </ion-list>
+    </ion-content>
+  `,
+  styles: `
+    .done {
+      color: var(--yes);
+    }
+    .failed {
+      color: var(--no);
+    }
+    ion-progress-bar {
+      position: absolute;
+      inset: auto 0 0;
+    }
+  `,
+})
+export class PublishTaskModalComponent extends ModalScreen<void> {
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+
+  readonly taskBehaviourSubject = input.required<BehaviorSubject<PublishTask[]>>();
+  readonly over = input.required<BehaviorSubject<boolean>>();
+
+  private readonly content = viewChild(IonContent);
+  protected readonly minimised = signal(false);
+  protected readonly tasks = toSignal(
+    toObservable(this.taskBehaviourSubject).pipe(switchMap((subject) => subject)),
+    { initialValue: [] },
+  );
+  protected readonly done = computed(() => this.tasks().filter(({ status }) => status).length);
+  protected readonly running = computed(() => this.tasks().findIndex(({ status }) => status === undefined));
+
+  constructor() {
+    super();
+    addIcons({ checkmarkCircle, chevronDown, chevronUp, closeCircle, ellipseOutline });
+    toObservable(this.over)
+      .pipe(
+        switchMap((over) => over),
+        filter(Boolean),
+        takeUntilDestroyed(),
+      )
+      .subscribe(() => void this.close());
+    afterRenderEffect(() => {
+      const done = this.done();
+      if (done > 3) void this.content()?.scrollToPoint(0, ROW * (done - 2), 300);
+    });
+  }
+
+  protected toggle(): void {
+    this.minimised.update((is) => !is);
+    this.element.closest('ion-modal')?.classList.toggle('min', this.minimised());
+  }
+}

@@ -1,0 +1,73 @@
+import { Component, computed, signal } from '@angular/core';
+import { ModalScreen } from '@app/shared/modal.service';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close } from 'ionicons/icons';
+import { filmOf, type SiteFilm } from '../data/site-video';
+
+/** Takes the address of a film at YouTube or Vimeo. */
+@Component({
+  selector: 'app-site-video-link',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonInput,
+    IonTitle,
+    IonToolbar,
+    TranslatePipe,
+  ],
+  template: `
+    <ion-header>
+      <ion-toolbar>
+        <ion-title>
+          <h1 class="clip">{{ 'website.images.addVideo' | translate }}</h1>
+        </ion-title>
+        <ion-buttons slot="end">
+          <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="close()">
+            <ion-icon slot="icon-only" name="close" />
+          </ion-button>
+        </ion-buttons>
+      </ion-toolbar>
+    </ion-header>
+    <ion-content>
+      <ion-input
+        autofocus
+        type="url"
+        labelPlacement="stacked"
+        [label]="'website.images.videoAddress' | translate"
+        [helperText]="'website.images.videoHelp' | translate"
+        [value]="address()"
+        (ionInput)="address.set($event.detail.value ?? '')"
+      />
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        <ion-button expand="block" [disabled]="!film()" (click)="close(film())">{{
+          'website.images.addVideo' | translate
+        }}</ion-button>
+      </ion-toolbar>
+    </ion-footer>
+  `,
+})
+export class SiteVideoLinkComponent extends ModalScreen<SiteFilm> {
+  protected readonly address = signal('');
+  protected readonly film = computed(() => filmOf(this.address()));
+
+  constructor() {
+    super();
+    addIcons({ close });
+  }
+}

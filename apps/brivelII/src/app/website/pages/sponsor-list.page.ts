@@ -1,0 +1,157 @@
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { mediaAddress } from '@app/platform/data/addresses';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { markup } from '@app/platform/data/markup';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { ModalService } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { Sponsor } from '@common/wire/website';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  addOutline,
+  atOutline,
+  informationCircleOutline,
+  linkOutline,
+  pencilOutline,
+  trashOutline,
+} from 'ionicons/icons';
+import { SiteSettingsService } from '../data/site-settings.service';
+import { SiteWriter } from '../data/site-writer';
+import type { SponsorGroup } from '../data/sponsor-group';
+import { SponsorsService } from '../data/sponsors.service';
+import { addSponsor, sponsorsInMail } from '../website.screens';
+
+/** The sponsors of one group, and where else all of them are shown. */
+@Component({
+  selector: 'app-sponsor-list',
+  imports: [
+    IonButton,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonList,
+    IonSkeletonText,
+    IonToggle,
+    StandardHeaderComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './sponsor-list.page.html',
+  styleUrl: './sponsor-list.page.css',
+})
+export class SponsorListPage {
+  private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
+  private readonly info = inject(MoreInfoService);
+  private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
+  private readonly settings = inject(SiteSettingsService);
+  private readonly sponsors = inject(SponsorsService);
+  private readonly toasts = inject(ToastService);
+  private readonly utils = inject(GeneralUtilsService);
+  private readonly writer = inject(SiteWriter);
+
+  readonly group = input.required<SponsorGroup>();
+
+  protected readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  private readonly list = toSignal(this.sponsors.getViewAllSponsors());
+  protected readonly allSponsor = computed(() => this.list()?.[this.group()]);
+  protected readonly hasSponsors = computed(
+    () => !!this.list()?.headline.length || !!this.list()?.secondary.length,
+  );
+  private readonly user = toSignal(this.account.currentUser, { requireSync: true });
+  protected readonly mayEdit = computed(() => !!this.user() && this.writer.mayEdit(this.currentClub()));
+  protected readonly sitesData = computed(() => this.currentClub().sitesData);
+  protected readonly sponsorHover = linkedSignal(() => !!this.sitesData()?.sitesContent?.sponsorHover);
+  protected readonly includeInEmail = linkedSignal(() => !!this.sitesData()?.sponsorsInEmail);
+  protected readonly showSponsorsOnNewsfeed = linkedSignal(() => !!this.sitesData()?.showSponsorsOnNewsfeed);
+  /** What is on its way to the club's record. */
+  protected readonly saving = signal(false);
+  protected readonly picture = mediaAddress;
+  protected readonly isMobile = inject(ResolutionService).isMobileResolution;
+
+  constructor() {
+    addIcons({
+      ...{ addOutline, atOutline, informationCircleOutline },
+      ...{ linkOutline, pencilOutline, trashOutline },
+    });
+  }
+
+  protected async addSponsor(sponsorData?: Sponsor): Promise<void> {
+    const sponsorType = this.group() === 'headline' ? 'Headline' : 'Secondary';
+    await this.modals.open(
+      addSponsor,
+      { sponsorData, sponsorType, fromVimbly: false },
+      { cssClass: 'modal-fullscreen-center' },
+    );
+  }
+
+  protected async deleteSponsor(sponsor: Sponsor): Promise<void> {
+    const question = this.language.text('website.sponsorPage.deleteSure');
+    const sure = markup`${question} <strong>${sponsor.sponsorName}</strong>`;
+    if (await this.alerts.confirm('website.sponsorPage.delete', sure, 'Delete')) {
+      await this.sponsors.deleteSponsor(sponsor);
+    }
+  }
+
+  protected async toggleHover(isOn: boolean): Promise<void> {
+    if (isOn === this.sponsorHover()) return;
+    this.sponsorHover.set(isOn);
+    const content = { ...this.sitesData()?.sitesContent, sponsorHover: isOn };
+    if (!(await this.save(this.settings.saveSiteContent(content)))) this.sponsorHover.set(!isOn);
+  }
+
+  protected async toggleEmail(isOn: boolean): Promise<void> {
+    if (isOn === this.includeInEmail()) return;
+    this.includeInEmail.set(isOn);
+    const folder = this.utils.getDirectoryFromId(this.currentClub().dravoVoucherId);
+    const saved = await this.save(this.settings.saveSiteSponsorsInEmail(isOn ? folder : ''));
+    if (!saved) this.includeInEmail.set(!isOn);
+  }
+
+  protected async toggleNewsfeed(isOn: boolean): Promise<void> {
+    if (isOn === this.showSponsorsOnNewsfeed()) return;
+    this.showSponsorsOnNewsfeed.set(isOn);
+    if (!(await this.save(this.settings.saveSiteSponsorsInEmail(isOn, true)))) {
+      this.showSponsorsOnNewsfeed.set(!isOn);
+    }
+  }
+
+  protected readonly publishSponsors = new Task(async () => {
+    const done = await this.sponsors.publishSponsors(this.account.getCurrentUser(), this.currentClub());
+    if (done) await this.toasts.presentToast('website.sponsorPage.updated');
+  });
+
+  protected async previewEmail(): Promise<void> {
+    await this.modals.open(sponsorsInMail, {}, { cssClass: 'modal-fullscreen-center' });
+  }
+
+  protected showMoreSiteContent(tap: Event): void {
+    const heading = 'website.sponsorPage.hover';
+    void this.info.moreInfo(tap, { heading, message: 'website.sponsorPage.hoverMore' });
+  }
+
+  private async save(work: Promise<boolean>): Promise<boolean> {
+    this.saving.set(true);
+    const saved = await work;
+    this.saving.set(false);
+    return saved;
+  }
+}

@@ -1,0 +1,124 @@
+import { Component, computed, inject } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { NavigationEnd, Router } from '@angular/router';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonRouterOutlet } from '@ionic/angular/ion-router-outlet';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { NgTemplateOutlet } from '@angular/common';
+import { addIcons } from 'ionicons';
+import { helpCircleOutline, ribbonOutline, starOutline } from 'ionicons/icons';
+import { filter, map, startWith } from 'rxjs';
+import { SiteTourService } from '../data/site-tour.service';
+import { type SponsorGroup, sponsorGroups } from '../data/sponsor-group';
+import { SponsorsService } from '../data/sponsors.service';
+
+/** The club's sponsors in two groups. On a wide window the chosen one stands beside them. */
+@Component({
+  selector: 'app-sponsor',
+  imports: [
+    IonButton,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonRouterOutlet,
+    NgTemplateOutlet,
+    StandardHeaderComponent,
+    TranslatePipe,
+  ],
+  template: `
+    @if (isMobile) {
+      <ng-container [ngTemplateOutlet]="menu" />
+    } @else {
+      <div class="panes" [class.open]="!!group()">
+        <div class="ion-page"><ng-container [ngTemplateOutlet]="menu" /></div>
+        <ion-router-outlet [animated]="false" />
+      </div>
+    }
+    <ng-template #menu>
+      <ion-header>
+        <app-standard-header
+          [backButton]="true"
+          [defaultHref]="home"
+          [title]="'website.sponsorPage.heading' | translate"
+        >
+          <ion-button
+            fill="clear"
+            [attr.aria-label]="'siteTutorial.heading' | translate"
+            (click)="showTutorial(true)"
+          >
+            <ion-icon slot="icon-only" name="help-circle-outline" />
+          </ion-button>
+        </app-standard-header>
+      </ion-header>
+      <ion-content>
+        <p class="soft">{{ 'website.sponsorPage.value' | translate }}</p>
+        <ion-list [attr.aria-label]="'website.sponsorPage.sponsors' | translate">
+          @for (entry of groups; track entry) {
+            <ion-item
+              button
+              [attr.aria-current]="entry === group() ? 'true' : null"
+              (click)="navigateTo(entry)"
+            >
+              <ion-icon slot="start" [name]="entry === 'headline' ? 'star-outline' : 'ribbon-outline'" />
+              <ion-label>{{ 'website.sponsorPage.' + entry | translate }}</ion-label>
+              <span slot="end" class="soft">{{ list()?.[entry]?.length }}</span>
+            </ion-item>
+          }
+        </ion-list>
+      </ion-content>
+    </ng-template>
+  `,
+})
+export class SponsorPage {
+  private readonly navigation = inject(NavController);
+  private readonly router = inject(Router);
+  private readonly tours = inject(SiteTourService);
+
+  /** Chosen once, like the pages that a tap leads to. */
+  protected readonly isMobile = inject(ResolutionService).isMobileResolution;
+  protected readonly groups = sponsorGroups;
+  protected readonly list = toSignal(inject(SponsorsService).getViewAllSponsors());
+  private readonly url = toSignal(
+    this.router.events.pipe(
+      filter((event) => event instanceof NavigationEnd),
+      map(({ urlAfterRedirects }) => urlAfterRedirects),
+      startWith(this.router.url),
+    ),
+    { requireSync: true },
+  );
+  protected readonly group = computed(() => /\/open(?:-md)?\/(\w+)/.exec(this.url())?.[1]);
+  private readonly base = this.router.url.includes('/manage/')
+    ? '/app/manage/sponsors'
+    : '/app/website/sponsors';
+  protected readonly home = this.base.replace('/sponsors', '');
+
+  constructor() {
+    addIcons({ helpCircleOutline, ribbonOutline, starOutline });
+  }
+
+  async ionViewDidEnter(): Promise<void> {
+    if (!this.isMobile && !this.group()) await this.navigateTo('headline');
+    this.showTutorial();
+  }
+
+  protected showTutorial(force = false): void {
+    void this.tours.show('ADD_SPONSORS', 'seenSitesAddSponsors', force);
+  }
+
+  protected async navigateTo(group: SponsorGroup): Promise<void> {
+    if (this.isMobile) await this.navigation.navigateForward(`${this.base}/open/${group}`);
+    else await this.router.navigateByUrl(`${this.base}/open-md/${group}`, { replaceUrl: true });
+  }
+}

@@ -1,0 +1,100 @@
+import { Component, computed, inject, resource } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ArticlesService } from '@app/club/data/articles.service';
+import { outsideAddress } from '@app/platform/data/addresses';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { ClubService } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { FeatureCardComponent } from '@app/shared/components/feature-card.component';
+import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
+import { RingChartComponent } from '@app/shared/components/ring-chart.component';
+import { Environment } from '@common/environment';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  cloudUploadOutline,
+  documentTextOutline,
+  gitBranchOutline,
+  playCircleOutline,
+  settingsOutline,
+  starOutline,
+  tabletLandscapeOutline,
+} from 'ionicons/icons';
+import { PublishService } from '../data/publish.service';
+import { SiteFilesService } from '../data/site-files.service';
+
+/** Until when the tools counted as brought up to date. */
+const UPDATED = 1593594000000;
+
+/** The webmaster's first page: who visits the site, and the tools to keep it. */
+@Component({
+  selector: 'app-website',
+  imports: [
+    FeatureCardComponent,
+    IonButton,
+    IonContent,
+    IonIcon,
+    IonSkeletonText,
+    MobileHeaderSearchComponent,
+    RingChartComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './website.page.html',
+  styleUrl: './website.page.css',
+})
+export class WebsitePage {
+  private readonly account = inject(UserAccountService);
+  private readonly articles = inject(ArticlesService);
+  private readonly dates = inject(DateTimeService);
+  private readonly publishing = inject(PublishService);
+  private readonly sites = inject(SiteFilesService);
+
+  private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  protected readonly updated = UPDATED;
+  protected readonly webinar = outsideAddress(Environment.websiteWebinar || 'none:');
+  protected readonly due = toSignal(this.publishing.getPublishStatus());
+
+  private readonly traffic = resource({
+    params: () => this.club().club || undefined,
+    loader: ({ params }) => this.sites.getTraffic(params),
+  });
+  /** By the device of the visitor; undefined while it loads. */
+  protected readonly usageData = computed(() =>
+    this.traffic.value()?.types.map(({ name, count }) => ({ name: `website.traffic.${name}`, value: count })),
+  );
+  private readonly days = computed(() => this.traffic.value()?.days);
+  protected readonly lineChartData = computed(() => {
+    const days = this.days();
+    const most = Math.max(1, ...(days ?? []).map(({ count }) => count));
+    const last = Math.max(1, (days?.length ?? 0) - 1);
+    return days?.map(({ count }, at) => `${(at / last) * 100},${38 - (count / most) * 34}`).join(' ');
+  });
+  protected readonly lineChartDates = computed(() => {
+    const days = this.days() ?? [];
+    const shown = [days[0], days[Math.floor(days.length / 2)], days.at(-1)];
+    return shown.flatMap((day) => (day ? [this.dates.toFormat(day.date, 'd LLL')] : []));
+  });
+
+  constructor() {
+    addIcons({
+      ...{ cloudUploadOutline, documentTextOutline, gitBranchOutline, playCircleOutline },
+      ...{ settingsOutline, starOutline, tabletLandscapeOutline },
+    });
+  }
+
+  protected async options(tap: Event): Promise<void> {
+    await this.publishing.publishOptions(tap);
+  }
+
+  protected getHitCounterData(): void {
+    this.traffic.reload();
+  }
+
+  protected async openPageFinder(): Promise<void> {
+    await this.articles.openPageFinder(this.club(), this.account.getCurrentUser());
+  }
+}

@@ -1,0 +1,282 @@
+import type {
+  ContentBlock,
+  MenuItem,
+  PageLayout,
+  SiteImage,
+  SiteMenu,
+  SitePage,
+  SitePageData,
+  SiteSettings,
+} from '@common/wire/website';
+import { at } from '../demo/tools';
+import { scenePath } from '../demo/scenes';
+import type { World } from '../world';
+import type { Site } from './demo';
+
+const edited = at(-30, 18);
+const published = edited + 3_600_000;
+
+interface Written {
+  url: string;
+  name: string;
+  template: string;
+  description: string;
+  data?: SitePageData;
+  picture?: string;
+  parts?: [menuText: string, ...blocks: [ContentBlock['type'], unknown][]][];
+}
+
+const paragraph = (text: string): [ContentBlock['type'], unknown] => ['TEXT', `<p>${text}</p>`];
+const heading = (text: string): [ContentBlock['type'], unknown] => ['HEADER', text];
+
+/** A club that has its own website, kept by two webmasters. */
+export function buildSite(world: World, site: Site): void {
+  const club = world.clubs.get('saltmarsh');
+  if (!club) return;
+  const { dravoVoucherId } = club;
+  const teamIds = world.teamsOf('saltmarsh').filter(({ kind }) => kind === 'team');
+  const sections = world.teamsOf('saltmarsh').filter(({ kind }) => kind === 'section');
+
+  for (const page of pagesOf(teamIds.map(({ teamId }) => teamId))) {
+    const sitesPageId = world.nextId('sitesPage');
+    const srcUrl = page.parts && `${page.url}_template_1`;
+    const record: SitePage = {
+      sitesPageId,
+      dravoVoucherId,
+      uuid: `demo-${sitesPageId}`,
+      url: page.url,
+      pageName: page.name,
+      title: page.name,
+      description: page.description,
+      template: page.template,
+      bannerImageUrl: page.picture ?? '',
+      editedTimestamp: edited,
+      lastPublishedTimestamp: published,
+      deleted: -1,
+      data: { ...page.data, ...(srcUrl && { srcUrl }) },
+    };
+    site.pages.set(sitesPageId, record);
+    if (srcUrl && page.parts) site.files.set(`${srcUrl}.json`, JSON.stringify(layoutOf(page.parts)));
+  }
+  const [home] = [...site.pages.values()].filter(({ template }) => template === 'home');
+  if (home) {
+    home.data.fixturesResults = {
+      show: true,
+      calendarUrl: 'matches',
+      sections: sections.map(({ teamId }) => ({
+        sectionContactLabelId: teamId,
+        teamContactLabelIds: teamIds.filter(({ parentId }) => parentId === teamId).map((team) => team.teamId),
+      })),
+    };
+  }
+  site.files.set('menu.json', JSON.stringify(menu()));
+  site.files.set('site-settings.json', JSON.stringify(settings));
+  site.files.set('site-images.json', JSON.stringify(images()));
+}
+
+function pagesOf(teamIds: number[]): Written[] {
+  return [
+    {
+      url: '/',
+      name: 'Home',
+      template: 'home',
+      description:
+        'Football by the estuary since 1911: eight teams, one tea hut, and room for everybody who likes a muddy boot.',
+      data: {
+        showSponsors: true,
+        showNews: true,
+        infoText: '<p>Come and watch on Saturday. The kettle is on from half past nine.</p>',
+        showInfoText: true,
+        showContactUs: true,
+        showFindUs: true,
+        showTwitter: false,
+        locations: [],
+        twitterHandle: '',
+      },
+    },
+    {
+      url: 'about',
+      name: 'About the club',
+      template: 'Information',
+      description: 'How eleven oyster men without a ball became a club of eight teams.',
+      picture: scenePath('match', 1, 'saltmarsh'),
+      parts: [
+        [
+          'Our story',
+          heading('It began without a ball'),
+          paragraph(
+            'In 1911 eleven oyster men challenged the lifeboat crew, and found out at kick-off that <strong>nobody had brought a ball</strong>. They played with a buoy, lost, and founded the club the same evening.',
+          ),
+          paragraph('Today we have eight teams, and a cupboard full of balls.'),
+        ],
+        [
+          'The ground',
+          heading('The Flats'),
+          paragraph('The pitch floods twice a year. Swans have the right of way.'),
+          [
+            'LINKS',
+            [
+              { anchorText: 'How to find us', page: 'contact', externalDestination: false, style: 'Solid' },
+              {
+                anchorText: 'Tide tables',
+                page: 'https://tides.example/',
+                externalDestination: true,
+                style: 'Bordered',
+              },
+            ],
+          ],
+        ],
+      ],
+    },
+    {
+      url: 'joining',
+      name: 'Joining us',
+      template: 'Information',
+      description: 'Boots are enough. Come to a training session, and see whether you like us.',
+      picture: scenePath('training', 2, 'saltmarsh'),
+      parts: [
+        [
+          '',
+          heading('Come as you are'),
+          paragraph('Three sessions are free. After that we would like to know your name.'),
+          [
+            'TABLE',
+            {
+              cols: [6, 6],
+              data: [
+                ['Who', 'When'],
+                ['Juniors', 'Tuesday, 5.30 pm'],
+                ['Women', 'Wednesday, 7 pm'],
+                ['Men', 'Thursday, 7 pm'],
+              ],
+              hasHead: true,
+              style: 'brand',
+              colours: { primary: '#7b1e3e', contrast: '#ffffff' },
+            },
+          ],
+        ],
+      ],
+    },
+    {
+      url: 'matches',
+      name: 'Matches',
+      template: 'Calendar',
+      description: 'All matches of all teams.',
+      data: { fixtures: true, training: false, socials: true, teamIds },
+    },
+    {
+      url: 'news',
+      name: 'Club news',
+      template: 'News index',
+      description: 'What happened, and what we have lost and found.',
+      data: { newsSectionIds: [], incTeamsNewsSection: true, incMatchReports: true },
+    },
+    {
+      url: 'contact',
+      name: 'Contact',
+      template: 'Contact',
+      description: 'Where we play and whom to ask.',
+      data: { locations: [1], phoneNumber: '01632 960 114' },
+    },
+  ];
+}
+
+function layoutOf(parts: NonNullable<Written['parts']>): PageLayout {
+  return {
+    layout: 'Information',
+    authorId: '',
+    club: 'saltmarsh',
+    subPages: parts.map(([menuText, ...blocks], part) => ({
+      id: `part-${part}`,
+      menuText,
+      blocks: blocks.map(
+        ([type, blockData], place) => ({ id: `block-${part}-${place}`, type, blockData }) as ContentBlock,
+      ),
+    })),
+  };
+}
+
+let count = 0;
+function link(anchorText: string, page: string, below?: MenuItem[]): MenuItem {
+  return {
+    uuid: `demo-link-${count++}`,
+    anchorText,
+    editAnchor: true,
+    showIcon: false,
+    iconUrl: '',
+    canDelete: page !== '/',
+    page,
+    pageData: null,
+    externalDestination: page.startsWith('http'),
+    orderIndex: 0,
+    lastEditedTimestamp: edited,
+    ...(below && { subMenuItems: placed(below) }),
+  };
+}
+const placed = (links: MenuItem[]) => links.map((one, orderIndex) => ({ ...one, orderIndex }));
+
+function menu(): SiteMenu {
+  count = 0;
+  const join = { ...link('Join us', 'joining'), editAnchor: false, canDelete: false, subMenuItems: [] };
+  return {
+    mainMenu: placed([
+      link('Home', '/'),
+      link('The club', '', [link('About the club', 'about'), link('Joining us', 'joining')]),
+      link('Matches', 'matches'),
+      link('News', 'news'),
+      link('Contact', 'contact'),
+    ]),
+    header: {
+      lastEditedTimestamp: edited,
+      menuLinks: placed([link('Shop', 'https://shop.example/'), link('Joining us', 'joining')]),
+      header: 'Saltmarsh Athletic',
+      showLogIn: true,
+      showJoinNow: true,
+      joinLink: { ...join, uuid: 'headerJoinLink' },
+    },
+    footer: {
+      lastEditedTimestamp: edited,
+      colOneLinks: placed([link('About the club', 'about'), link('Matches', 'matches')]),
+      colTwoLinks: placed([link('Contact', 'contact')]),
+      showLogIn: true,
+      showJoinNow: true,
+      joinLink: { ...join, uuid: 'footerJoinLink' },
+      socialLinks: { showFacebook: false, showTwitter: true, showInstagram: true, showYoutube: false },
+    },
+    settings: { horizontal: true },
+    editedTimestamp: edited,
+    lastPublishedTimestamp: published,
+    club: 'saltmarsh',
+  };
+}
+
+const settings: SiteSettings = {
+  edited,
+  siteURL: '',
+  stagingURL: '',
+  googleAnalyticsId: '',
+  googleAnalyticsUA: '',
+  redirectMap: [{ oldLink: '/fixtures.php', newLink: 'matches' }],
+  favicon: '',
+  faviconStatus: '',
+  mobileFeaturedReel: 'boxed',
+  desktopFeaturedReel: 'layered',
+  defaultHeaderImage: '/media/news/ground-saltmarsh.svg',
+  contactEmail: '',
+  socialAccounts: { facebook: '', twitter: 'saltmarshath', youtube: '', Instagram: 'saltmarshathletic' },
+  mainNewsPage: 'news',
+};
+
+function images(): SiteImage[] {
+  const kinds = ['match', 'training', 'match', 'training'] as const;
+  return kinds.map((kind, place) => ({
+    uuid: `demo-image-${place}`,
+    imgUrl: scenePath(kind, place + 1, 'saltmarsh'),
+    fileName: `${kind}-${place + 1}.jpg`,
+    fileSize: 84_000 + place * 9000,
+    aspectRatio: '7 x 5',
+    createdTimestamp: at(-40 + place, 15),
+    tags: [place ? 'article' : 'cover', 'saltmarsh'],
+    uploadedById: 0,
+  }));
+}

@@ -1,0 +1,22 @@
+import { expect, test } from '../journey';
+
+test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
+
+const late = { timeout: 30_000 };
+
+test('an administrator finds the sponsors among the tools, and renames one', async ({ page }) => {
+  await page.goto('/app/manage');
+  await page.locator('app-manage-club').getByText('Sponsors', { exact: true }).first().click(late);
+  const tutorial = page.locator('app-site-tutorial');
+  await tutorial.getByRole('button', { name: 'Close', exact: true }).click(late);
+  await expect(tutorial).toHaveCount(0);
+  const list = page.locator('app-sponsor-list');
+  if (!(await list.isVisible())) await page.getByText('Headline sponsors', { exact: true }).click();
+  await list.getByRole('button', { name: 'Edit Heron Cycles', exact: true }).click(late);
+  const editor = page.locator('app-add-sponsor');
+  await expect(editor.getByRole('button', { name: 'Done', exact: true })).toBeDisabled(late);
+  await editor.getByLabel('Sponsor’s name').fill('Heron Cycles & Sons');
+  await editor.getByRole('button', { name: 'Done', exact: true }).click();
+  await expect(editor).toHaveCount(0, late);
+  await expect(list.getByRole('heading', { name: 'Heron Cycles & Sons' })).toBeVisible();
+});
