@@ -24,7 +24,9 @@ export const joinPaths = (world: World): Paths => ({
     if (!voucher) throw new StatusRefusal(404, 'There is no such club');
     const registrationLabels = labelsOf(world, rest)
       .filter(({ displayRegistration, deletedDate = -1 }) => displayRegistration && !(deletedDate > 0))
-      .map(({ contactLabelId, name }) => ({ contactLabelId, name, depthIndex: 0 }));
+      .map(({ contactLabelId, name, displayTeam, parentContactLabelId }) => ({
+        ...{ contactLabelId, name, depthIndex: 0, displayTeam, parentContactLabelId },
+      }));
     return { voucher, registrationLabels };
   },
 

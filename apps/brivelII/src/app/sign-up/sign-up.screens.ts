@@ -54,3 +54,7 @@ export const userCheck: Modal<
 /** The tour of what the app does for a club. Open it with `OnboardingSlidesService`. */
 export const onboardingSlides: Modal<{ tutSlides: OnboardingSlide[]; startIndex: number }, void> = () =>
   import('./pages/onboarding-slides.page').then((m) => m.OnboardingSlidesComponent);
+
+/** A question to our support, from pages for visitors. */
+export const needHelp: Modal<{ fromPage: string }, void> = () =>
+  import('./pages/need-help.page').then((m) => m.NeedHelpComponent);

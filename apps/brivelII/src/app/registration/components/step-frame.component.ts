@@ -1,0 +1,85 @@
+import { Component, inject, input, output } from '@angular/core';
+import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import { ModalService } from '@app/shared/modal.service';
+import { needHelp } from '@app/sign-up/sign-up.screens';
+import type { ClubRecord } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronBack, helpCircleOutline } from 'ionicons/icons';
+import { WearsClubDirective } from './wears-club.directive';
+
+/** What all steps of a family's registration have around them. */
+@Component({
+  selector: 'app-step-frame',
+  imports: [
+    ClubCrestComponent,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonTitle,
+    IonToolbar,
+    TranslatePipe,
+    WearsClubDirective,
+  ],
+  template: `
+    <ion-header>
+      <ion-toolbar>
+        <ion-buttons slot="start">
+          <ion-button [attr.aria-label]="'Back' | translate" (click)="back.emit()">
+            <ion-icon slot="icon-only" name="chevron-back" />
+          </ion-button>
+        </ion-buttons>
+        <ion-title
+          ><h1 class="clip">{{ heading() }}</h1></ion-title
+        >
+        <ion-buttons slot="end"><ng-content select="[end]" /></ion-buttons>
+      </ion-toolbar>
+    </ion-header>
+    <ion-content>
+      <app-club-crest [club]="club()" [appWearsClub]="club()" />
+      <ng-content />
+      <ion-button class="help" fill="clear" (click)="needHelp()">
+        <ion-icon slot="start" name="help-circle-outline" />{{ 'createClub.needHelp' | translate }}
+      </ion-button>
+    </ion-content>
+    <ng-content select="ion-footer" />
+  `,
+  styles: `
+    :host {
+      display: contents;
+    }
+    app-club-crest {
+      inline-size: 52px;
+      block-size: 60px;
+    }
+    .help {
+      align-self: center;
+    }
+  `,
+})
+export class StepFrameComponent {
+  private readonly modals = inject(ModalService);
+
+  readonly club = input.required<ClubRecord>();
+  readonly heading = input.required<string>();
+  /** Names the page to our support. */
+  readonly fromPage = input('club register welcome');
+  readonly back = output();
+
+  constructor() {
+    addIcons({ chevronBack, helpCircleOutline });
+  }
+
+  protected async needHelp(): Promise<void> {
+    await this.modals.open(needHelp, { fromPage: this.fromPage() });
+  }
+}

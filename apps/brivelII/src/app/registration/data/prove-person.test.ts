@@ -1,0 +1,24 @@
+import { expect, it } from 'vitest';
+import { containsDuplicates, withParentSections } from './prove-person.service';
+
+it('brings the section of a team along, once, as far as it is offered', () => {
+  const offered = [
+    { contactLabelId: 1 },
+    { contactLabelId: 2, displayTeam: true, parentContactLabelId: 1 },
+    { contactLabelId: 3, displayTeam: true, parentContactLabelId: 9 },
+  ];
+  expect(withParentSections([2], offered)).toEqual([2, 1]);
+  expect(withParentSections([1, 2], offered)).toEqual([1, 2]);
+  expect(withParentSections([3], offered)).toEqual([3]);
+});
+
+it('finds who is entered twice, and tells namesakes apart by their birthday', () => {
+  const person = (fullName: string, dateOfBirth: string) => ({ fullName, dateOfBirth });
+  const [leo, twin, other] = [
+    person('Leo Ruiz', '1/2/2015'),
+    person('leo ruiz ', '1/2/2015'),
+    person('Leo Ruiz', ''),
+  ];
+  expect(containsDuplicates([leo!, other!, twin!])).toBe(2);
+  expect(containsDuplicates([leo!, other!])).toBe(-1);
+});

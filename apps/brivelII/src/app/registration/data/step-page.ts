@@ -1,0 +1,43 @@
+import { Directive, inject, input, signal } from '@angular/core';
+import type { RegistrationObject } from '@common/wire/registration';
+import type { ClubRecord } from '@common/wire/session';
+import type { ViewWillEnter } from '@ionic/angular';
+import { NavController } from '@ionic/angular/nav-controller';
+import { ClubEntranceService } from './club-entrance.service';
+import { ClubRegisterService } from './club-register.service';
+
+/** A step of a family's registration. Without the club of its address it leads to where that is loaded. */
+@Directive()
+export abstract class StepPage implements ViewWillEnter {
+  protected readonly clubRegService = inject(ClubRegisterService);
+  private readonly entrance = inject(ClubEntranceService);
+  protected readonly navigation = inject(NavController);
+
+  readonly clubShortcode = input('');
+
+  protected readonly voucher = signal<ClubRecord | undefined>(undefined);
+  /** A copy: what is changed goes through `extendRegObject`. */
+  protected readonly regObj = signal<RegistrationObject | undefined>(undefined);
+
+  async ionViewWillEnter(): Promise<void> {
+    const club = this.entrance.held(this.clubShortcode());
+    const regObj = this.clubRegService.getRegObj();
+    if (!club || !regObj) {
+      await this.navigation.navigateRoot(['/club/register', this.clubShortcode()]);
+      return;
+    }
+    this.regObj.set({ ...regObj });
+    this.voucher.set(club);
+    await this.entered(club, regObj);
+  }
+
+  protected abstract entered(club: ClubRecord, regObj: RegistrationObject): void | Promise<void>;
+
+  protected async toPage(page: string): Promise<void> {
+    await this.navigation.navigateForward(['/club/register', this.clubShortcode(), page]);
+  }
+
+  protected async backTo(page: string): Promise<void> {
+    await this.navigation.navigateBack(['/club/register', this.clubShortcode(), page]);
+  }
+}

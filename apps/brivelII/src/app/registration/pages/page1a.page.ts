@@ -1,0 +1,101 @@
+import { Component, computed, inject, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { PhonePipe } from '@app/shared/pipes/phone.pipe';
+import type { RegistrationPerson } from '@common/wire/registration';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { TranslatePipe } from '@ngx-translate/core';
+import { StepFrameComponent } from '../components/step-frame.component';
+import { StepPage } from '../data/step-page';
+
+/** Whether the person plays; of who is known already, whose number the club has. */
+@Component({
+  selector: 'app-page1a',
+  imports: [IonButton, IonSpinner, PhonePipe, StepFrameComponent, TranslatePipe],
+  template: `
+    @if (voucher(); as club) {
+      <app-step-frame
+        [club]="club"
+        [heading]="'clubRegPage1a.' + (contact() ? 'pleaseConfirm' : 'areYou') | translate"
+        fromPage="club register page1a"
+        (back)="backTo('page1')"
+      >
+        @if (showSpinner()) {
+          <ion-spinner />
+        } @else if (contact()) {
+          @for (who of ['Player', 'Guardian']; track who) {
+            <ion-button expand="block" fill="outline" (click)="who === 'Player' ? player() : guardian()">
+              @for (number of numbers(); track number) {
+                {{ number | phone: club.countryCode }}{{ ' ' }}
+              }
+              {{ 'clubRegPage1a.isMyNumber' + who | translate }}
+            </ion-button>
+          }
+        } @else {
+          <ion-button expand="block" (click)="yes()">{{ 'clubRegPage1a.yes' | translate }}</ion-button>
+          <ion-button expand="block" fill="outline" (click)="no()">{{
+            'clubRegPage1a.no' | translate
+          }}</ion-button>
+        }
+      </app-step-frame>
+    }
+  `,
+})
+export class Page1aPage extends StepPage {
+  private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
+
+  protected readonly showSpinner = signal(false);
+  protected readonly contact = computed(() => (this.user().userAccountId ? this.user() : undefined));
+  protected readonly numbers = computed(() =>
+    (this.contact()?.mobiles ?? []).flatMap(({ number }) => (number.includes('del') ? [] : number)),
+  );
+
+  override async ionViewWillEnter(): Promise<void> {
+    // Nothing leads here with a registration begun.
+    if (!this.clubRegService.getRegObj()) this.clubRegService.initRegObj('myself');
+    await super.ionViewWillEnter();
+  }
+
+  protected entered(): void {
+    this.showSpinner.set(false);
+  }
+
+  protected async yes(): Promise<void> {
+    await this.begin('myself', this.clubRegService.newPerson());
+  }
+
+  protected async no(): Promise<void> {
+    await this.begin('other', this.clubRegService.newPerson());
+  }
+
+  protected async player(): Promise<void> {
+    await this.begin('myself', this.known());
+  }
+
+  protected async guardian(): Promise<void> {
+    this.clubRegService.initRegObj('other');
+    this.clubRegService.extendRegObject({ guardians: [this.known()] });
+    await this.toPage('page4');
+  }
+
+  private async begin(registered: 'myself' | 'other', person: RegistrationPerson): Promise<void> {
+    this.showSpinner.set(true);
+    this.clubRegService.initRegObj(registered);
+    this.clubRegService.extendRegObject({ players: [person] });
+    await this.toPage('page3');
+  }
+
+  private known(): RegistrationPerson {
+    const { userAccountId, userHash, firstName, lastName, email, dob, gender } = this.user();
+    return {
+      ...this.clubRegService.newPerson(),
+      ...{ userAccountId, userHash, firstName, lastName, email, gender },
+      ...{
+        fullName: `${firstName} ${lastName}`,
+        dateOfBirth: dob ?? '',
+        mobileNumber: this.numbers()[0] ?? '',
+      },
+    };
+  }
+}

@@ -1,0 +1,109 @@
+import { Component, computed } from '@angular/core';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { addOutline } from 'ionicons/icons';
+import { StepFrameComponent } from '../components/step-frame.component';
+import { StepPage } from '../data/step-page';
+
+type Kind = 'players' | 'guardians';
+
+/** Who of a family is entered so far, to be changed and added to. */
+@Component({
+  selector: 'app-page2',
+  imports: [IonButton, IonFooter, IonIcon, IonToolbar, StepFrameComponent, TranslatePipe],
+  template: `
+    @if (voucher(); as club) {
+      <app-step-frame [club]="club" [heading]="'clubRegPage2.heading' | translate" (back)="backTo('page1')">
+        @for (kind of kinds; track kind) {
+          <section>
+            <h2 class="head">{{ 'clubRegPage2.' + kind | translate }}</h2>
+            @if (players().length && people(kind).length) {
+              <div class="card list">
+                @for (person of people(kind); track $index) {
+                  <div class="row">
+                    <strong class="clip">{{ person.fullName }}</strong>
+                    <ion-button
+                      fill="clear"
+                      [attr.aria-label]="'createProfilePage.edit' | translate: { name: person.firstName }"
+                      (click)="edit(kind, $index)"
+                      >{{ 'clubRegPage5.edit' | translate }}</ion-button
+                    >
+                  </div>
+                }
+              </div>
+            }
+            <ion-button
+              [fill]="kind === 'players' && !players().length ? 'solid' : 'outline'"
+              (click)="add(kind)"
+            >
+              <ion-icon slot="start" name="add-outline" />
+              {{ 'clubRegPage2.' + (people(kind).length ? 'another' : 'first') + '.' + kind | translate }}
+            </ion-button>
+          </section>
+        }
+        @if (showContinue()) {
+          <ion-footer>
+            <ion-toolbar>
+              <ion-button expand="block" (click)="toPage('page5')">{{
+                'clubRegPage5.continue' | translate
+              }}</ion-button>
+            </ion-toolbar>
+          </ion-footer>
+        }
+      </app-step-frame>
+    }
+  `,
+  styles: `
+    .row {
+      display: flex;
+      align-items: center;
+      padding: var(--space-2) var(--space-2) var(--space-2) var(--space-4);
+    }
+    strong {
+      flex: 1;
+    }
+    section > ion-button {
+      justify-self: start;
+    }
+  `,
+})
+export class Page2Page extends StepPage {
+  protected readonly kinds = ['players', 'guardians'] as const;
+  protected readonly players = computed(() => this.people('players'));
+  /** Somebody plays, and whoever registers for others is entered. */
+  protected readonly showContinue = computed(
+    () =>
+      !!this.players().length &&
+      (this.regObj()?.registered === 'myself' || !!this.people('guardians').length),
+  );
+
+  constructor() {
+    super();
+    addIcons({ addOutline });
+  }
+
+  protected people(kind: Kind) {
+    // Who was begun and left is no one yet.
+    return this.regObj()?.[kind].filter(({ fullName }) => fullName.trim()) ?? [];
+  }
+
+  protected entered(): void {
+    const { players, guardians } = { players: this.people('players'), guardians: this.people('guardians') };
+    this.clubRegService.extendRegObject({ players, guardians });
+  }
+
+  protected async edit(kind: Kind, index: number): Promise<void> {
+    this.clubRegService.setPlayerGuardianIndex(index);
+    await this.toPage(kind === 'players' ? 'page3' : 'page4');
+  }
+
+  protected async add(kind: Kind): Promise<void> {
+    const people = this.people(kind);
+    this.clubRegService.extendRegObject({ [kind]: [...people, this.clubRegService.newPerson()] });
+    await this.edit(kind, people.length);
+  }
+}

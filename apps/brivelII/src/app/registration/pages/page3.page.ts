@@ -1,0 +1,143 @@
+import { Component, inject, signal, viewChild } from '@angular/core';
+import { FormGroup } from '@angular/forms';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ModalService } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { RegistrationLabel, RegistrationObject, RegistrationPerson } from '@common/wire/registration';
+import type { ClubRecord } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { helpCircleOutline } from 'ionicons/icons';
+import { PersonFieldsComponent } from '../components/person-fields.component';
+import { StepFrameComponent } from '../components/step-frame.component';
+import { detailControls, fillForm, nameControls, type PersonForm, toPerson } from '../data/person-form';
+import { ProvePersonService, withParentSections } from '../data/prove-person.service';
+import { StepPage } from '../data/step-page';
+import { privacyInfo } from '../registration.screens';
+
+/** One who is going to be a member: the person themselves, or somebody in their care. */
+@Component({
+  selector: 'app-page3',
+  imports: [
+    IonButton,
+    IonFooter,
+    IonIcon,
+    IonToolbar,
+    PersonFieldsComponent,
+    StepFrameComponent,
+    TranslatePipe,
+  ],
+  template: `
+    @if (voucher(); as club) {
+      <app-step-frame
+        [club]="club"
+        [heading]="'clubRegPage3.title.' + regObj()?.registered | translate"
+        (back)="back()"
+      >
+        <ion-button end [attr.aria-label]="'privacyInfo.title' | translate" (click)="explainWhy()">
+          <ion-icon slot="icon-only" name="help-circle-outline" />
+        </ion-button>
+        <app-person-fields [form]="theForm()" [club]="club" [labels]="registrationLabels()" />
+        <p class="soft">{{ 'createProfilePage.marked' | translate }}</p>
+        <ion-footer>
+          <ion-toolbar (click)="showMissing()">
+            <ion-button expand="block" [disabled]="continue.running()" (click)="continue.run()">{{
+              'clubRegPage3.continue' | translate
+            }}</ion-button>
+          </ion-toolbar>
+        </ion-footer>
+      </app-step-frame>
+    }
+  `,
+})
+export class Page3Page extends StepPage {
+  private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
+  private readonly people = inject(ProvePersonService);
+  private readonly toasts = inject(ToastService);
+
+  private readonly fields = viewChild(PersonFieldsComponent);
+  protected readonly theForm = signal(new FormGroup({}) as PersonForm);
+  protected readonly registrationLabels = signal<RegistrationLabel[]>([]);
+
+  constructor() {
+    super();
+    addIcons({ helpCircleOutline });
+  }
+
+  protected entered(club: ClubRecord, { players, playerGuardianIndex }: RegistrationObject): void {
+    const labels = this.clubRegService.getClubData()?.registrationLabels ?? [];
+    const { postcodeRequired } = club.registrationSettings ?? {};
+    const details = detailControls('player', !!postcodeRequired, labels.length > 1);
+    const form = new FormGroup({ ...nameControls(false), ...details }) as PersonForm;
+    const known = players[playerGuardianIndex];
+    if (known) fillForm(form, known);
+    const { regGroup } = this.clubRegService;
+    if (regGroup && !form.controls.registrationLabelIds?.value.length) {
+      form.controls.registrationLabelIds?.setValue([regGroup.contactLabelId]);
+    }
+    this.registrationLabels.set(labels);
+    this.theForm.set(form);
+  }
+
+  protected async back(): Promise<void> {
+    const { fromPath } = this.regObj() ?? {};
+    if (fromPath) await this.navigation.navigateBack(fromPath);
+    else await this.backTo(this.regObj()?.players.some(({ fullName }) => fullName) ? 'page2' : 'page1');
+  }
+
+  protected async explainWhy(): Promise<void> {
+    const postcodeRequired = !!this.voucher()?.registrationSettings?.postcodeRequired;
+    await this.modals.open(privacyInfo, {
+      slide: 2,
+      isGuardian: false,
+      isDependant: false,
+      postcodeRequired,
+    });
+  }
+
+  protected showMissing(): void {
+    if (this.theForm().invalid) void this.fields()?.showMissing();
+  }
+
+  protected readonly continue = new Task(async () => {
+    const club = this.voucher();
+    if (!club || this.theForm().invalid) return;
+    const typed = this.sectionsOf(toPerson([this.theForm()], this.clubRegService.newPerson()), club);
+    const person = await this.people.prove(typed, club);
+    const said = (key: string) => `${typed.fullName}: ${this.language.text(`clubRegPage3.${key}`)}`;
+    if (!person) return this.toasts.presentToast(said('errorValidatingUser'));
+    await this.userChecked(person);
+    void this.toasts.presentToast(said('addSuccess'));
+  });
+
+  /** A club with one section has nothing to choose from. */
+  private sectionsOf(person: RegistrationPerson, { registrationSettings }: ClubRecord): RegistrationPerson {
+    const labels = this.registrationLabels();
+    const chosen =
+      labels.length === 1 ? labels.map((label) => label.contactLabelId) : person.registrationLabelIds;
+    const isWithParents = !!registrationSettings?.['teamParentSection'];
+    return {
+      ...person,
+      registrationLabelIds: isWithParents ? withParentSections(chosen, labels) : chosen,
+      registrationLabelId: chosen[0],
+    };
+  }
+
+  private async userChecked(person: RegistrationPerson): Promise<void> {
+    const regObj = this.clubRegService.getRegObj();
+    if (!regObj) return;
+    const players = [...regObj.players];
+    players[regObj.playerGuardianIndex] = person;
+    this.clubRegService.extendRegObject({ players });
+    if (regObj.registered === 'myself') return this.toPage('page5');
+    if (!regObj.addUser) return this.toPage('page2');
+    this.clubRegService.setPlayerGuardianIndex(regObj.guardians.length);
+    await this.toPage('page4');
+  }
+}

@@ -1,0 +1,155 @@
+import { Component, computed, inject, signal, viewChild } from '@angular/core';
+import { FormGroup } from '@angular/forms';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ModalService } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { countries } from '@common/countries';
+import type { RegistrationLabel, RegistrationObject, RegistrationPerson } from '@common/wire/registration';
+import type { ClubRecord } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { helpCircleOutline } from 'ionicons/icons';
+import { PersonFieldsComponent } from '../components/person-fields.component';
+import { StepFrameComponent } from '../components/step-frame.component';
+import { detailControls, fillForm, nameControls, type PersonForm, toPerson } from '../data/person-form';
+import { ProvePersonService } from '../data/prove-person.service';
+import { StepPage } from '../data/step-page';
+import { privacyInfo } from '../registration.screens';
+
+/** Somebody who answers for the players, and what they are to each of them. */
+@Component({
+  selector: 'app-page4',
+  imports: [
+    IonButton,
+    IonFooter,
+    IonIcon,
+    IonInput,
+    IonToolbar,
+    PersonFieldsComponent,
+    StepFrameComponent,
+    TranslatePipe,
+  ],
+  template: `
+    @if (voucher(); as club) {
+      <app-step-frame [club]="club" [heading]="'clubRegPage4.title.' + which() | translate" (back)="back()">
+        <ion-button end [attr.aria-label]="'privacyInfo.title' | translate" (click)="explainWhy()">
+          <ion-icon slot="icon-only" name="help-circle-outline" />
+        </ion-button>
+        <p>{{ 'clubRegPage4.heading.' + which() | translate }}</p>
+        <app-person-fields [form]="theForm()" [club]="club" [labels]="registrationLabels()" />
+        @for (player of regObj()?.players; track $index) {
+          <ion-input
+            labelPlacement="stacked"
+            autocapitalize="words"
+            [label]="'clubRegPage4.myRel' | translate: { name: player.firstName }"
+            [placeholder]="'clubRegPage4.relExample' | translate"
+            [value]="relationshipControls()[$index]"
+            (ionInput)="relate($index, $event.detail.value ?? '')"
+          />
+        }
+        <p class="soft">{{ 'createProfilePage.marked' | translate }}</p>
+        <ion-footer>
+          <ion-toolbar (click)="showMissing()">
+            <ion-button expand="block" [disabled]="continue.running()" (click)="continue.run()">{{
+              'clubRegPage3.continue' | translate
+            }}</ion-button>
+          </ion-toolbar>
+        </ion-footer>
+      </app-step-frame>
+    }
+  `,
+})
+export class Page4Page extends StepPage {
+  private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
+  private readonly people = inject(ProvePersonService);
+  private readonly toasts = inject(ToastService);
+
+  private readonly fields = viewChild(PersonFieldsComponent);
+  protected readonly theForm = signal(new FormGroup({}) as PersonForm);
+  protected readonly relationshipControls = signal<string[]>([]);
+  protected readonly registrationLabels = signal<RegistrationLabel[]>([]);
+  /** The first guardian of who registers themselves, the one who registers others, or another. */
+  protected readonly which = computed(() => {
+    const { guardians = [], registered = 'other' } = this.regObj() ?? {};
+    return guardians.some(({ fullName }) => fullName.trim()) ? 'more' : registered;
+  });
+
+  constructor() {
+    super();
+    addIcons({ helpCircleOutline });
+  }
+
+  protected entered(club: ClubRecord, { guardians, playerGuardianIndex }: RegistrationObject): void {
+    const labels = this.clubRegService.getClubData()?.registrationLabels ?? [];
+    const details = detailControls('player', false, labels.length > 1);
+    const form = new FormGroup({ ...nameControls(true), ...details }) as PersonForm;
+    const known = guardians[playerGuardianIndex];
+    if (known) fillForm(form, known);
+    // Most live where the club is; who says something else keeps it.
+    const country = form.controls.countryId;
+    const home = countries.find(({ code }) => code === club.countryCode.toUpperCase());
+    if (country?.pristine && !country.value && home) country.setValue(home.id);
+    this.relationshipControls.set([...(known?.relationships ?? [])]);
+    this.registrationLabels.set(labels);
+    this.theForm.set(form);
+  }
+
+  protected relate(index: number, relation: string): void {
+    this.relationshipControls.update((relations) => {
+      const changed = [...relations];
+      changed[index] = relation;
+      return changed;
+    });
+  }
+
+  protected async back(): Promise<void> {
+    const { fromPath } = this.regObj() ?? {};
+    if (fromPath) await this.navigation.navigateBack(fromPath);
+    else await this.backTo('page2');
+  }
+
+  protected async explainWhy(): Promise<void> {
+    await this.modals.open(privacyInfo, {
+      slide: 2,
+      isGuardian: false,
+      isDependant: true,
+      postcodeRequired: false,
+    });
+  }
+
+  protected showMissing(): void {
+    if (this.theForm().invalid) void this.fields()?.showMissing();
+  }
+
+  protected readonly continue = new Task(async () => {
+    const club = this.voucher();
+    if (!club || this.theForm().invalid) return;
+    const labels = this.registrationLabels();
+    const typed = toPerson([this.theForm()], this.clubRegService.newPerson());
+    if (labels.length === 1) typed.registrationLabelIds = labels.map((label) => label.contactLabelId);
+    const players = this.regObj()?.players ?? [];
+    typed.relationships = players.map((_, index) => this.relationshipControls()[index]?.trim() ?? '');
+    const person = await this.people.prove(typed, club);
+    const said = (key: string) => `${typed.fullName}: ${this.language.text(key)}`;
+    if (!person) return this.toasts.presentToast(said('clubRegPage3.errorValidatingUser'));
+    await this.userChecked(person);
+    void this.toasts.presentToast(said('clubRegPage4.guardianSuccess'));
+  });
+
+  private async userChecked(person: RegistrationPerson): Promise<void> {
+    const regObj = this.clubRegService.getRegObj();
+    if (!regObj) return;
+    const guardians = [...regObj.guardians];
+    guardians[regObj.playerGuardianIndex] = { ...guardians[regObj.playerGuardianIndex], ...person };
+    this.clubRegService.extendRegObject({ guardians });
+    const isOnly = guardians.length === 1 && (regObj.registered === 'myself' || !!regObj.addRelative);
+    await this.toPage(isOnly ? 'page5' : 'page2');
+  }
+}

@@ -1,0 +1,153 @@
+import { Component, computed, inject } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import { Task } from '@app/shared/task';
+import { ageOf } from '@common/members';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { StepFrameComponent } from '../components/step-frame.component';
+import { AfterRegistrationService } from '../data/after-registration.service';
+import { ClubEntranceService } from '../data/club-entrance.service';
+import { containsDuplicates } from '../data/prove-person.service';
+import { StepPage } from '../data/step-page';
+
+/** Sends a family's registration, or says who is missing before that. */
+@Component({
+  selector: 'app-page5',
+  imports: [IonButton, IonFooter, IonSpinner, IonToolbar, StepFrameComponent, TranslatePipe],
+  template: `
+    @if (voucher(); as club) {
+      <app-step-frame [club]="club" [heading]="'clubRegPage5.title' | translate" (back)="backTo('page2')">
+        @if (needGuardians()) {
+          <div class="card" role="alert">
+            <strong>{{ 'clubRegPage5.pleaseProvideGuardian' | translate }}</strong>
+            <p>{{ 'clubRegPage5.requiredForU18' | translate }}</p>
+          </div>
+        }
+        @if (regObj()?.registered === 'myself' && regObj()?.guardians?.length) {
+          <section>
+            <h2 class="head">{{ 'clubRegPage5.familyMembers' | translate }}</h2>
+            <div class="card list">
+              @for (guardian of regObj()?.guardians; track $index) {
+                <div class="row">
+                  <strong class="clip">{{ guardian.fullName }}</strong>
+                  <ion-button size="small" fill="clear" (click)="editGuardian($index)">{{
+                    'clubRegPage5.edit' | translate
+                  }}</ion-button>
+                </div>
+              }
+            </div>
+          </section>
+        }
+        @if (detailsReady.running()) {
+          <p class="soft" role="status"><ion-spinner /> {{ 'clubRegPage5.sending' | translate }}</p>
+        }
+        <p class="trouble" role="alert">{{ detailsReady.error() }}</p>
+        <ion-footer>
+          <ion-toolbar>
+            @if (checkAccountReady()) {
+              <ion-button expand="block" [disabled]="detailsReady.running()" (click)="detailsReady.run()">{{
+                'clubRegPage5.continue' | translate
+              }}</ion-button>
+            } @else if (!accountReady()) {
+              <ion-button expand="block" (click)="addParents()">{{
+                'clubRegPage5.continue' | translate
+              }}</ion-button>
+            }
+          </ion-toolbar>
+        </ion-footer>
+      </app-step-frame>
+    }
+  `,
+  styles: `
+    .row {
+      display: flex;
+      align-items: center;
+      padding: var(--space-2) var(--space-2) var(--space-2) var(--space-4);
+    }
+    .row strong {
+      flex: 1;
+    }
+    .trouble {
+      color: var(--no);
+    }
+    ion-spinner {
+      vertical-align: middle;
+    }
+  `,
+})
+export class Page5Page extends StepPage {
+  private readonly after = inject(AfterRegistrationService);
+  private readonly alerts = inject(AlertsService);
+  private readonly clubEntrance = inject(ClubEntranceService);
+  private readonly language = inject(LanguageService);
+
+  private readonly uuid = crypto.randomUUID();
+  private isSaved = false;
+
+  private readonly age = computed(() => ageOf(this.regObj()?.players[0]?.dateOfBirth));
+  private readonly isMinor = computed(() => Number(this.age()) < 18);
+  private readonly isGrownUp = computed(() => Number(this.age()) >= 18);
+  private readonly isForOther = computed(() => this.regObj()?.registered === 'other');
+  private readonly hasGuardians = computed(() => !!this.regObj()?.guardians.length);
+
+  protected readonly needGuardians = computed(
+    () => !this.isForOther() && this.regObj()?.over18 !== undefined && !this.hasGuardians() && this.isMinor(),
+  );
+  protected readonly accountReady = computed(
+    () => this.isGrownUp() || this.isForOther() || (this.regObj()?.over18 === false && this.hasGuardians()),
+  );
+  protected readonly checkAccountReady = computed(
+    () => this.isForOther() || this.isGrownUp() || this.hasGuardians(),
+  );
+
+  protected entered(): void {
+    if (this.checkAccountReady() && this.accountReady()) void this.detailsReady.run();
+  }
+
+  protected async addParents(): Promise<void> {
+    await this.navigation.navigateRoot(['/club/register', this.clubShortcode(), 'page2']);
+  }
+
+  protected async editGuardian(index: number): Promise<void> {
+    this.clubRegService.setPlayerGuardianIndex(index);
+    await this.toPage('page4');
+  }
+
+  /** Once: who comes back to a page that has sent everything doesn't register again. */
+  protected readonly detailsReady = new Task(async () => {
+    const [club, regObj] = [this.voucher(), this.clubRegService.getRegObj()];
+    if (!club || !regObj || this.isSaved) return;
+    const players = regObj.players.filter(({ fullName }) => fullName.trim());
+    const guardians = regObj.guardians.filter(({ fullName }) => fullName.trim());
+    if (!players.length) return this.addParents();
+    const twice = [players, guardians].flatMap((people) => people[containsDuplicates(people)] ?? [])[0];
+    if (twice) throw new RequestError(this.language.text('clubRegPage5.twice', { name: twice.fullName }));
+    const reply = await this.clubEntrance
+      .save({ uuid: this.uuid, club: club.club, players, guardians })
+      .catch(async (error: unknown) => {
+        if (regObj.fromPath && error instanceof RequestError)
+          await this.errorAssigningRegGroup(regObj.fromPath);
+        throw error;
+      });
+    this.isSaved = true;
+    await this.after.afterSaved(reply, club);
+  });
+
+  /** Nothing can be mended here: it leads back to where the person was. */
+  private async errorAssigningRegGroup(fromPath: string): Promise<void> {
+    const alert = await this.alerts.create({
+      header: 'clubRegPage5.errorAssigningGroup',
+      message: 'clubRegPage5.errorAssigningGroupMsg',
+      backdropDismiss: false,
+      buttons: ['Ok'],
+    });
+    await alert.present();
+    await alert.onDidDismiss();
+    await this.navigation.navigateRoot(fromPath);
+  }
+}

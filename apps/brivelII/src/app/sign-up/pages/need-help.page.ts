@@ -1,0 +1,61 @@
+import { Component, computed, inject, input, signal } from '@angular/core';
+import { ToastService } from '@app/platform/data/toast.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { FeedbackService } from '@app/shared/data/feedback.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonTextarea } from '@ionic/angular/ion-textarea';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** Who is stuck before they are in writes to our support. */
+@Component({
+  selector: 'app-need-help',
+  imports: [IonButton, IonContent, IonInput, IonTextarea, TranslatePipe, VimblyHeaderComponent],
+  template: `
+    <app-vimbly-header [otherTitle]="'createClub.needHelp' | translate" [swipeClose]="false" />
+    <ion-content>
+      <p>{{ 'needHelp.explain' | translate }}</p>
+      <ion-input
+        type="email"
+        inputmode="email"
+        autocomplete="email"
+        labelPlacement="stacked"
+        [label]="'needHelp.email' | translate"
+        [value]="email()"
+        (ionInput)="email.set($event.detail.value ?? '')"
+      />
+      <ion-textarea
+        autoGrow
+        labelPlacement="stacked"
+        [label]="'needHelp.question' | translate"
+        [value]="question()"
+        (ionInput)="question.set($event.detail.value ?? '')"
+      />
+      <ion-button expand="block" [disabled]="!isReady()" (click)="send()">{{
+        'Send' | translate
+      }}</ion-button>
+    </ion-content>
+  `,
+})
+export class NeedHelpComponent extends ModalScreen<void> {
+  private readonly feedback = inject(FeedbackService);
+  private readonly toasts = inject(ToastService);
+
+  /** Names the page to our support. */
+  readonly fromPage = input('');
+
+  protected readonly email = signal('');
+  protected readonly question = signal('');
+  protected readonly isReady = computed(() => /\S+@\S+\.\S+/.test(this.email()) && !!this.question().trim());
+
+  protected async send(): Promise<void> {
+    this.feedback.sendFeedback(
+      `NEED HELP: ${this.fromPage()}`,
+      `${this.email().trim()}: ${this.question().trim()}`,
+    );
+    void this.toasts.presentToast('needHelp.sent');
+    await this.close();
+  }
+}

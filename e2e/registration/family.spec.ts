@@ -1,0 +1,50 @@
+import type { Locator } from '@playwright/test';
+import { expect, test } from '../journey';
+
+test('a family is registered person by person, and sent once', async ({ page, server }) => {
+  const { world } = server;
+  const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
+  const club = world.clubs.get('saltmarsh')!;
+  club.registrationSettings = { ...club.registrationSettings, registerForOthersLabelId: team.teamId };
+  await page.goto(`/welcome/joinTeam/${team.teamId.toString(29)}`);
+  await page.getByRole('button', { name: 'Join this team' }).click();
+  await page.getByRole('checkbox', { name: 'I agree to the T&C’s' }).click();
+  await page.getByRole('button', { name: 'Continue' }).click();
+  await page.getByRole('checkbox', { name: 'I have read the privacy policy' }).click();
+  await page.getByRole('button', { name: 'Continue' }).click();
+
+  await expect(page.getByRole('heading', { name: 'Who is going to play' })).toBeVisible();
+  // The pages before stay behind the one in front.
+  const [player, family, guardian] = ['app-page3', 'app-page2', 'app-page4'].map((one) => page.locator(one));
+  await name(player!, 'Leo');
+  await birthday(player!, 11);
+  await player!.getByRole('button', { name: 'Continue' }).click();
+  await expect(family!.getByText('Leo Ruiz', { exact: true })).toBeVisible();
+  await family!.getByRole('button', { name: 'Add a parent or guardian' }).click();
+  await name(guardian!, 'Ana');
+  await guardian!.getByLabel('Email').fill('ana@people.example');
+  await birthday(guardian!, 40);
+  await guardian!.getByLabel('Relationship to Leo').fill('Mother');
+  await guardian!.getByRole('button', { name: 'Continue' }).click();
+  const second = family!.filter({ hasText: 'Ana Ruiz' });
+  await expect(second.getByText('Ana Ruiz', { exact: true })).toBeVisible();
+  await second.getByRole('button', { name: 'Continue' }).click();
+
+  await expect(page.getByText('You answer for Leo.')).toBeVisible();
+  const named = (first: string) =>
+    world.members('saltmarsh').filter((one) => world.accounts.get(one.userAccountId)?.firstName === first);
+  expect(named('Leo')).toHaveLength(1);
+  expect(named('Leo')[0]?.guardianIds).toEqual(named('Ana').map(({ userAccountId }) => userAccountId));
+});
+
+async function name(page: Locator, first: string) {
+  await page.getByLabel('First name').fill(first);
+  await page.getByLabel('Last name').fill('Ruiz');
+}
+
+async function birthday(page: Locator, age: number) {
+  const fields = page.getByRole('group', { name: 'Date of birth' }).locator('select');
+  await fields.nth(0).selectOption('5');
+  await fields.nth(1).selectOption({ index: 3 });
+  await fields.nth(2).selectOption(String(new Date().getFullYear() - age));
+}
