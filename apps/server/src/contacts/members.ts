@@ -146,21 +146,10 @@ export const memberHandlers: Handlers<ContactsMethods> = {
   },
 
   deleteContact: ({ targetUserAccountId }, session) => {
-    const { world, club } = session;
     const { contact, view } = target(session, targetUserAccountId);
     insist(view.decides(contact), 'You may not delete this member');
     insist(!isLastAdministrator(session, targetUserAccountId), 'A club needs an administrator');
-    const now = Date.now();
-    const deletedContact: Contact = {
-      ...contact,
-      deleted: now,
-      lastEditedTimestamp: now,
-      address: { ...contact.address, deleted: now },
-    };
-    const { left } = directoryOf(world);
-    left.set(club, new Map(left.get(club)).set(targetUserAccountId, deletedContact));
-    world.leave(club, targetUserAccountId);
-    return { deletedContact };
+    return { deletedContact: removeMember(session, contact) };
   },
 
   updateProfile: allow('waiting', (update, session) =>
@@ -247,6 +236,21 @@ export function target(session: Session, userAccountId: number) {
   const contact = view.contacts.contact(member);
   insist(view.knows(contact), 'There is no such member');
   return { member, contact, view };
+}
+
+/** Takes somebody out of the club, which remembers them as they were. */
+export function removeMember({ world, club }: Session, contact: Contact): Contact {
+  const now = Date.now();
+  const deletedContact: Contact = {
+    ...contact,
+    deleted: now,
+    lastEditedTimestamp: now,
+    address: { ...contact.address, deleted: now },
+  };
+  const { left } = directoryOf(world);
+  left.set(club, new Map(left.get(club)).set(contact.userAccountId, deletedContact));
+  world.leave(club, contact.userAccountId);
+  return deletedContact;
 }
 
 function change({ world }: Session, member: Member, fields: Partial<ContactAddress>) {

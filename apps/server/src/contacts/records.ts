@@ -73,8 +73,9 @@ export class Contacts {
   ) {
     this.directory = directoryOf(world);
     this.addressBookId = world.clubs.get(club)?.addressBookId ?? 0;
-    for (const { userAccountId, guardianIds } of world.members(club)) {
-      for (const id of guardianIds) this.children.set(id, [...(this.children.get(id) ?? []), userAccountId]);
+    for (const { userAccountId, guardianIds, addressId } of world.members(club)) {
+      for (const id of [...guardianIds, ...(this.directory.relatives.get(addressId) ?? [])])
+        this.children.set(id, [...(this.children.get(id) ?? []), userAccountId]);
     }
   }
 
@@ -94,6 +95,7 @@ export class Contacts {
     const account = this.world.accounts.get(userAccountId);
     if (!account) throw new Error(`Member ${userAccountId} has no account`);
     const { lastActive, edited: accountEdited, ...profile } = account;
+    const relatives = this.directory.relatives.get(member.addressId) ?? [];
     return {
       ...profile,
       fullName: `${account.firstName} ${account.lastName}`,
@@ -101,11 +103,14 @@ export class Contacts {
       address: this.address(member),
       addressLabels: roles.map((role) => this.addressLabel(role)),
       dependants: this.relations(this.children.get(userAccountId) ?? [], (id) => ({
+        userRelationId: relationId(userAccountId, id),
         dependant: true,
+        guardian: !!this.world.membership(this.club, id)?.guardianIds.includes(userAccountId),
         relationshipType: this.relationship(userAccountId, id),
       })),
-      guardians: this.relations(member.guardianIds, (id) => ({
-        guardian: true,
+      guardians: this.relations([...member.guardianIds, ...relatives], (id) => ({
+        userRelationId: relationId(id, userAccountId),
+        guardian: member.guardianIds.includes(id),
         relationshipType: this.relationship(id, userAccountId),
       })),
       voucherAdministrator: administrator,
@@ -180,6 +185,9 @@ export class Contacts {
   }
 }
 
+/** The same for both of them, whoever is asked. */
+const relationId = (guardianId: number, childId: number) => guardianId * 100_000 + childId;
+
 /** What the person who asks may see of the club's members. */
 export class View {
   readonly contacts: Contacts;
@@ -197,7 +205,10 @@ export class View {
     this.labels = labelsById(labelsOf(world, club));
     this.managed = managerLabelIds(this.me.addressLabels);
     const { userAccountId, dependants, guardians, addressBookId } = this.me;
-    const kin = [dependants, guardians].flatMap((relations) => relativeIds(relations, addressBookId));
+    // An aunt who doesn't answer for a child sees no more of it than others.
+    const kin = [dependants, guardians].flatMap((relations) =>
+      relativeIds(relations, addressBookId).filter((id) => relations[addressBookId]?.[id]?.guardian),
+    );
     this.family = new Set([userAccountId, ...kin]);
     const children = relativeIds(dependants, addressBookId);
     this.parents = new Set(children.flatMap((id) => world.membership(club, id)?.guardianIds ?? []));

@@ -12,6 +12,8 @@ export interface Directory {
   addresses: Map<number, Partial<ContactAddress>>;
   /** By guardian and child: "Mother". */
   relationships: Map<string, string>;
+  /** By a member's address id: relatives who don't answer for them. */
+  relatives: Map<number, Set<number>>;
   /** By address label id: who gets no news of a team. */
   stopped: Map<number, Pick<AddressLabel, 'stopEventNotifications' | 'stopEventMessages'>>;
   /** By address id: when a member came to a team, or left it. */
@@ -35,6 +37,7 @@ export const directoryOf = areaState((world: World): Directory => {
     roles: new Map(),
     addresses: new Map(),
     relationships: new Map(),
+    relatives: new Map(),
     stopped: new Map(),
     moves: new Map(),
     left: new Map(),

@@ -2,10 +2,11 @@ import type { CentreColumns } from '@app/payments/invoices/data/centre-columns';
 import type { MembersCenterAction } from '@app/payments/invoices/data/centre-messages';
 import type { Sheet } from '@app/shared/data/files/spreadsheets.service';
 import type { Modal, StackPage } from '@app/shared/modal.service';
-import type { Contact } from '@common/wire/contacts';
+import type { Contact, ContactLabel, UserRelation } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type { Request } from '@common/wire/wire';
 import type { AppVersionsReport } from './data/club-usage';
 import type { MemberTool } from './data/member-tools';
 
@@ -65,3 +66,29 @@ export const contactsImport: Modal<
   { data: string[][]; nameRef: string; currentClub: ClubRecord; currentUser: CurrentUser },
   'complete'
 > = () => import('./pages/contacts-import.page').then((m) => m.ContactsImportComponent);
+
+/** Who answers for a member, and for whom they do. Open it with the look `stack`. */
+export const familyLinks: Modal<
+  { userAccountId: number; currentClub: ClubRecord; members: Contact[]; contactLabels: ContactLabel[] },
+  void
+> = () => import('./pages/family-links.page').then((m) => m.FamilyLinksComponent);
+
+export const familyLinkOptions: Modal<object, 'editRelationshipType' | 'remove'> = () =>
+  import('./pages/family-link-options.page').then((m) => m.FamilyLinkOptionsComponent);
+
+/** Closes with the link to be saved. */
+export const familyRelationEditor: Modal<
+  {
+    dependant: Contact | undefined;
+    guardian: Contact | undefined;
+    relationship: Partial<UserRelation>;
+    members: Contact[];
+  },
+  Request<'addUserRelation'>
+> = () => import('./pages/family-relation-editor.page').then((m) => m.FamilyRelationEditorComponent);
+
+/** Guardians who are not on the teams of their children, and children without one. */
+export const guardianReview: Modal<
+  { members: Contact[]; currentClub: ClubRecord; contactLabels: ContactLabel[] },
+  void
+> = () => import('./pages/review-guardians.page').then((m) => m.ReviewGuardiansComponent);

@@ -90,7 +90,26 @@ export const memberTools: MemberTool[] = [
     run: (table) => table.isEditing.set(true),
   },
 
-  { action: 'reviewGuardianTeams', group: 'general', icon: 'people-circle-outline' },
+  {
+    action: 'reviewGuardianTeams',
+    group: 'general',
+    icon: 'people-circle-outline',
+    run: async (table, app) => {
+      const [{ ModalService }, { guardianReview }] = await Promise.all([
+        import('@app/shared/modal.service'),
+        import('../members-center.screens'),
+      ]);
+      await app.get(ModalService).open(
+        guardianReview,
+        {
+          members: table.allMembers() ?? [],
+          currentClub: table.currentClub(),
+          contactLabels: table.contactLabels(),
+        },
+        { cssClass: 'modal-fullscreen-center' },
+      );
+    },
+  },
   {
     action: 'chaseRegForms',
     group: 'general',
@@ -121,7 +140,13 @@ export const memberTools: MemberTool[] = [
     },
   },
 
-  { action: 'reviewFamily', icon: 'people-outline' },
+  {
+    action: 'reviewFamily',
+    icon: 'people-outline',
+    run: async (table, app, contact) => {
+      if (contact) await reviewFamily(table, app, contact);
+    },
+  },
   {
     action: 'emailRegForm',
     icon: 'mail-outline',
@@ -131,6 +156,23 @@ export const memberTools: MemberTool[] = [
     },
   },
 ];
+
+async function reviewFamily(table: MembersTableService, app: Injector, { userAccountId }: Contact) {
+  const [{ ModalService }, { familyLinks }] = await Promise.all([
+    import('@app/shared/modal.service'),
+    import('../members-center.screens'),
+  ]);
+  await app.get(ModalService).open(
+    familyLinks,
+    {
+      userAccountId,
+      currentClub: table.currentClub(),
+      members: table.allMembers() ?? [],
+      contactLabels: table.contactLabels(),
+    },
+    { cssClass: 'modal-fullscreen-center', stack: true },
+  );
+}
 
 async function uploadRegistrations(table: MembersTableService, app: Injector, forHockey: boolean) {
   const [{ ModalService }, { governingBodyUpload }] = await Promise.all([

@@ -1,0 +1,39 @@
+import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { told } from '@app/contacts/data/told';
+import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
+import type { Request } from '@common/wire/wire';
+
+/** Who answers for whom in the club, and what they are to each other. */
+@Injectable({ providedIn: 'root' })
+export class FamilyLinksService {
+  private readonly book = inject(AddressBookService);
+  private readonly centre = inject(PaymentCenterService);
+  private readonly toasts = inject(ToastService);
+  private readonly wss = inject(WebsocketService);
+
+  /** False when it wasn't saved, which the person was told. */
+  async add(link: Request<'addUserRelation'>): Promise<boolean> {
+    const saved = await told(this.toasts, this.wss.request('addUserRelation', link));
+    if (!saved) return false;
+    await this.refresh(saved.guardian.userAccountId, saved.dependant.userAccountId);
+    return true;
+  }
+
+  async remove(guardianUserId: number, dependantUserId: number): Promise<boolean> {
+    const request = this.wss.request('deleteUserRelation', { guardianUserId, dependantUserId });
+    const answer = await told(this.toasts, request);
+    if (answer && !answer.deleted) void this.toasts.presentToast('familyLinks.notRemoved');
+    if (!answer || !answer.deleted) return false;
+    await this.refresh(guardianUserId, dependantUserId);
+    return true;
+  }
+
+  /** Both hold the link, and the tables of all members show it. */
+  private async refresh(...userAccountIds: number[]): Promise<void> {
+    const found = await Promise.all(userAccountIds.map((id) => this.book.getMissingContact(id, true)));
+    this.centre.pushMembers(found.flat());
+  }
+}

@@ -1,0 +1,93 @@
+import {
+  ageOf,
+  isCurrent,
+  isDeletedMember,
+  isLive,
+  isWaiting,
+  lacksGuardian,
+  relativeIds,
+} from '@common/members';
+import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
+
+/** A guardian who isn't on a team of somebody for whom they answer. */
+export interface MissingPlace {
+  guardian: Contact;
+  dependant: Contact;
+  contactLabel: ContactLabel;
+}
+
+/** A guardian on a team without anybody for whom they answer. */
+export interface NeedlessPlace {
+  guardian: Contact;
+  contactLabel: ContactLabel;
+  place: AddressLabel;
+  /** Where their own dependants are. */
+  better?: ContactLabel;
+}
+
+export interface GuardianReview {
+  guardians: Contact[];
+  guardiansNotLinked: MissingPlace[];
+  guardiansLinksNoDep: NeedlessPlace[];
+  depWithNoGuardian: Contact[];
+}
+
+/** Loose ends in the families of a club, on the teams of this season. */
+export function reviewGuardians(
+  members: readonly Contact[],
+  labels: readonly ContactLabel[],
+  addressBookId: number,
+): GuardianReview {
+  const present = members.filter(
+    (member) => member.address && !isDeletedMember(member) && !isWaiting(member),
+  );
+  const byId = new Map(present.map((member) => [member.userAccountId, member]));
+  const teams = new Map(
+    labels
+      .filter((label) => label.displayTeam && isLive(label) && isCurrent(label))
+      .map((label) => [label.contactLabelId, label]),
+  );
+  const placesOf = ({ addressLabels }: Contact) =>
+    addressLabels.filter((place) => isLive(place) && teams.has(place.contactLabelId));
+  const dependantsOf = ({ dependants }: Contact) =>
+    relativeIds(dependants, addressBookId)
+      .filter((id) => dependants[addressBookId]?.[id]?.guardian !== false)
+      .flatMap((id) => byId.get(id) ?? []);
+
+  const found: GuardianReview = {
+    ...{ guardians: [], guardiansNotLinked: [], guardiansLinksNoDep: [] },
+    depWithNoGuardian: present.filter((member) => lacksGuardian(member, addressBookId)),
+  };
+  for (const guardian of present) {
+    const dependants = dependantsOf(guardian);
+    if (!dependants.length) continue;
+    found.guardians.push(guardian);
+    const own = placesOf(guardian);
+    const theirs = new Map<number, ContactLabel>();
+    for (const dependant of dependants) {
+      for (const { contactLabelId, clubRole } of placesOf(dependant)) {
+        const contactLabel = teams.get(contactLabelId);
+        if (!contactLabel) continue;
+        theirs.set(contactLabelId, contactLabel);
+        // A grown-up's team is none of their parents' business.
+        const isPlayer = clubRole.isPlayer && isJunior(dependant);
+        if (!isPlayer || own.some((place) => place.contactLabelId === contactLabelId)) continue;
+        found.guardiansNotLinked.push({ guardian, dependant, contactLabel });
+      }
+    }
+    const [better] = theirs.values();
+    for (const place of own) {
+      const { isPlayer, isManager } = place.clubRole;
+      const contactLabel = teams.get(place.contactLabelId);
+      // Who plays or helps there is there for themselves.
+      if (!contactLabel || isPlayer || isManager || theirs.has(place.contactLabelId)) continue;
+      found.guardiansLinksNoDep.push({ guardian, contactLabel, place, better });
+    }
+  }
+  return found;
+}
+
+function isJunior({ dob }: Contact): boolean {
+  const age = ageOf(dob);
+  return age === 'Unknown' || age < 18;
+}

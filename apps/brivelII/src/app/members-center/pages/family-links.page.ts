@@ -1,0 +1,209 @@
+import {
+  afterRenderEffect,
+  Component,
+  computed,
+  DestroyRef,
+  type ElementRef,
+  inject,
+  input,
+  resource,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { isCurrent, isDeletedMember, isLive, labelsById, relativeIds } from '@common/members';
+import type { Contact, ContactLabel, UserRelation } from '@common/wire/contacts';
+import type { ClubRecord } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonNav } from '@ionic/angular/ion-nav';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  addOutline,
+  chevronBack,
+  close,
+  ellipsisHorizontal,
+  personOutline,
+  shieldCheckmarkOutline,
+} from 'ionicons/icons';
+import { FamilyLinksService } from '../data/family-links.service';
+import { familyLinkOptions, familyRelationEditor } from '../members-center.screens';
+
+type Side = 'guardian' | 'dependant';
+
+interface FamilyLink {
+  id: string;
+  /** What the relative is to the member. */
+  side: Side;
+  relative: Contact;
+  relation: UserRelation;
+}
+
+/** A member between those who answer for them and those for whom they answer. */
+@Component({
+  selector: 'app-family-links',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonTitle,
+    IonToolbar,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './family-links.page.html',
+  styleUrl: './family-links.page.css',
+})
+export class FamilyLinksComponent extends ModalScreen<void> {
+  private readonly alerts = inject(AlertsService);
+  private readonly language = inject(LanguageService);
+  private readonly links = inject(FamilyLinksService);
+  private readonly modals = inject(ModalService);
+  private readonly stack = inject(IonNav, { optional: true });
+
+  readonly userAccountId = input.required<number>();
+  readonly currentClub = input.required<ClubRecord>();
+  readonly members = input.required<Contact[]>();
+  readonly contactLabels = input.required<ContactLabel[]>();
+
+  /** With what has changed since the page was opened. */
+  private readonly latest = toSignal(inject(PaymentCenterService).getMembers(true));
+  private readonly all = computed(() => this.latest() ?? this.members());
+  private readonly byId = computed(() => new Map(this.all().map((one) => [one.userAccountId, one])));
+  protected readonly contact = computed(() => this.byId().get(this.userAccountId()));
+  protected readonly guardians = computed(() => this.linksOf('guardian'));
+  protected readonly dependants = computed(() => this.linksOf('dependant'));
+  protected readonly canGoBack = resource({ loader: async () => !!(await this.stack?.canGoBack()) });
+
+  private readonly family = viewChild<ElementRef<HTMLElement>>('family');
+  private readonly own = viewChild<ElementRef<HTMLElement>>('own');
+  protected readonly lines = signal<{ id: string; path: string; link: FamilyLink }[]>([]);
+
+  constructor() {
+    super();
+    addIcons({
+      ...{ addOutline, chevronBack, close, ellipsisHorizontal, personOutline, shieldCheckmarkOutline },
+    });
+    const resizes = new ResizeObserver(() => this.drawLines());
+    afterRenderEffect(() => {
+      this.guardians();
+      this.dependants();
+      const element = this.family()?.nativeElement;
+      if (element) resizes.observe(element);
+      this.drawLines();
+    });
+    inject(DestroyRef).onDestroy(() => resizes.disconnect());
+  }
+
+  protected async back(): Promise<void> {
+    await this.stack?.pop();
+  }
+
+  protected async open({ userAccountId }: Contact): Promise<void> {
+    await this.stack?.push(FamilyLinksComponent, {
+      userAccountId,
+      currentClub: this.currentClub(),
+      members: this.all(),
+      contactLabels: this.contactLabels(),
+    });
+  }
+
+  protected async connect(side: Side): Promise<void> {
+    const member = this.contact();
+    if (side === 'guardian') await this.editNewRelation(member, undefined, { guardian: true });
+    else await this.editNewRelation(undefined, member, {});
+  }
+
+  protected async lineClicked(event: Event, link: FamilyLink): Promise<void> {
+    const member = this.contact();
+    const choice = await this.modals.open(familyLinkOptions, {}, { at: event });
+    if (!choice || !member) return;
+    const [guardian, dependant] =
+      link.side === 'guardian' ? [link.relative, member] : [member, link.relative];
+    if (choice === 'remove') await this.remove(guardian, dependant);
+    else await this.editNewRelation(dependant, guardian, link.relation);
+  }
+
+  private async editNewRelation(
+    dependant: Contact | undefined,
+    guardian: Contact | undefined,
+    relationship: Partial<UserRelation>,
+  ): Promise<void> {
+    const inputs = { dependant, guardian, relationship, members: this.all() };
+    const link = await this.modals.open(familyRelationEditor, inputs, { cssClass: 'editRelationship' });
+    if (link) await this.links.add(link);
+  }
+
+  private async remove(guardian: Contact, dependant: Contact): Promise<void> {
+    const isOnTeam = this.hasPlace(guardian);
+    if (
+      !isOnTeam &&
+      !(await this.alerts.confirm(
+        'familyLinks.noGroups',
+        'familyLinks.noGroupsText',
+        'contactsImport.continue',
+      ))
+    ) {
+      return;
+    }
+    const question = this.language.text('familyLinks.removeText', {
+      guardian: `${guardian.firstName} ${guardian.lastName}`,
+      dependant: `${dependant.firstName} ${dependant.lastName}`,
+    });
+    const isMeant = await this.alerts.confirm('familyLinks.removeTitle', question, 'Yes');
+    if (isMeant) await this.links.remove(guardian.userAccountId, dependant.userAccountId);
+  }
+
+  private hasPlace({ addressLabels }: Contact): boolean {
+    const labels = labelsById(this.contactLabels().filter(isCurrent));
+    return addressLabels.some((place) => isLive(place) && labels.has(place.contactLabelId));
+  }
+
+  private linksOf(side: Side): FamilyLink[] {
+    const member = this.contact();
+    const { addressBookId } = this.currentClub();
+    const relations = side === 'guardian' ? member?.guardians : member?.dependants;
+    return relativeIds(relations, addressBookId).flatMap((id) => {
+      const relative = this.byId().get(id);
+      const relation = relations?.[addressBookId]?.[id];
+      if (!relative || !relation || isDeletedMember(relative)) return [];
+      return { id: `${side[0]}_${id}`, side, relative, relation };
+    });
+  }
+
+  /** From the name of each link to the member's card. */
+  private drawLines(): void {
+    const family = this.family()?.nativeElement;
+    const own = this.own()?.nativeElement;
+    if (!family || !own || !family.clientWidth) return;
+    const frame = family.getBoundingClientRect();
+    const card = own.getBoundingClientRect();
+    const middle = card.left + card.width / 2 - frame.left;
+    const lines = [...this.guardians(), ...this.dependants()].flatMap((link) => {
+      const chip = family.querySelector(`#${link.id}`)?.getBoundingClientRect();
+      if (!chip) return [];
+      const isAbove = link.side === 'guardian';
+      const x = chip.left + chip.width / 2 - frame.left;
+      const from = (isAbove ? chip.bottom : chip.top) - frame.top;
+      const to = (isAbove ? card.top : card.bottom) - frame.top;
+      const bend = (from + to) / 2;
+      return { id: link.id, link, path: `M${x} ${from}C${x} ${bend} ${middle} ${bend} ${middle} ${to}` };
+    });
+    const isSame =
+      JSON.stringify(lines.map(({ path }) => path)) === JSON.stringify(this.lines().map(({ path }) => path));
+    if (!isSame || lines.some(({ link }, at) => link !== this.lines()[at]?.link)) this.lines.set(lines);
+  }
+}

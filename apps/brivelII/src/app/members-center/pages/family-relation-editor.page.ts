@@ -1,0 +1,226 @@
+import { Component, computed, input, linkedSignal, signal } from '@angular/core';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { isDeletedMember } from '@common/members';
+import type { Contact, UserRelation } from '@common/wire/contacts';
+import type { Request } from '@common/wire/wire';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { closeCircleOutline } from 'ionicons/icons';
+
+const sides = ['guardian', 'dependant'] as const;
+type Side = (typeof sides)[number];
+
+/** So many names are enough to see that more has to be typed. */
+const LISTED = 20;
+
+/** Who answers for whom, and what they are to each other. */
+@Component({
+  selector: 'app-family-relation-editor',
+  imports: [
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonIcon,
+    IonInput,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonToggle,
+    IonToolbar,
+    TranslatePipe,
+    UserImageComponent,
+    VimblyHeaderComponent,
+  ],
+  template: `
+    <app-vimbly-header [otherTitle]="title() | translate" [swipeClose]="false" />
+    <ion-content>
+      @for (side of sides; track side) {
+        <section>
+          <h2>{{ 'familyLinks.' + side | translate }}</h2>
+          <ion-list>
+            @if (people()[side]; as person) {
+              <ion-item>
+                <app-user-image slot="start" [contact]="person" />
+                <ion-label class="clip">{{ person.firstName }} {{ person.lastName }}</ion-label>
+                @if (picked()[side]) {
+                  <ion-button
+                    slot="end"
+                    fill="clear"
+                    [attr.aria-label]="'familyLinks.clear' | translate: { name: person.firstName }"
+                    (click)="clear(side)"
+                  >
+                    <ion-icon slot="icon-only" name="close-circle-outline" />
+                  </ion-button>
+                }
+              </ion-item>
+            } @else {
+              <ion-item>
+                <ion-input
+                  labelPlacement="stacked"
+                  [label]="'familyLinks.name' | translate"
+                  [value]="typed()[side]"
+                  (ionInput)="typingName($event.detail.value ?? '', side)"
+                />
+              </ion-item>
+              @for (member of found()[side]; track member.userAccountId) {
+                <ion-item button [detail]="false" (click)="contactSelected(member, side)">
+                  <app-user-image slot="start" size="small" [contact]="member" />
+                  <ion-label class="clip">{{ member.firstName }} {{ member.lastName }}</ion-label>
+                </ion-item>
+              } @empty {
+                @if (typed()[side].trim().length > 2) {
+                  <ion-item>
+                    <ion-label class="soft">{{ 'familyLinks.nobody' | translate }}</ion-label>
+                  </ion-item>
+                }
+              }
+            }
+          </ion-list>
+        </section>
+      }
+      <section>
+        <h2>{{ 'familyLinks.relation' | translate }}</h2>
+        <ion-list>
+          <ion-item>
+            <ion-input
+              labelPlacement="stacked"
+              [label]="
+                names() ? ('familyLinks.is' | translate: names()) : ('familyLinks.relationLabel' | translate)
+              "
+              [placeholder]="'familyLinks.example' | translate"
+              [value]="relationshipType()"
+              (ionInput)="updateRelationName($event.detail.value ?? '')"
+            />
+          </ion-item>
+          @if (relationship().userRelationId) {
+            <ion-item>
+              <ion-toggle [checked]="isGuardian()" (ionChange)="updateIsGuardian($event.detail.checked)">{{
+                'familyLinks.isGuardian' | translate
+              }}</ion-toggle>
+            </ion-item>
+          }
+        </ion-list>
+      </section>
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        <div class="foot">
+          <ion-button fill="outline" (click)="close()">{{ 'Cancel' | translate }}</ion-button>
+          <ion-button [disabled]="!link()" (click)="save()">{{ 'familyLinks.save' | translate }}</ion-button>
+        </div>
+      </ion-toolbar>
+    </ion-footer>
+  `,
+  styles: `
+    h2 {
+      font: var(--text-name);
+    }
+    .foot {
+      display: grid;
+      grid-template-columns: 1fr 1fr;
+      gap: var(--space-3);
+    }
+  `,
+})
+export class FamilyRelationEditorComponent extends ModalScreen<Request<'addUserRelation'>> {
+  readonly dependant = input<Contact>();
+  readonly guardian = input<Contact>();
+  readonly relationship = input.required<Partial<UserRelation>>();
+  readonly members = input.required<Contact[]>();
+
+  protected readonly sides = sides;
+  protected readonly typed = signal<Record<Side, string>>({ guardian: '', dependant: '' });
+  protected readonly picked = signal<Partial<Record<Side, Contact>>>({});
+  protected readonly relationshipType = linkedSignal(() => this.relationship().relationshipType ?? '');
+  protected readonly isGuardian = linkedSignal(() => this.relationship().guardian ?? true);
+  private readonly changed = signal(false);
+
+  protected readonly title = computed(
+    () => `familyLinks.${this.guardian() && this.dependant() ? 'editTitle' : 'newTitle'}`,
+  );
+  protected readonly people = computed<Partial<Record<Side, Contact>>>(() => ({
+    guardian: this.picked().guardian ?? this.guardian(),
+    dependant: this.picked().dependant ?? this.dependant(),
+  }));
+  protected readonly names = computed(() => {
+    const { guardian, dependant } = this.people();
+    return guardian && dependant && { guardian: guardian.firstName, dependant: dependant.firstName };
+  });
+  protected readonly found = computed<Record<Side, Contact[]>>(() => ({
+    guardian: this.search(this.typed().guardian),
+    dependant: this.search(this.typed().dependant),
+  }));
+  protected readonly link = computed(() => {
+    const { guardian, dependant } = this.people();
+    const relationshipType = this.relationshipType().trim();
+    if (!this.changed() || !relationshipType || !guardian || !dependant) return undefined;
+    return {
+      guardianUserId: guardian.userAccountId,
+      dependantUserId: dependant.userAccountId,
+      guardian: this.isGuardian(),
+      relationshipType,
+    };
+  });
+
+  constructor() {
+    super();
+    addIcons({ closeCircleOutline });
+  }
+
+  protected typingName(text: string, side: Side): void {
+    this.typed.update((typed) => ({ ...typed, [side]: text }));
+  }
+
+  protected contactSelected(member: Contact, side: Side): void {
+    this.picked.update((picked) => ({ ...picked, [side]: member }));
+    this.typingName('', side);
+    this.changed.set(true);
+  }
+
+  protected clear(side: Side): void {
+    this.picked.update((picked) => ({ ...picked, [side]: undefined }));
+  }
+
+  protected updateRelationName(text: string): void {
+    this.relationshipType.set(text);
+    this.changed.set(true);
+  }
+
+  protected updateIsGuardian(isGuardian: boolean): void {
+    this.isGuardian.set(isGuardian);
+    this.changed.set(true);
+  }
+
+  protected async save(): Promise<void> {
+    if (this.link()) await this.close(this.link());
+  }
+
+  private search(text: string): Contact[] {
+    const wanted = text.trim().toLowerCase();
+    if (wanted.length < 3) return [];
+    const { guardian, dependant } = this.people();
+    return this.members()
+      .filter((member) => {
+        const { firstName, lastName } = member;
+        const isFound = [`${firstName}${lastName}`, `${firstName} ${lastName}`].some((name) =>
+          name.toLowerCase().includes(wanted),
+        );
+        const { userAccountId: id } = member;
+        const isTaken = id === guardian?.userAccountId || id === dependant?.userAccountId;
+        return isFound && !isTaken && !isDeletedMember(member);
+      })
+      .slice(0, LISTED);
+  }
+}

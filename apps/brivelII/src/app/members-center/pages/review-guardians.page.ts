@@ -1,0 +1,297 @@
+import { Component, computed, inject, input, type OnInit, signal } from '@angular/core';
+import { broadcastComposer } from '@app/chats/chats.screens';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ClubRolesService } from '@app/contacts/data/club-roles.service';
+import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { firstKnown } from '@common/first-known';
+import { ageOf, isLive, labelsById } from '@common/members';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { ClubRecord } from '@common/wire/session';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { checkmark, chevronBack } from 'ionicons/icons';
+import { filter } from 'rxjs';
+import {
+  type GuardianReview,
+  type MissingPlace,
+  type NeedlessPlace,
+  reviewGuardians,
+} from '../data/guardian-review';
+import { familyLinks } from '../members-center.screens';
+
+const kinds = ['guardiansNotLinked', 'guardiansLinksNoDep', 'depWithNoGuardian'] as const;
+type Kind = (typeof kinds)[number];
+
+interface Row {
+  key: string;
+  name: string;
+  detail: string;
+  actions: { text: string; values?: object; run: () => unknown }[];
+}
+
+const nameOf = ({ firstName, lastName }: Contact) => `${firstName} ${lastName}`;
+
+/** Guardians who are not where their children are, and children without one. */
+@Component({
+  selector: 'app-review-guardians',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSkeletonText,
+    IonSpinner,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './review-guardians.page.html',
+  styles: `
+    .entry {
+      display: flex;
+      align-items: center;
+      gap: var(--space-4);
+    }
+    .entry > div {
+      flex: 1;
+      display: grid;
+      gap: var(--space-1);
+    }
+    .entry strong {
+      font: var(--kit-title);
+    }
+    .end {
+      display: flex;
+      flex-wrap: wrap;
+      justify-content: end;
+      gap: var(--space-2);
+      max-inline-size: 55%;
+    }
+  `,
+})
+export class ReviewGuardiansComponent extends ModalScreen<void> implements OnInit {
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly centre = inject(PaymentCenterService);
+  private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
+  private readonly roles = inject(ClubRolesService);
+  private readonly sheets = inject(ActionSheetController);
+  private readonly toasts = inject(ToastService);
+
+  readonly members = input.required<Contact[]>();
+  readonly currentClub = input.required<ClubRecord>();
+  readonly contactLabels = input.required<ContactLabel[]>();
+
+  protected readonly kinds = kinds;
+  /** Empty for the summary. */
+  protected readonly review = signal<Kind | ''>('');
+  /** As they were at first: what is done stays in sight with its mark. */
+  protected readonly lists = signal<GuardianReview | undefined>(undefined);
+  protected readonly guardians = computed(() => this.lists()?.guardians);
+  protected readonly isAllWell = computed(() => {
+    const lists = this.lists();
+    return !!lists && kinds.every((kind) => !lists[kind].length);
+  });
+  protected readonly working = signal<ReadonlySet<string>>(new Set());
+  protected readonly done = signal<ReadonlySet<string>>(new Set());
+  protected readonly resolveAllWorking = signal(false);
+  protected readonly hasOpen = computed(() => this.rows().some(({ key }) => !this.done().has(key)));
+
+  protected readonly rows = computed<Row[]>(() => {
+    const lists = this.lists();
+    const kind = this.review();
+    if (!lists || !kind) return [];
+    if (kind === 'guardiansNotLinked') return lists[kind].map((entry) => this.missingRow(entry));
+    if (kind === 'guardiansLinksNoDep') return lists[kind].map((entry) => this.needlessRow(entry));
+    const labels = labelsById(this.contactLabels());
+    return lists[kind].map((member) => ({
+      key: `child ${member.userAccountId}`,
+      name: this.withAge(member),
+      detail: member.addressLabels
+        .filter(isLive)
+        .flatMap(({ contactLabelId }) => labels.get(contactLabelId)?.name ?? [])
+        .join(', '),
+      actions: [{ text: 'guardianReview.review', run: () => this.reviewChild(member) }],
+    }));
+  });
+
+  constructor() {
+    super();
+    addIcons({ checkmark, chevronBack });
+  }
+
+  ngOnInit(): void {
+    // A large club takes a moment; the shapes are drawn first.
+    setTimeout(() => this.find());
+  }
+
+  protected doReview(kind: Kind): void {
+    this.find();
+    this.review.set(kind);
+  }
+
+  protected async resolveAll(): Promise<void> {
+    const kind = this.review();
+    const open = this.rows().filter(({ key }) => !this.done().has(key));
+    if (kind === 'depWithNoGuardian') {
+      const keys = new Set(open.map(({ key }) => key));
+      return this.prompt(
+        (this.lists()?.depWithNoGuardian ?? []).filter((one) => keys.has(`child ${one.userAccountId}`)),
+      );
+    }
+    const question = this.language.text(`guardianReview.${kind}.allText`, { count: open.length });
+    if (!(await this.alerts.confirm(`guardianReview.${kind}.all`, question, 'Yes'))) return;
+    this.resolveAllWorking.set(true);
+    try {
+      for (const { actions } of open) await actions[0]?.run();
+    } finally {
+      this.resolveAllWorking.set(false);
+    }
+  }
+
+  protected async reviewChild(member: Contact): Promise<void> {
+    const sheet = await this.sheets.create({
+      header: nameOf(member),
+      buttons: [
+        { text: this.language.text('guardianReview.prompt'), role: 'prompt' },
+        { text: this.language.text('guardianReview.link'), role: 'link' },
+        { text: this.language.text('Cancel'), role: 'cancel' },
+      ],
+    });
+    await sheet.present();
+    const { role } = await sheet.onDidDismiss();
+    if (role === 'prompt') await this.prompt([member]);
+    if (role !== 'link') return;
+    await this.modals.open(
+      familyLinks,
+      {
+        userAccountId: member.userAccountId,
+        currentClub: this.currentClub(),
+        members: this.members(),
+        contactLabels: this.contactLabels(),
+      },
+      { cssClass: 'modal-fullscreen-center', stack: true },
+    );
+    const { addressBookId } = this.currentClub();
+    const members = await firstKnown(this.centre.getMembers(true));
+    const isOpen = reviewGuardians(members, this.contactLabels(), addressBookId).depWithNoGuardian.some(
+      ({ userAccountId }) => userAccountId === member.userAccountId,
+    );
+    if (!isOpen) this.done.update((done) => new Set([...done, `child ${member.userAccountId}`]));
+  }
+
+  private async prompt(members: Contact[]): Promise<void> {
+    await this.modals.open(broadcastComposer, {
+      ...{ sendType: 'broadcast', showChoice: false, isModal: true },
+      recipientUserAccounts: members,
+      suggestedMessage: this.language.text('guardianReview.message', {
+        club: this.currentClub().title ?? '',
+      }),
+    });
+  }
+
+  private find(): void {
+    const { addressBookId } = this.currentClub();
+    const latest = this.latest ?? this.members();
+    this.lists.set(reviewGuardians(latest, this.contactLabels(), addressBookId));
+    this.done.set(new Set());
+  }
+
+  private latest?: Contact[];
+
+  private missingRow({ guardian, dependant, contactLabel }: MissingPlace): Row {
+    const key = `${guardian.userAccountId} ${dependant.userAccountId} ${contactLabel.contactLabelId}`;
+    return {
+      key,
+      name: nameOf(guardian),
+      detail: `${this.withAge(dependant)} · ${contactLabel.name}`,
+      actions: [
+        { text: 'guardianReview.add', run: () => this.act(key, () => this.add(guardian, contactLabel)) },
+      ],
+    };
+  }
+
+  private needlessRow({ guardian, contactLabel, place, better }: NeedlessPlace): Row {
+    const key = `${guardian.userAccountId} ${contactLabel.contactLabelId}`;
+    const remove = () => this.remove(guardian, contactLabel, place.addressLabelId);
+    const isOnly = guardian.addressLabels.filter(isLive).length < 2;
+    // Without any place they would be shut out of the club.
+    const move = async () => !!better && (await this.add(guardian, better)) && remove();
+    return {
+      key,
+      name: nameOf(guardian),
+      detail: contactLabel.name,
+      actions: !isOnly
+        ? [{ text: 'guardianReview.remove', run: () => this.act(key, remove) }]
+        : [
+            ...(better
+              ? [
+                  {
+                    text: 'guardianReview.move',
+                    values: { team: better.name },
+                    run: () => this.act(key, move),
+                  },
+                ]
+              : []),
+            { text: 'guardianReview.keep', run: () => this.act(key, async () => true) },
+          ],
+    };
+  }
+
+  private withAge(member: Contact): string {
+    const age = ageOf(member.dob);
+    return age === 'Unknown' ? nameOf(member) : `${nameOf(member)} (${age})`;
+  }
+
+  private async act(key: string, work: () => Promise<boolean>): Promise<void> {
+    this.working.update((working) => new Set([...working, key]));
+    const isDone = await work();
+    this.working.update((working) => new Set([...working].filter((one) => one !== key)));
+    if (isDone) this.done.update((done) => new Set([...done, key]));
+  }
+
+  private async add({ userAccountId }: Contact, { contactLabelId }: ContactLabel): Promise<boolean> {
+    const known = this.roles.watchClubRoles().pipe(filter((roles) => !!roles?.length));
+    const role = (await firstKnown(known)).find(
+      ({ name, isPlayer, isManager }) => name === 'Guardian' && !isPlayer && !isManager,
+    );
+    const added =
+      role && (await this.roles.addLabel(userAccountId, contactLabelId, role.clubRoleId, {}, false));
+    if (!role) void this.toasts.presentToast('guardianReview.noRole');
+    return !!added && this.refresh(userAccountId);
+  }
+
+  private async remove(
+    { userAccountId }: Contact,
+    { contactLabelId }: ContactLabel,
+    addressLabelId: number,
+  ): Promise<boolean> {
+    const isGone = await this.roles.unLabelUser(userAccountId, contactLabelId, addressLabelId);
+    return isGone && this.refresh(userAccountId);
+  }
+
+  private async refresh(userAccountId: number): Promise<true> {
+    const fresh = await this.book.getMissingContact(userAccountId, true);
+    this.centre.pushMembers(fresh);
+    this.latest = await firstKnown(this.centre.getMembers(true));
+    return true;
+  }
+}

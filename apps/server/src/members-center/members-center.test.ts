@@ -1,0 +1,60 @@
+import type { Method, Reply, Request } from '@common/wire/wire';
+import { expect, it } from 'vitest';
+import { Answering } from '../answering';
+import { World } from '../world';
+
+const administrator = 'Gwenllian Prys-Abercrombie';
+
+function setUp() {
+  const world = new World();
+  const answering = new Answering(world);
+  const id = (name: string) => world.personNamed(name).userAccountId;
+  const ask = async <M extends Method>(name: string, method: M, fields: Request<M>): Promise<Reply<M>> => {
+    const envelope = { method, club: 'saltmarsh', metadata: { uuid: crypto.randomUUID() } };
+    const text = await answering.answer({ ...(fields as object), ...envelope }, { userId: id(name) });
+    const { responseType, responseData, responseMessage } = JSON.parse(text ?? '');
+    if (responseType === 'error') throw new Error(responseMessage);
+    return responseData;
+  };
+  return { world, ask, id };
+}
+
+it('links a relative who sees no more of a child than others, until they answer for it', async () => {
+  const { ask, id } = setUp();
+  const [wren, sami] = [id('Wren Ito'), id('Sami Haddad')];
+  const link = { guardianUserId: wren, dependantUserId: sami, relationshipType: 'Aunt' };
+  await expect(ask('Wren Ito', 'addUserRelation', { ...link, guardian: true })).rejects.toThrow(
+    'administrators',
+  );
+  const detailsOfSami = async () => {
+    const found = await ask('Wren Ito', 'getContacts', { addressBookId: 101, userAccountIds: [sami] });
+    return !!found.contacts[0]?.address.address1;
+  };
+  const { dependant } = await ask(administrator, 'addUserRelation', { ...link, guardian: false });
+  expect(dependant.guardians['101']?.[wren]).toMatchObject({ guardian: false, relationshipType: 'Aunt' });
+  expect(await detailsOfSami()).toBe(false);
+  await ask(administrator, 'addUserRelation', { ...link, guardian: true });
+  expect(await detailsOfSami()).toBe(true);
+  const turned = { guardianUserId: sami, dependantUserId: wren, relationshipType: 'Son', guardian: true };
+  await expect(ask(administrator, 'addUserRelation', turned)).rejects.toThrow('other way');
+
+  const ids = { guardianUserId: wren, dependantUserId: sami };
+  expect(await ask(administrator, 'deleteUserRelation', ids)).toEqual({ deleted: true });
+  expect(await ask(administrator, 'deleteUserRelation', ids)).toEqual({ deleted: false });
+});
+
+it('invites members of the club only, and without any sends the sender a test', async () => {
+  const { ask, id, world } = setUp();
+  const mail = { isSeasonOptIn: false, subject: 'Join us', paragraphs: ['One', 'Two'] };
+  const stranger = world.addAccount({ firstName: 'No', lastName: 'Member', email: 'no@people.example' });
+  const userAccountIds = [id('Noor Haddad'), stranger.userAccountId];
+  await expect(ask('Noor Haddad', 'inviteEmails', { ...mail, userAccountIds })).rejects.toThrow(
+    'administrators',
+  );
+  expect(await ask(administrator, 'inviteEmails', { ...mail, userAccountIds })).toEqual({ sent: 1 });
+  expect(await ask(administrator, 'inviteEmails', { ...mail, userAccountIds: [] })).toEqual({ sent: 1 });
+  expect(world.outbox.letters.slice(-2).map(({ to }) => to)).toEqual([
+    world.personNamed('Noor Haddad').email,
+    world.personNamed(administrator).email,
+  ]);
+});

@@ -1,0 +1,31 @@
+import { expect, test } from '../journey';
+
+test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
+
+test('links a child to another relative, and takes that back', async ({ page, server }) => {
+  test.skip((page.viewportSize()?.width ?? 0) < 600, 'Phones have no table of members');
+  const member = () =>
+    server.world.membership('saltmarsh', server.world.personNamed('Sami Haddad').userAccountId);
+  await page.goto('/app/manage/membersCenter');
+  await page.getByPlaceholder('Search members, teams, keywords').fill('Sami Haddad');
+  await page.locator('tbody').getByText('Sami', { exact: true }).click();
+  await page.locator('app-contact-detail').getByRole('button', { name: 'Add family', exact: true }).click();
+
+  const family = page.locator('app-family-links').last();
+  await expect(family.getByRole('heading', { name: 'Guardians of Sami' })).toBeVisible();
+  await family.getByRole('button', { name: 'Connect', exact: true }).first().click();
+  const editor = page.locator('app-family-relation-editor');
+  await editor.getByLabel('Name', { exact: true }).fill('wren');
+  await editor.getByText('Wren Ito', { exact: true }).click();
+  await expect(editor.getByRole('button', { name: 'Save', exact: true })).toBeDisabled();
+  await editor.getByLabel('Wren is Sami’s', { exact: true }).fill('Aunt');
+  await editor.getByRole('button', { name: 'Save', exact: true }).click();
+  await expect(family.getByRole('button', { name: 'Aunt', exact: true })).toBeVisible();
+  expect(member()?.guardianIds).toHaveLength(2);
+
+  await family.getByRole('button', { name: 'Aunt', exact: true }).click();
+  await page.getByRole('button', { name: 'Remove Link', exact: true }).click();
+  await page.getByRole('button', { name: 'Yes', exact: true }).click();
+  await expect(family.getByRole('button', { name: 'Aunt', exact: true })).toBeHidden();
+  expect(member()?.guardianIds).toHaveLength(1);
+});
