@@ -1,7 +1,7 @@
 import { expect, type Page } from '@playwright/test';
 
-/** From the calendar to the filled form of a training for the coach's team; it is not saved yet. */
-export async function fillTraining(page: Page, title: string): Promise<void> {
+/** From the calendar to the question what kind of event it is to be. */
+export async function startEvent(page: Page): Promise<void> {
   const isPhone = (page.viewportSize()?.width ?? 0) < 568;
   const add = page.getByRole('button', { name: 'Add event', exact: true });
   // The menu offers it once the app knows that the person coaches.
@@ -12,6 +12,11 @@ export async function fillTraining(page: Page, title: string): Promise<void> {
     }
     await add.press('Enter', { timeout: 3000 });
   }).toPass();
+}
+
+/** From the calendar to the filled form of a training for the coach's team; it is not saved yet. */
+export async function fillTraining(page: Page, title: string): Promise<void> {
+  await startEvent(page);
   await page.locator('app-new-event').getByText('Training', { exact: true }).click();
   const form = page.locator('app-edit-event');
   await form.getByLabel('Title').fill(title);

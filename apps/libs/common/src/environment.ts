@@ -128,6 +128,10 @@ export const Environment = {
   hockeyConsentForm: `${origin}/outside/hockey/consent`,
   /** Where football's governing body shows its matches, fetched by the server, too. */
   fullTimeSite: `${origin}/outside/full-time`,
+  /** Where cricket clubs have their pages, on this host or on hosts of their own below it. */
+  playCricketSite: `${origin}/outside/play-cricket`,
+  /** Films that explain how matches are imported. */
+  importFilms: { fixtures: `${origin}/outside/films/102`, cricket: `${origin}/outside/films/102` },
 
   /** The match that a new manager finds in the calendar. Its venues are addresses that the server keeps. */
   demoFixture: {

@@ -29,7 +29,7 @@ export const paths = (world: World): Paths => ({
     const league = leagueNow(/\d+/.exec(address)?.[0] ?? '7');
     insist(league, 'There is no such league');
     if (query.get('querySelector') === '.js-fixtures-list') {
-      return page(`<div class="js-fixtures-list">${games(league.fixtures)}</div>`);
+      return page(`<div class="js-fixtures-list">${games(league.fixtures, '', fixtureHeads)}</div>`);
     }
     return page(`<div class="c-table-container">${table(league, 'class="js-competition-table"')}</div>`);
   },
@@ -55,12 +55,15 @@ export const paths = (world: World): Paths => ({
 const page = (body: string) =>
   new File('text/html', `<!doctype html><html><head><title>League</title></head><body>${body}</body></html>`);
 
-function games(list: Game[], attributes = ''): string {
+const fixtureHeads = ['Date', 'Home Team', 'Start Time', 'Away Team'];
+
+function games(list: Game[], attributes = '', heads: string[] = []): string {
+  const head = heads.length ? `<tr>${heads.map((text) => `<th>${text}</th>`).join('')}</tr>` : '';
   const rows = list.map(
     ({ date, home, away, result = date.toFormat('HH:mm') }) =>
       `<tr><td>${date.toFormat('dd/MM/yy')}</td><td>${escape(home)}</td><td>${result}</td><td><a href="#">${escape(away)}</a></td></tr>`,
   );
-  return `<table ${attributes}>${rows.join('')}</table>`;
+  return `<table ${attributes}>${head}${rows.join('')}</table>`;
 }
 
 function table({ table: standings }: League, attributes: string): string {

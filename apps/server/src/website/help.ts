@@ -280,6 +280,22 @@ const subjects: Record<string, [title: string, topics: Topic[]]> = {
         questions: [['When do players hear of it?', 'Once you have saved, not before.']],
       },
       {
+        key: 'importFixtures',
+        title: 'Import a season of matches',
+        description: 'From your league’s site or from a spreadsheet.',
+        icon: 'cloudUploadOutline',
+        picture: 'Calendar',
+        steps: [
+          'Choose where your matches are: a league, or an Excel or CSV file.',
+          'Say what each column holds, and which team is yours.',
+          'Match competitions and venues once; all rows with the same name follow.',
+          'Save all that is ready. What is in the calendar already isn’t made twice.',
+        ],
+        questions: [
+          ['What if I stop halfway?', 'Import the same file again: only the missing matches are made.'],
+        ],
+      },
+      {
         key: 'newsfeed',
         title: 'Share the good moments',
         description: 'Results, pictures and thank-yous, for the whole club to see.',

@@ -40,11 +40,15 @@ export abstract class EventBatches extends EventMessages {
     );
   }
 
-  /** Makes events that were read from a table. */
-  async importMultiple(events: readonly EventFixture[], sendPrompts = false): Promise<BatchResult> {
+  /** Makes events that were read from a table. `made` hears of each, also of the one with which it ends. */
+  async importMultiple(
+    events: readonly EventFixture[],
+    sendPrompts = false,
+    made?: (saved: EventFixture | false, event: EventFixture) => void,
+  ): Promise<BatchResult> {
     const [first] = events;
     if (!(await this.remindersAreFine(first?.startDate, first?.finalPromptDuration))) return 'settings';
-    return this.doCreate(events, sendPrompts);
+    return this.doCreate(events, sendPrompts, made);
   }
 
   /** Asks the events that start in the new season to go to its teams. */
@@ -113,13 +117,18 @@ export abstract class EventBatches extends EventMessages {
     }
   }
 
-  private async doCreate(events: readonly EventFixture[], sendPrompts: boolean): Promise<BatchResult> {
+  private async doCreate(
+    events: readonly EventFixture[],
+    sendPrompts: boolean,
+    made?: (saved: EventFixture | false, event: EventFixture) => void,
+  ): Promise<BatchResult> {
     let picture: Partial<EventFixture> = {};
     const isDone = await this.eachOf(
       'events.newEvent.multipleFixtures.creating',
       events,
       async (event, publishICal) => {
         const saved = await this.create({ ...event, ...picture }, { sendPrompts, publishICal });
+        made?.(saved, event);
         // One upload is enough for all.
         if (saved && event.imageData) picture = { imageData: undefined, imageUrl: saved.imageUrl };
         return saved;

@@ -81,6 +81,7 @@ export class OneOrManyComponent extends ModalScreen<'one' | 'many'> {
       return this.toasts.presentToast('events.newEvent.oneOrMany.onlyAvailableOnDesktop');
     }
     await this.close();
-    await this.pages.open(importPage);
+    const { contactLabelId } = this.theTeam();
+    await this.pages.open({ appPath: `${importPage.appPath}?teamId=${contactLabelId}` });
   }
 }

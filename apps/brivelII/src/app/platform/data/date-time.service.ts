@@ -42,7 +42,7 @@ export class DateTimeService {
   }
 
   /** A text that doesn't match gives a date that says so in `isValid`. */
-  fromFormat(text: string, format: string, options: { zone?: string } = {}): DateTime {
+  fromFormat(text: string, format: string, options: { zone?: string; locale?: string } = {}): DateTime {
     return DateTime.fromFormat(text, format, { ...this.conventions(), ...options });
   }
 

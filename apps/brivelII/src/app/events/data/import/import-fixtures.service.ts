@@ -1,0 +1,234 @@
+import { inject, Injectable } from '@angular/core';
+import { HttpService } from '@app/platform/data/http.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { Environment } from '@common/environment';
+import type { MatchScrape } from '@common/wire/events';
+import type { ClubRecord } from '@common/wire/session';
+import { firstValueFrom } from 'rxjs';
+import { fixturesAddress, pageBody } from '../league-pages';
+import { asRows, blankCell, type ImportCell, type ImportColumn, type ImportTable } from './import-table';
+
+const PATIENCE = 10_000;
+
+/** Brings matches from the sites of the leagues. */
+@Injectable({ providedIn: 'root' })
+export class ImportFixturesService {
+  private readonly http = inject(HttpService);
+  private readonly loader = inject(LoaderService);
+  private readonly toasts = inject(ToastService);
+  private readonly wss = inject(WebsocketService);
+
+  /** False when the server refused, which the person was told. */
+  async matchScrape(
+    teamId: string,
+    type: MatchScrape['type'],
+    compType = '',
+    website = '',
+  ): Promise<string[][] | false> {
+    const request: MatchScrape =
+      type === 'fa'
+        ? { type, website: fullTimePage(teamId), teamId, timeout: PATIENCE }
+        : { type, website, teamId, compType };
+    try {
+      return (await this.wss.request('matchScrape', request)).fixtureJSON;
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      void this.toasts.presentToast(error.message);
+      return false;
+    }
+  }
+
+  /** Of one side on Full-Time. */
+  loadFullTimeTable(teamId: string): Promise<string[][] | false> {
+    return this.loader.withLoader(() => this.matchScrape(teamId, 'fa'));
+  }
+
+  /** Of one side on Play-Cricket; `website` is its page there. */
+  loadPlayCricketTable({ teamId, website }: LeagueTeam): Promise<string[][] | false> {
+    return this.loader.withLoader(() => this.matchScrape(teamId, 'cricket', '', website));
+  }
+
+  /** Of a whole competition of the hockey body. False without any, which the person is told. */
+  async loadHockeyTable(page: string): Promise<string[][] | false> {
+    const address = fixturesAddress(page);
+    const records = address
+      ? await this.loader
+          .withLoader(() => firstValueFrom(this.http.absoluteGetText(address)))
+          .then((text) => this.parseTableToJson(pageBody(text)))
+          .catch(() => [])
+      : [];
+    const heads = [...new Set(records.flatMap((record) => Object.keys(record)))].filter(
+      (name) => !/_(href|imgUrl)$/.test(name),
+    );
+    if (heads.length) return [heads, ...records.map((record) => heads.map((name) => record[name] ?? ''))];
+    void this.toasts.presentToast('fixtures.noMatches');
+    return false;
+  }
+
+  processFullTimeColumns(rows: readonly (readonly string[])[]): ImportTable {
+    const fixsData = asRows(rows.map((row) => row.slice(0, fullTimeColumns.length))).map((row) => ({
+      ...row,
+      // The number of the match needs no look.
+      cells: row.cells.map((cell, at) => (at === 0 ? { ...cell, valid: true } : cell)),
+    }));
+    return { fixsData, columns: fullTimeColumns };
+  }
+
+  /** The first row has the headings. */
+  processPlayCricketColumns(
+    rows: readonly (readonly string[])[],
+    { clientSettings }: Pick<ClubRecord, 'clientSettings'>,
+  ): ImportTable {
+    const bySide = !clientSettings?.['playCricketByClubName'];
+    const side = (club = '', team = ''): ImportCell => ({
+      value: club,
+      ...(bySide ? { extraInfo: team, sndValue: team } : { extraInfo: club }),
+    });
+    const fixsData = rows.slice(1).map((source, key) => {
+      const of = (place: number) => source[place] ?? '';
+      const cells: ImportCell[] = [
+        {
+          value: `fixtureId: ${of(0)} ... `,
+          srcData: {
+            ...{ fixtureId: of(0), status: of(1), published: of(2), lastUpdated: of(3) },
+            ...{ homeClubId: of(21), awayClubId: of(25), lastChecked: Date.now(), groundId: of(15) },
+          },
+          valid: true,
+        },
+        {
+          ...side(of(18), of(19)),
+          srcData: { homeClubName: of(18), homeTeamName: of(19), homeTeamId: of(20), homeClubId: of(21) },
+        },
+        {
+          ...side(of(22), of(23)),
+          srcData: { awayClubName: of(22), awayTeamName: of(23), awayTeamId: of(24), awayClubId: of(25) },
+        },
+        {
+          value: `${of(4)}, ${of(6)} ... `,
+          srcData: {
+            ...{ leagueName: of(4), leagueId: of(5), competitionName: of(6), competitionId: of(7) },
+            compType: of(8),
+          },
+          field: 'competitionId',
+        },
+        {
+          value: `${of(14)} `,
+          srcData: { groundName: of(14), groundId: of(15), lat: of(16), long: of(17) },
+          field: 'venue/LocationAddress',
+        },
+        {
+          value: `${of(9)}, ${of(10)}`,
+          srcData: { matchType: of(9), gameType: of(10) },
+          valid: true,
+        },
+        blankCell(of(12)),
+        blankCell(of(13)),
+      ];
+      return { key, cells };
+    });
+    return { fixsData, columns: playCricketColumns };
+  }
+
+  /** What a table of another site says, by the names of its columns. */
+  parseTableToJson(page: ParentNode): Record<string, string>[] {
+    const lines = [...page.querySelectorAll('tr')];
+    const heads = lines.length ? lines[0]?.querySelectorAll('th') : page.querySelectorAll('.thead > div');
+    const names = [...(heads ?? [])].flatMap((head) =>
+      Array.from({ length: Number(head.getAttribute('colspan')) || 1 }, () => textOf(head)),
+    );
+    const rows = lines.length < 2 ? [...page.querySelectorAll('.tbody div.middle')] : lines;
+    return rows.slice(1).map((row) => {
+      const record: Record<string, string> = {};
+      for (const [at, cell] of row.querySelectorAll('td').entries()) {
+        const name = names[at] || cell.className.trim();
+        if (!name) continue;
+        const [link, image] = [cell.querySelector('a'), cell.querySelector('img')];
+        const found = {
+          [name]: textOf(cell),
+          [`${name}_href`]: webAddress(link?.getAttribute('href')),
+          [`${name}_imgUrl`]: webAddress(image?.getAttribute('src')),
+        };
+        for (const [key, value] of Object.entries(found)) if (value) record[key] = value;
+      }
+      return record;
+    });
+  }
+
+  /** Of the first `count` in their order; of several the one that comes first in it. */
+  mostFrequent(values: string[], count = values.length): string {
+    const sorted = values.sort().slice(0, count);
+    let best = '';
+    let most = 0;
+    for (const value of new Set(sorted)) {
+      const times = sorted.filter((other) => other === value).length;
+      if (times > most) [best, most] = [value, times];
+    }
+    return best;
+  }
+}
+
+const textOf = (element: Element) => element.textContent?.trim() ?? '';
+
+const webAddress = (address: string | null | undefined) =>
+  address && /^https?:\/\//i.test(address) ? address : '';
+
+/** A side on a league's site. */
+export interface LeagueTeam {
+  teamId: string;
+  website: string;
+}
+
+const fullTimePage = (teamId: string) =>
+  `${Environment.fullTimeSite}/ff/TeamDetails?teamid=${encodeURIComponent(teamId)}`;
+
+/** Who asks for a side on Full-Time gives its number, or the address of its page. */
+export function fullTimeTeam(text: string): LeagueTeam | undefined {
+  const query = isBelow(text, Environment.fullTimeSite) ? new URL(text).searchParams : undefined;
+  const teamId = query ? (query.get('teamid') ?? query.get('teamID') ?? query.get('id') ?? '') : text.trim();
+  return /^\d+$/.test(teamId) ? { teamId, website: fullTimePage(teamId) } : undefined;
+}
+
+/** The same for Play-Cricket, where clubs have hosts of their own. */
+export function playCricketTeam(text: string): LeagueTeam | undefined {
+  const known = text.trim();
+  if (/^\d+$/.test(known)) return { teamId: known, website: `${Environment.playCricketSite}/Teams/${known}` };
+  const teamId = /\/teams\/(\d+)/i.exec(known)?.[1];
+  return teamId && isBelow(known, Environment.playCricketSite) ? { teamId, website: known } : undefined;
+}
+
+/** The server fetches what it is told to, so that is only ever a page of a league. */
+function isBelow(text: string, site: string): boolean {
+  if (!URL.canParse(text.trim())) return false;
+  const [asked, known] = [new URL(text.trim()), new URL(site)];
+  const isHost = asked.host === known.host || asked.host.endsWith(`.${known.host}`);
+  return isHost && asked.protocol === known.protocol && asked.pathname.startsWith(known.pathname);
+}
+
+const column = (originalLabel: string, field: ImportColumn['field'], infoRequired = false): ImportColumn => ({
+  ...{ originalLabel, field, infoRequired },
+  ...((field === 'homeTeam' || field === 'awayTeam') && { matchValue: '' }),
+});
+
+const fullTimeColumns = [
+  column('Platform Data', 'platformData'),
+  column('Competition Data', 'competitionId'),
+  column('Match Day', 'startDate'),
+  column('Match Time', 'matchTime', true),
+  column('Home Team', 'homeTeam', true),
+  column('Score', 'score'),
+  column('Away ClubTeam', 'awayTeam', true),
+  column('Ground', 'venue/LocationAddress'),
+];
+
+const playCricketColumns = [
+  column('Platform Data', 'platformData'),
+  column('Home ClubTeam', 'homeTeam', true),
+  column('Away ClubTeam', 'awayTeam', true),
+  column('Competition Data', 'competitionId'),
+  column('Ground', 'venue/LocationAddress'),
+  column('Notes', 'notes'),
+  column('Start Date', 'startDate'),
+  column('Match Time', 'matchTime'),
+];

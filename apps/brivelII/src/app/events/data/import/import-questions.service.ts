@@ -1,0 +1,291 @@
+import { inject, Injectable } from '@angular/core';
+import { ChatService } from '@app/chats/data/chat.service';
+import { type Alert, AlertsService } from '@app/platform/data/alerts.service';
+import { CameraService } from '@app/platform/data/camera.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { markup } from '@app/platform/data/markup';
+import { ToastService } from '@app/platform/data/toast.service';
+import { FeedbackService } from '@app/shared/data/feedback.service';
+import { spreadsheetTypes, SpreadsheetsService } from '@app/shared/data/files/spreadsheets.service';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { Environment } from '@common/environment';
+import {
+  fullTimeTeam,
+  ImportFixturesService,
+  type LeagueTeam,
+  playCricketTeam,
+} from './import-fixtures.service';
+import { type DataChoice, dataChoices, type ImportColumn } from './import-table';
+import { dateFormats } from './reading';
+
+export type ImportSource = 'fullTime' | 'playCricket' | 'gms' | 'upload';
+
+/** Rows as they came, and a name for where they are from. */
+export interface SourceRows {
+  source: ImportSource;
+  srcNameRef: string;
+  rows: string[][];
+}
+
+interface Choice<Value> {
+  label: string;
+  value: Value;
+  checked?: boolean;
+}
+
+const platforms = [
+  { name: 'FA Full-Time', shortName: 'fullTime' },
+  { name: 'Play-Cricket', shortName: 'playCricket' },
+  { name: 'England Hockey GMS', shortName: 'gms' },
+];
+
+const zones = [
+  ...['Europe/London', 'Europe/Dublin', 'Europe/Lisbon', 'Atlantic/Canary', 'Europe/Madrid', 'Europe/Paris'],
+  ...['Europe/Amsterdam', 'Europe/Berlin', 'Europe/Rome', 'Europe/Athens', 'Africa/Johannesburg'],
+  ...['Asia/Dubai', 'Asia/Hong_Kong', 'Asia/Singapore', 'Australia/Perth', 'Australia/Sydney'],
+  ...['Pacific/Auckland', 'America/New_York', 'America/Toronto', 'America/Chicago', 'America/Denver'],
+  ...['America/Los_Angeles', 'America/Mexico_City', 'America/Argentina/Buenos_Aires'],
+];
+
+/** What an import asks a person. Each answers with nothing when they turned back. */
+@Injectable({ providedIn: 'root' })
+export class ImportQuestionsService {
+  private readonly alerts = inject(AlertsService);
+  private readonly chats = inject(ChatService);
+  private readonly feedback = inject(FeedbackService);
+  private readonly files = inject(CameraService);
+  private readonly importService = inject(ImportFixturesService);
+  private readonly language = inject(LanguageService);
+  private readonly sheets = inject(SpreadsheetsService);
+  private readonly toasts = inject(ToastService);
+  private readonly utils = inject(GeneralUtilsService);
+
+  async chooseSource(): Promise<SourceRows | undefined> {
+    let chosen: Promise<File[]> | undefined;
+    const alert = await this.alerts.create({
+      id: 'chooseSource',
+      header: 'fixtures.source.header',
+      message: 'fixtures.source.message',
+      buttons: [
+        { text: 'fixtures.source.fullTime', role: 'fullTime' },
+        { text: 'fixtures.source.playCricket', role: 'playCricket' },
+        { text: 'fixtures.source.gms', role: 'gms' },
+        {
+          text: 'fixtures.source.upload',
+          role: 'upload',
+          // Browsers only let people choose files right after a tap.
+          handler: () => void (chosen = this.files.chooseFiles({ accept: spreadsheetTypes })),
+        },
+        { text: 'Cancel', role: 'cancel' },
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    if (chosen) return this.fromFile((await chosen)[0]);
+    if (role === 'fullTime') return this.fromFullTime();
+    if (role === 'playCricket') return this.fromPlayCricket();
+    return role === 'gms' ? this.fromHockey() : undefined;
+  }
+
+  async needHelp(): Promise<void> {
+    const alert = await this.alerts.create({
+      header: 'fixtures.help.header',
+      message: 'fixtures.help.message',
+      buttons: [
+        { text: 'fixtures.help.chat', role: 'chat' },
+        { text: 'fixtures.help.form', role: 'form' },
+        { text: 'Cancel', role: 'cancel' },
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    if (role === 'chat') await this.chats.openSupportChat();
+    if (role !== 'form') return;
+    const text = await this.ask({ header: 'fixtures.help.form', message: 'fixtures.help.write' }, 'textarea');
+    if (!text) return;
+    this.feedback.sendFeedback('Import fixtures', text);
+    await this.toasts.presentToast('fixtures.help.thanks');
+  }
+
+  /** What a column holds, or that it goes. */
+  async column({ originalLabel }: ImportColumn): Promise<DataChoice | undefined> {
+    const choices = dataChoices.map((value) => ({
+      label: this.text(`choices.${value.label}`, { merge: originalLabel }),
+      value,
+    }));
+    const alert = {
+      header: 'fixtures.setColumn',
+      subHeader: 'fixtures.setColumnText',
+      cssClass: 'setColumnAlert',
+    };
+    return this.choose(alert, choices);
+  }
+
+  /** Of a column with teams: whose it is, or something else altogether. */
+  async columnInfo({ originalLabel, field }: ImportColumn): Promise<'info' | 'label' | undefined> {
+    const alert = await this.alerts.create({
+      header: this.text('columnInfo', { name: originalLabel }),
+      message: markup`${this.text('columnInfoText')} <strong>${field}</strong> ${this.text('columnInfoOr')}`,
+      buttons: [
+        { text: 'fixtures.setInfo', role: 'info' },
+        { text: 'fixtures.changeLabel', role: 'label' },
+        { text: 'Cancel', role: 'cancel' },
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    return role === 'info' || role === 'label' ? role : undefined;
+  }
+
+  ownTeam(names: string[], likely: string): Promise<string | undefined> {
+    const choices = names.map((name) => ({ label: name, value: name, checked: name === likely }));
+    const alert = { header: 'fixtures.ownTeam', message: 'fixtures.ownTeamText' };
+    return this.choose(alert, choices, 'fixtures.set');
+  }
+
+  dateFormat(current: string): Promise<string | undefined> {
+    const choices = dateFormats.map(({ label, pattern: value }) => ({
+      ...{ label, value },
+      checked: value === current,
+    }));
+    return this.choose({ header: 'fixtures.changeDateFormat' }, choices);
+  }
+
+  timezone(current: string): Promise<string | undefined> {
+    const choices = [...new Set([current, ...zones])].map((value) => ({
+      ...{ label: value, value },
+      checked: value === current,
+    }));
+    return this.choose({ header: 'fixtures.changeTimezone' }, choices);
+  }
+
+  /** The platform on which the table's matches have their numbers. */
+  async getPlatformName(): Promise<string | undefined> {
+    const choices = [
+      ...platforms.map(({ name: label, shortName: value }) => ({ label, value })),
+      { label: this.text('platform.other'), value: 'other' },
+    ];
+    const alert = { header: 'fixtures.platform.header', message: 'fixtures.platform.message' };
+    const chosen = await this.choose(alert, choices);
+    if (chosen !== 'other') return chosen;
+    const name = await this.ask(
+      { header: 'fixtures.platform.name' },
+      'text',
+      'fixtures.platform.placeholder',
+    );
+    return name && this.utils.camelize(name);
+  }
+
+  /** A cell that can't be read, written anew. */
+  correct(heading: string, value: string): Promise<string | undefined> {
+    const header = this.text('correct', { name: heading });
+    return this.ask({ header }, 'text', undefined, value);
+  }
+
+  /** Whether the person goes, and leaves what isn't saved. */
+  async warn(): Promise<boolean> {
+    const alert = await this.alerts.create({
+      header: 'fixtures.unsaved',
+      message: 'fixtures.unsavedText',
+      cssClass: 'confirmation-popup grow brivel',
+      buttons: [
+        { text: 'No', role: 'outline' },
+        { text: 'Yes', role: 'go' },
+      ],
+    });
+    await alert.present();
+    return (await alert.onDidDismiss()).role === 'go';
+  }
+
+  private async fromFile(file: File | undefined): Promise<SourceRows | undefined> {
+    const sheets = file ? await this.sheets.read(file) : undefined;
+    if (!file || !sheets) return undefined;
+    const choices = sheets.map((value, at) => ({ label: value.name, value, checked: at === 0 }));
+    const sheet = sheets[1] ? await this.choose({ header: 'fixtures.sheet' }, choices) : sheets[0];
+    return sheet && { source: 'upload', srcNameRef: file.name, rows: sheet.rows };
+  }
+
+  private async fromFullTime(): Promise<SourceRows | undefined> {
+    const team = await this.askForTeam('fullTime', fullTimeTeam);
+    const rows = team && (await this.importService.loadFullTimeTable(team.teamId));
+    return this.found('fullTime', team && `FullTime:${team.teamId}`, rows);
+  }
+
+  private async fromPlayCricket(): Promise<SourceRows | undefined> {
+    const team = await this.askForTeam('playCricket', playCricketTeam);
+    const rows = team && (await this.importService.loadPlayCricketTable(team));
+    return this.found('playCricket', team && `PlayCricket-${team.teamId}`, rows);
+  }
+
+  private async fromHockey(): Promise<SourceRows | undefined> {
+    const message = 'fixtures.source.gmsPage';
+    const placeholder = `${Environment.hockeyCompetitions}/…`;
+    const page = await this.ask({ header: 'fixtures.source.gms', message }, 'url', placeholder);
+    const rows = page && (await this.importService.loadHockeyTable(page));
+    return this.found('gms', page && 'GMS', rows);
+  }
+
+  private found(
+    source: ImportSource,
+    srcNameRef: string | undefined,
+    rows: string[][] | false | undefined,
+  ): SourceRows | undefined {
+    if (!rows || !srcNameRef) return undefined;
+    // A side without matches has a page, too.
+    if (rows.length > (source === 'fullTime' ? 0 : 1)) return { source, srcNameRef, rows };
+    void this.toasts.presentToast('fixtures.noMatches');
+    return undefined;
+  }
+
+  private async askForTeam(
+    source: 'fullTime' | 'playCricket',
+    read: (text: string) => LeagueTeam | undefined,
+  ): Promise<LeagueTeam | undefined> {
+    const message = `fixtures.source.${source}Page`;
+    const text = await this.ask({ header: 'fixtures.source.team', message }, 'text');
+    const team = text ? read(text) : undefined;
+    if (text && !team) void this.toasts.presentToast('fixtures.source.noTeam');
+    return team;
+  }
+
+  private text(key: string, values?: Record<string, string>): string {
+    return this.language.text(`fixtures.${key}`, values);
+  }
+
+  private async choose<Value>(
+    options: Alert,
+    choices: Choice<Value>[],
+    yes = 'Ok',
+  ): Promise<Value | undefined> {
+    const alert = await this.alerts.create({
+      ...options,
+      inputs: choices.map(({ label, checked }, at) => ({ type: 'radio', label, value: at, checked })),
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: yes, role: 'choose' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: number }>();
+    return role === 'choose' && data?.values !== undefined ? choices[data.values]?.value : undefined;
+  }
+
+  private async ask(
+    options: Alert,
+    type: 'text' | 'textarea' | 'url',
+    placeholder = '',
+    value = '',
+  ): Promise<string | undefined> {
+    const alert = await this.alerts.create({
+      ...options,
+      inputs: [{ name: 'text', type, value, placeholder: this.language.text(placeholder) }],
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'Ok', role: 'answer' },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values?: { text?: string } }>();
+    return role === 'answer' ? data?.values?.text?.trim() || undefined : undefined;
+  }
+}

@@ -1,0 +1,378 @@
+import type { ContactLabel } from '@common/wire/contacts';
+import type { Competition, EventFixture, EventVenue, PlatformData } from '@common/wire/events';
+import { isUnknownTime, type Reading, readDate, readTime } from './reading';
+
+/** What a column holds; empty while nobody has said it. */
+export type ColumnField =
+  | 'venue/LocationAddress'
+  | 'matchLocation'
+  | 'competitionId'
+  | 'teamId'
+  | 'startDate'
+  | 'matchTime'
+  | 'homeTeam'
+  | 'awayTeam'
+  | 'opposition'
+  | 'Home/Away'
+  | 'platformData'
+  | 'notes'
+  | 'score'
+  | '';
+
+/** What a cell is matched to: a league or cup, a team of the club, or a venue. */
+export type CellMatch = 'competitionId' | 'teamId' | 'venue/LocationAddress';
+
+export interface ImportCell {
+  value: string;
+  /** The side within its club. */
+  sndValue?: string;
+  extraInfo?: string;
+  /** What the league says besides. */
+  srcData?: PlatformData & Record<string, unknown>;
+  field?: CellMatch;
+  /** Missing while it is undecided. */
+  valid?: boolean;
+  /** The id of what it was matched to; -1 for none or a friendly. */
+  matchValue?: number;
+  data?: ContactLabel;
+  /** The matched team, where the value names a club. */
+  teamId?: number;
+  competitionData?: Competition | { competitionId: -1; contactLabelId: number };
+  venue?: EventVenue;
+  homeScore?: string;
+  awayScore?: string;
+  notes?: string;
+}
+
+export interface ImportColumn {
+  originalLabel: string;
+  field: ColumnField;
+  type?: string;
+  label?: string;
+  /** Of a column with teams: what the club's own is called there, and empty until that is known. */
+  matchValue?: string;
+  infoRequired?: boolean;
+  /** The heading that says nothing. */
+  notMatched?: ImportCell;
+}
+
+export interface ImportRow {
+  /** Stays with it while others are deleted. */
+  key: number;
+  cells: ImportCell[];
+  /** In the calendar, since it was saved or because it was there before. */
+  event?: EventFixture;
+  /** The server didn't take it. */
+  isRefused?: boolean;
+}
+
+export interface ImportTable {
+  fixsData: ImportRow[];
+  columns: ImportColumn[];
+}
+
+export interface DataChoice {
+  /** In the dictionary, below `fixtures.choices`. */
+  label: string;
+  field: ColumnField | 'delete';
+  type?: string;
+}
+
+export const dataChoices: DataChoice[] = [
+  { label: 'venue', field: 'venue/LocationAddress', type: 'locationAddress' },
+  { label: 'location', field: 'matchLocation', type: 'text' },
+  { label: 'competition', field: 'competitionId', type: 'compId' },
+  { label: 'myTeam', field: 'teamId' },
+  { label: 'date', field: 'startDate', type: 'date' },
+  { label: 'time', field: 'matchTime', type: 'time' },
+  { label: 'homeTeam', field: 'homeTeam', type: 'team' },
+  { label: 'awayTeam', field: 'awayTeam', type: 'team' },
+  { label: 'opposition', field: 'opposition', type: 'opposition' },
+  { label: 'homeAway', field: 'Home/Away', type: 'Home/Away' },
+  { label: 'platformData', field: 'platformData', type: 'platformData' },
+  { label: 'notes', field: 'notes', type: 'text' },
+  { label: 'delete', field: 'delete' },
+];
+
+type Kind = Pick<ImportColumn, 'field' | 'type' | 'matchValue'>;
+
+const homeTeam: Kind = { field: 'homeTeam', type: 'team', matchValue: '' };
+const awayTeam: Kind = { field: 'awayTeam', type: 'team', matchValue: '' };
+const date: Kind = { field: 'startDate', type: 'date' };
+const time: Kind = { field: 'matchTime', type: 'time' };
+const competition: Kind = { field: 'competitionId', type: 'compId' };
+const myTeam: Kind = { field: 'teamId', type: 'teamId' };
+
+/** Headings that speak for themselves, as clubs and leagues write them. */
+const headings = new Map<string, Kind>([
+  ['date', date],
+  ['home team', homeTeam],
+  ['away team', awayTeam],
+  ['division / cup', competition],
+  ['league', competition],
+  ['h/a', { field: 'Home/Away', type: 'Home/Away' }],
+  ['start time', time],
+  ['time', time],
+  ['my team', myTeam],
+  ['fecha', date],
+  ['equipo local', homeTeam],
+  ['equipo visitante', awayTeam],
+  ['liga', competition],
+  ['hora', time],
+  ['mi equipo', myTeam],
+]);
+
+export const blankCell = (value = ''): ImportCell => ({ value });
+
+export const asRows = (rows: readonly (readonly string[])[]): ImportRow[] =>
+  rows.map((row, key) => ({ key, cells: row.map(blankCell) }));
+
+/** The row that only says what stands below it; -1 for none. Some tables begin with a title. */
+export const headingsAt = (rows: readonly ImportRow[]): number =>
+  rows
+    .slice(0, 10)
+    .findIndex(({ cells }) =>
+      cells.some(({ value }) =>
+        ['date', 'home team', 'start time', 'fecha', 'equipo local', 'hora'].includes(plain(value)),
+      ),
+    );
+
+/** Takes a row as the headings. It goes, and so do the rows above it and the columns in which nothing stands. */
+export function withHeader({ fixsData }: ImportTable, at: number): ImportTable {
+  const head = fixsData[at]?.cells ?? [];
+  const below = fixsData.slice(at + 1);
+  const width = Math.max(head.length, ...below.map(({ cells }) => cells.length));
+  const places = Array.from({ length: width }, (_, place) => place).filter(
+    (place) => head[place]?.value.trim() || below.some(({ cells }) => cells[place]?.value.trim()),
+  );
+  return {
+    columns: places.map((place) => columnOf(head[place] ?? blankCell())),
+    // An empty line is no match.
+    fixsData: below
+      .filter(({ cells }) => cells.some(({ value }) => value.trim()))
+      .map((row) => ({ ...row, cells: places.map((place) => row.cells[place] ?? blankCell()) })),
+  };
+}
+
+function columnOf(cell: ImportCell): ImportColumn {
+  const kind = headings.get(cell.value.trim().toLowerCase());
+  const originalLabel = cell.value;
+  return kind ? { originalLabel, ...kind } : { originalLabel, field: '', label: 'choose', notMatched: cell };
+}
+
+/** Gives a column another meaning, or deletes it. */
+export function withColumn(table: ImportTable, at: number, choice: DataChoice): ImportTable {
+  const { field, type, label } = choice;
+  if (field === 'delete') {
+    const others = <Item>(items: Item[]) => items.filter((_, place) => place !== at);
+    return {
+      columns: others(table.columns),
+      fixsData: table.fixsData.map((row) => ({ ...row, cells: others(row.cells) })),
+    };
+  }
+  const isText = ['notes', 'platformData', 'matchLocation', 'opposition'].includes(field);
+  const matchValue = field === 'homeTeam' || field === 'awayTeam' ? '' : undefined;
+  const columns = table.columns.map((column, place) =>
+    place === at ? { ...column, field, type, label, matchValue, notMatched: undefined } : column,
+  );
+  return eachCell({ ...table, columns }, at, ({ value, sndValue, srcData }) => ({
+    ...{ value, sndValue, srcData },
+    ...(isText && { valid: true }),
+  }));
+}
+
+/** Says what the club's own team is called in a column of home or away teams. `text` puts a place into words. */
+export function withOwnTeam(
+  table: ImportTable,
+  at: number,
+  chosen: string,
+  text: (place: 'homeGame' | 'awayGame' | 'opponentAway' | 'opponentHome') => string,
+): ImportTable {
+  const isHome = table.columns[at]?.field === 'homeTeam';
+  const [own, other] = isHome
+    ? ([text('homeGame'), text('opponentAway')] as const)
+    : ([text('awayGame'), text('opponentHome')] as const);
+  const columns = table.columns.map((column, place) =>
+    place === at ? { ...column, matchValue: chosen } : column,
+  );
+  return eachCell({ ...table, columns }, at, ({ value, sndValue, srcData }) => {
+    const cell = { value, sndValue, srcData };
+    if (value.trim() !== chosen) return { ...cell, extraInfo: other, valid: true };
+    return { ...cell, extraInfo: own, ...(sndValue ? { field: 'teamId' as const } : { valid: true }) };
+  });
+}
+
+/** The club's team behind a cell, and behind all cells of its column that say the same. */
+export function withTeam(
+  table: ImportTable,
+  at: number,
+  tapped: ImportCell,
+  data: ContactLabel,
+): ImportTable {
+  const { contactLabelId, name } = data;
+  return eachCell(table, at, (cell) => {
+    if (cell.sndValue && cell.field === 'teamId') {
+      if (cell.sndValue !== tapped.sndValue) return cell;
+      const place = cell.data ? cell.extraInfo?.replace(`${cell.data.name}, `, '') : cell.extraInfo;
+      const extraInfo = place ? `${name}, ${place}` : name;
+      return { ...cell, teamId: contactLabelId, data, extraInfo, valid: true };
+    }
+    if (cell.value !== tapped.value || tapped.sndValue) return cell;
+    return { ...cell, matchValue: contactLabelId, data, extraInfo: name, valid: true };
+  });
+}
+
+/** The same for a league or cup; `undefined` for a friendly, whose name in words is given. */
+export function withCompetition(
+  table: ImportTable,
+  at: number,
+  { value }: ImportCell,
+  matched: Competition | undefined,
+  { contactLabelId }: ContactLabel,
+  friendly: string,
+): ImportTable {
+  const fields: Partial<ImportCell> = matched
+    ? { matchValue: matched.competitionId, competitionData: matched, extraInfo: matched.title }
+    : { matchValue: -1, competitionData: { competitionId: -1, contactLabelId }, extraInfo: friendly };
+  return eachCell(table, at, (cell) => (cell.value === value ? { ...cell, ...fields, valid: true } : cell));
+}
+
+export function withVenue(
+  table: ImportTable,
+  at: number,
+  { value }: ImportCell,
+  venue: EventVenue,
+): ImportTable {
+  return eachCell(table, at, (cell) => (cell.value === value ? { ...cell, ...matchedVenue(venue) } : cell));
+}
+
+/** Corrects one cell, which is then looked at anew. */
+export const withValue = (table: ImportTable, at: number, key: number, value: string): ImportTable => ({
+  ...table,
+  fixsData: table.fixsData.map((row) =>
+    row.key === key
+      ? { ...row, cells: row.cells.map((cell, place) => (place === at ? { value } : cell)) }
+      : row,
+  ),
+});
+
+/** What the club has, by which cells find their match when they name it as the club does. */
+export interface KnownNames {
+  teams: readonly ContactLabel[];
+  competitions: readonly Competition[];
+  venues: readonly EventVenue[];
+}
+
+/** Looks at all cells. `unread` are the headings of the columns with a date or time that can't be read. */
+export function checkValid(
+  { fixsData, columns }: ImportTable,
+  reading: Reading,
+  known: KnownNames,
+): { table: ImportTable; unread: string[] } {
+  const names = {
+    teams: byName(known.teams, ({ name }) => name),
+    competitions: byName(known.competitions, ({ title }) => title),
+    venues: byName(known.venues, ({ venueName }) => venueName),
+  };
+  const rows = fixsData.map((row) => ({
+    ...row,
+    cells: columns.map(({ field }, at) => checkCell(row.cells[at] ?? blankCell(), field, reading, names)),
+  }));
+  const isUnread = ({ field }: ImportColumn, at: number) =>
+    (field === 'startDate' || field === 'matchTime') && rows.some(({ cells }) => cells[at]?.valid === false);
+  return {
+    table: { columns, fixsData: rows },
+    unread: columns.filter(isUnread).map(({ originalLabel }) => originalLabel),
+  };
+}
+
+interface Names {
+  teams: Map<string, ContactLabel>;
+  competitions: Map<string, Competition>;
+  venues: Map<string, EventVenue>;
+}
+
+function checkCell(cell: ImportCell, field: ColumnField, reading: Reading, names: Names): ImportCell {
+  const { value } = cell;
+  const name = plain(value);
+  switch (field) {
+    case 'startDate':
+      return { ...cell, valid: !!readDate(value, reading) };
+    case 'matchTime':
+      return isUnknownTime(value) || readTime(value, reading) ? { ...cell, valid: true } : cell;
+    case 'Home/Away': {
+      const side = sideOf(value);
+      const extraInfo = reading.text(side === 'Home' ? 'homeGame' : 'awayGame');
+      return { ...cell, extraInfo, ...(side && { valid: true }) };
+    }
+    case 'score':
+      return cell.valid ? cell : checkScore(cell);
+    case 'competitionId': {
+      const found = cell.valid ? undefined : names.competitions.get(name);
+      if (!found) return cell.valid ? cell : { ...cell, field };
+      const { competitionId, title } = found;
+      return {
+        ...{ ...cell, field, matchValue: competitionId, competitionData: found },
+        ...{ extraInfo: title, valid: true },
+      };
+    }
+    case 'teamId': {
+      const data = cell.valid ? undefined : names.teams.get(name);
+      if (!data) return cell.valid ? cell : { ...cell, field };
+      return { ...cell, field, matchValue: data.contactLabelId, data, extraInfo: data.name, valid: true };
+    }
+    case 'venue/LocationAddress': {
+      if (cell.valid) return cell;
+      if (!name || /result pending/i.test(value)) return { ...cell, value: '', valid: true, matchValue: -1 };
+      const venue = names.venues.get(name);
+      return { ...cell, field, ...(venue && matchedVenue(venue)) };
+    }
+    default:
+      return cell;
+  }
+}
+
+const scorePattern = /(\d+|P)\s-\s(\d+|P)\s*\n?\s*(?:\((.*)\))?/;
+
+function checkScore(cell: ImportCell): ImportCell {
+  if (!cell.value.trim() || cell.value.includes('VS')) {
+    return { ...cell, value: '', valid: true, matchValue: -1 };
+  }
+  const [, homeScore, awayScore, notes = ''] = scorePattern.exec(cell.value.replace(/\n{3}/g, '\n')) ?? [];
+  return homeScore ? { ...cell, homeScore, awayScore, notes, valid: true } : { ...cell, valid: false };
+}
+
+/** "H" and "A", or the words; in Spanish "L" and "V". */
+export function sideOf(value: string): 'Home' | 'Away' | undefined {
+  const text = value.trim();
+  if (/^(l|local|casa)$/i.test(text) || /h/i.test(text)) return 'Home';
+  return /a/i.test(text) || /^v$/i.test(text) ? 'Away' : undefined;
+}
+
+function matchedVenue(venue: EventVenue): Partial<ImportCell> {
+  return { venue, matchValue: venue.addressId, extraInfo: venue.venueName, valid: true };
+}
+
+/** Two that share a name are nobody's match. */
+function byName<Item>(items: readonly Item[], nameOf: (item: Item) => string): Map<string, Item> {
+  const found = new Map<string, Item>();
+  const twice = new Set<string>();
+  for (const item of items) {
+    const name = plain(nameOf(item));
+    if (found.has(name)) twice.add(name);
+    found.set(name, item);
+  }
+  for (const name of twice) found.delete(name);
+  found.delete('');
+  return found;
+}
+
+export const plain = (text: string) => text.trim().replace(/\s+/g, ' ').toLowerCase();
+
+function eachCell(table: ImportTable, at: number, change: (cell: ImportCell) => ImportCell): ImportTable {
+  const changed = (row: ImportRow) => ({
+    ...row,
+    cells: row.cells.map((cell, place) => (place === at ? change(cell) : cell)),
+  });
+  return { ...table, fixsData: table.fixsData.map((row) => (row.event ? row : changed(row))) };
+}

@@ -1,0 +1,175 @@
+import { TestBed } from '@angular/core/testing';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { HttpService } from '@app/platform/data/http.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { Competition, EventFixture, EventVenue } from '@common/wire/events';
+import { provideTranslateService } from '@ngx-translate/core';
+import { beforeEach, expect, test } from 'vitest';
+import { fullTimeTeam, ImportFixturesService, playCricketTeam } from './import-fixtures.service';
+import {
+  asRows,
+  checkValid,
+  dataChoices,
+  type ImportTable,
+  sideOf,
+  withColumn,
+  withHeader,
+  withOwnTeam,
+} from './import-table';
+import { fixtureOf, type ImportSettings, isOfOthers, isReady } from './imported-fixture';
+import { fittingFormat, type Reading, readTime } from './reading';
+
+let reading: Reading;
+
+beforeEach(() => {
+  const unused = [HttpService, LoaderService, ToastService, WebsocketService];
+  const providers = unused.map((provide) => ({ provide, useValue: {} }));
+  TestBed.configureTestingModule({ providers: [provideTranslateService({ lang: 'en' }), ...providers] });
+  const dates = TestBed.inject(DateTimeService);
+  dates.setTimeZone('Europe/London');
+  reading = {
+    ...{ dates, currentDateFormat: 'dd/MM/yyyy', currentTimezone: 'Europe/London' },
+    text: (place) => place,
+  };
+});
+
+const nothing = { teams: [], competitions: [], venues: [] };
+const tableOf = (...rows: string[][]): ImportTable => withHeader({ columns: [], fixsData: asRows(rows) }, 0);
+const valuesOf = ({ fixsData }: ImportTable) => fixsData.map(({ cells }) => cells.map(({ value }) => value));
+
+test('keeps every value under its own heading, whatever gaps a table has', () => {
+  const table = withHeader(
+    {
+      columns: [],
+      fixsData: asRows([
+        ['Season 2026'],
+        ['Date', '', 'Home Team', '', 'Referee'],
+        ['12/09/2026', '', 'Rovers', 'pitch 2'],
+        [],
+        ['19/09/2026', '', 'United', '', 'Ito', 'late'],
+      ]),
+    },
+    1,
+  );
+  expect(table.columns.map(({ originalLabel, field }) => [originalLabel, field])).toEqual([
+    ...[
+      ['Date', 'startDate'],
+      ['Home Team', 'homeTeam'],
+      ['', ''],
+      ['Referee', ''],
+      ['', ''],
+    ],
+  ]);
+  expect(valuesOf(table)).toEqual([
+    ['12/09/2026', 'Rovers', 'pitch 2', '', ''],
+    ['19/09/2026', 'United', '', 'Ito', 'late'],
+  ]);
+});
+
+test('tells readable dates, times, scores and places from others', () => {
+  const score = { field: 'score', label: '' } as const;
+  const start = tableOf(
+    ['Date', 'Time', 'H/A', 'Result', 'Ground'],
+    ['31/02/2024', 'TBC', 'A', '3 - 1', ''],
+    ['5/9/2026', '2:30 pm', 'H', '3-1', 'Result Pending'],
+    ['05/09/2026', 'after lunch', 'X', '2 - 2\n(AET)', 'The Saltings'],
+  );
+  const typed = withColumn(withColumn(start, 3, score), 4, dataChoices[0]!);
+  const { table, unread } = checkValid(typed, reading, nothing);
+  expect(table.fixsData.map(({ cells }) => cells.map(({ valid }) => valid))).toEqual([
+    [false, true, true, true, true],
+    [true, true, true, false, true],
+    [true, undefined, undefined, true, undefined],
+  ]);
+  expect(unread).toEqual(['Date']);
+  expect(table.fixsData[2]?.cells[3]).toMatchObject({ homeScore: '2', awayScore: '2', notes: 'AET' });
+  expect(table.fixsData[2]?.cells[4]?.field).toBe('venue/LocationAddress');
+});
+
+test.each([
+  ['12.09.26', 'dd.MM.yy'],
+  ['Saturday 12 September 2026', 'EEE dd MMMM yyyy'],
+  ['Sat 12 September 2026, 2:30', 'EEE dd MMMM yyyy, h:mm'],
+  ['09/25/26', 'MM/dd/yy'],
+])('finds the format of %s', (date, format) => {
+  expect(fittingFormat([date, ''], reading)).toBe(format);
+  expect(fittingFormat([date, '12/09/2026'], reading)).toBeUndefined();
+});
+
+test.each(['14:30', '2:30pm', '2.30 PM', '14:30:00', '14h30'])('reads %s as half past two', (text) => {
+  expect(readTime(text, reading)?.toFormat('HH:mm')).toBe('14:30');
+});
+
+test('knows a home match in both languages', () => {
+  expect(['H', 'home', 'L', 'Local', 'A', 'Visitante', 'V', 'X'].map(sideOf)).toEqual([
+    ...['Home', 'Home', 'Home', 'Home', 'Away', 'Away', 'Away', undefined],
+  ]);
+});
+
+test('makes matches of the rows that concern the club', () => {
+  const competition = { competitionId: 7, title: 'County League' } as Competition;
+  const venue = { addressId: 3, venueName: 'The Saltings' } as EventVenue;
+  const team = { contactLabelId: 11, name: 'First Team' } as ContactLabel;
+  let table = tableOf(
+    ['Date', 'Time', 'Home Team', 'Away Team', 'League', 'Where'],
+    ['12/09/2026', '15:00', 'Rovers', 'United', 'county league', 'the saltings'],
+    ['25/10/2026', 'tbc', 'Port & Co', 'Rovers', 'County League', 'The Saltings '],
+    ['12/09/2026', '15:00', 'Oxley', 'United', 'County League', ''],
+  );
+  table = withColumn(table, 5, dataChoices[0]!);
+  for (const at of [2, 3]) table = withOwnTeam(table, at, 'Rovers', (place) => place);
+  ({ table } = checkValid(table, reading, { teams: [], competitions: [competition], venues: [venue] }));
+  const { columns, fixsData } = table;
+  expect(fixsData.map((row) => [isReady(row, columns), isOfOthers(row, columns)])).toEqual([
+    [true, false],
+    [true, false],
+    [true, true],
+  ]);
+
+  const baseEvent = {
+    eventFixtureId: -1,
+    eventType: 'Fixture',
+    contactLabelIds: [],
+  } as never as EventFixture;
+  const settings: ImportSettings = {
+    ...{ baseEvent, team, meetMinutes: 45, platformName: '', reading, title: 'Match' },
+  };
+  const [home, away] = fixsData.map((row) => fixtureOf(row, columns, settings));
+  expect(home).toMatchObject({
+    ...{ opponent: 'United', title: 'vs United', homeFixture: 'Home', competitionId: 7 },
+    ...{ contactLabelIds: [11], locationAddress: venue },
+    startDate: Date.parse('2026-09-12T00:00+01:00'),
+    matchTime: Date.parse('2026-09-12T15:00+01:00'),
+    meetTime: Date.parse('2026-09-12T14:15+01:00'),
+  });
+  expect(away).toMatchObject({
+    ...{ opponent: 'Port & Co', homeFixture: 'Away', matchTime: -1 },
+    startDate: Date.parse('2026-10-25T00:00+01:00'),
+  });
+});
+
+test('reads tables of other sites by their headings, and no addresses but those of the web', () => {
+  const page = document.createElement('div');
+  page.innerHTML = `<table><tr><th colspan="2">Team</th></tr>
+    <tr><td><a href="javascript:alert(1)">Rovers</a></td><td><a href="https://a.test/1">United</a></td>
+    <td class="ground">Oxley</td><td>?</td></tr></table>`;
+  expect(TestBed.inject(ImportFixturesService).parseTableToJson(page)).toEqual([
+    { Team: 'United', Team_href: 'https://a.test/1', ground: 'Oxley' },
+  ]);
+});
+
+test('takes the most frequent name, the first of several', () => {
+  const service = TestBed.inject(ImportFixturesService);
+  expect(service.mostFrequent(['B', 'A', 'B', 'A'])).toBe('A');
+  expect(service.mostFrequent(['Rovers', 'United', 'Rovers'])).toBe('Rovers');
+});
+
+test('asks a league only for pages of its own', () => {
+  expect(fullTimeTeam(' 123 ')?.website).toMatch(/\/ff\/TeamDetails\?teamid=123$/);
+  expect(fullTimeTeam('https://elsewhere.test/ff/TeamDetails?teamid=123')).toBeUndefined();
+  expect(playCricketTeam('https://elsewhere.test/Teams/123')).toBeUndefined();
+  expect(playCricketTeam('123')?.teamId).toBe('123');
+});

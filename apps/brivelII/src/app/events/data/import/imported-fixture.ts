@@ -1,0 +1,107 @@
+import { noteMarkup } from '../note-text';
+import type { EventFixture, HomeFixture } from '@common/wire/events';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { ColumnField, ImportCell, ImportColumn, ImportRow } from './import-table';
+import { plain, sideOf } from './import-table';
+import { isUnknownTime, type Reading, readDate, readTime } from './reading';
+
+/** What all matches of an import have in common. */
+export interface ImportSettings {
+  baseEvent: EventFixture;
+  /** Of rows that name none. */
+  team: ContactLabel | undefined;
+  /** How long before the match people meet; 0 for no such time. */
+  meetMinutes: number;
+  platformName: string;
+  reading: Reading;
+  /** Of a match whose opponent nobody knows yet. */
+  title: string;
+}
+
+const MINUTE = 60_000;
+
+/** Where a row's match is played: by the columns with teams, or by the one that says so. */
+function sideIn({ cells }: ImportRow, columns: readonly ImportColumn[]): HomeFixture | 'others' {
+  const place = (field: ColumnField) => columns.findIndex((column) => column.field === field);
+  const [home, away] = [place('homeTeam'), place('awayTeam')];
+  const isOurs = (at: number) =>
+    !!columns[at]?.matchValue && cells[at]?.value.trim() === columns[at].matchValue;
+  if (isOurs(home)) return 'Home';
+  if (isOurs(away)) return 'Away';
+  const [knowsHome, knowsAway] = [!!columns[home]?.matchValue, !!columns[away]?.matchValue];
+  if (knowsHome && knowsAway) return 'others';
+  if (knowsHome && away < 0) return 'Away';
+  if (knowsAway && home < 0) return 'Home';
+  return sideOf(cells[place('Home/Away')]?.value ?? '') ?? 'Unknown';
+}
+
+/** A league's table also has the matches of others. */
+export const isOfOthers = (row: ImportRow, columns: readonly ImportColumn[]) =>
+  sideIn(row, columns) === 'others';
+
+export const isReady = ({ cells, event }: ImportRow, columns: readonly ImportColumn[]): boolean =>
+  !event && columns.every(({ field }, at) => !!field && !!cells[at]?.valid);
+
+/** The row's own team: where it names one, else that of the import. */
+export function teamOf(
+  { cells }: ImportRow,
+  columns: readonly ImportColumn[],
+  team: ContactLabel | undefined,
+): ContactLabel | undefined {
+  const isNamed = ({ field }: ImportColumn) => ['teamId', 'homeTeam', 'awayTeam'].includes(field);
+  return cells.find(({ data }, at) => !!data && !!columns[at] && isNamed(columns[at]))?.data ?? team;
+}
+
+/** The match that a ready row stands for; nothing without a day. */
+export function fixtureOf(
+  row: ImportRow,
+  columns: readonly ImportColumn[],
+  { baseEvent, team, meetMinutes, platformName, reading, title }: ImportSettings,
+): EventFixture | undefined {
+  const cell = (field: ColumnField): ImportCell | undefined =>
+    row.cells[columns.findIndex((column) => column.field === field)];
+  const date = readDate(cell('startDate')?.value ?? '', reading);
+  if (!date) return undefined;
+  const { dates, currentDateFormat } = reading;
+  const time = cell('matchTime')?.value ?? '';
+  const clock = isUnknownTime(time) ? currentDateFormat.includes('mm') && date : readTime(time, reading);
+  const start = clock ? date.set({ hour: clock.hour, minute: clock.minute }).toMillis() : -1;
+  const { year, month, day } = date;
+  const startDate = (start > 0 ? dates.fromMillis(start) : dates.getLocal().set({ year, month, day }))
+    .startOf('day')
+    .toMillis();
+
+  const side = sideIn(row, columns);
+  const their = cell(side === 'Away' ? 'homeTeam' : 'awayTeam');
+  const opponent = (cell('opposition')?.value || nameOf(their)).trim();
+  const own = teamOf(row, columns, team);
+  const score = cell('score');
+  const platform = cell('platformData');
+  const isPlayed = /^\d+$/.test(score?.homeScore ?? '') && /^\d+$/.test(score?.awayScore ?? '');
+  const notes = [cell('notes')?.value, score?.notes].filter((text) => text?.trim()).join('\n');
+  return {
+    ...baseEvent,
+    ...{ startDate, matchTime: start, opponent, title: opponent ? `vs ${opponent}` : title },
+    ...(meetMinutes > 0 && start > 0 && { meetTime: start - meetMinutes * MINUTE }),
+    homeFixture: side === 'others' ? 'Unknown' : side,
+    contactLabelIds: own ? [own.contactLabelId] : baseEvent.contactLabelIds,
+    competitionId: cell('competitionId')?.matchValue ?? -1,
+    locationAddress: cell('venue/LocationAddress')?.venue ?? null,
+    matchLocation: cell('matchLocation')?.value.trim() ?? '',
+    ...(notes && { notes: noteMarkup(notes) }),
+    ...(isPlayed && { homeScore: score?.homeScore ?? null, awayScore: score?.awayScore ?? null }),
+    ...(platform?.value.trim() && {
+      platformData: { platformName, ...(platform.srcData ?? { fixtureId: platform.value.trim() }) },
+    }),
+  };
+}
+
+const nameOf = ({ value, sndValue = '' }: ImportCell = { value: '' }) => `${value} ${sndValue}`;
+
+/** Two with the same one are the same match: of a team, on a day, against somebody. */
+export function matchKey(
+  { contactLabelIds, startDate, opponent }: EventFixture,
+  { dates }: Pick<Reading, 'dates'>,
+): string {
+  return [contactLabelIds[0], dates.fromMillis(startDate).toISODate(), plain(opponent)].join('|');
+}

@@ -1,0 +1,69 @@
+import type { DateTimeService } from '@app/platform/data/date-time.service';
+import type { DateTime } from 'luxon';
+
+/** How the table's dates and times are written. */
+export interface Reading {
+  dates: DateTimeService;
+  currentDateFormat: string;
+  currentTimezone: string;
+  /** Says on which ground a match is. */
+  text: (place: 'homeGame' | 'awayGame') => string;
+}
+
+export const dateFormats = [
+  { pattern: 'dd/MM/yy', label: 'DD/MM/YY' },
+  { pattern: 'dd.MM.yy', label: 'DD.MM.YY' },
+  { pattern: 'dd-MM-yy', label: 'DD-MM-YY' },
+  { pattern: 'MM/dd/yy', label: 'MM/DD/YY' },
+  { pattern: 'MM/dd/yyyy', label: 'MM/DD/YYYY' },
+  { pattern: 'dd.MM.yyyy', label: 'DD.MM.YYYY' },
+  { pattern: 'dd/MM/yyyy', label: 'DD/MM/YYYY' },
+  { pattern: 'dd-MM-yyyy', label: 'DD-MM-YYYY' },
+  { pattern: 'dd-MMM-yy', label: 'DD-MMM-YY' },
+  { pattern: 'dd/MMM/yy', label: 'DD/MMM/YY' },
+  { pattern: 'dd-MMM-yyyy', label: 'DD-MMM-YYYY' },
+  { pattern: 'dd.MM.yy hh:mm', label: 'DD.MM.YY hh:mm' },
+  { pattern: 'EEE dd MMMM yyyy', label: 'dddd DD MMMM YYYY - PlayCricket' },
+  { pattern: 'EEE dd MMMM yyyy, h:mm', label: 'dddd DD MMMM YYYY, h:mm - theFA' },
+];
+
+const timePatterns = ['HH:mm', 'H:mm', 'h a', 'hh a', 'h:mm a'];
+
+export const isUnknownTime = (text: string) => /^(tbc)?$/i.test(text.trim());
+
+/** The day, with its time where the format has one. */
+export function readDate(text: string, { dates, currentDateFormat, currentTimezone }: Reading) {
+  // Days and months without their zero, and weekdays in full, are meant as well.
+  const looser = currentDateFormat.replace('dd', 'd').replace(/\bMM\b/, 'M');
+  const patterns = [currentDateFormat, looser].flatMap((format) => [format, format.replace('EEE', 'EEEE')]);
+  return read(text.trim().replace(/\s+/g, ' '), [...new Set(patterns)], currentTimezone, dates);
+}
+
+export function readTime(text: string, { dates, currentTimezone }: Reading): DateTime | undefined {
+  const clean = text
+    .trim()
+    .replace(/^(\d{1,2})[.h](\d{2})/i, '$1:$2')
+    .replace(/^(\d{1,2}:\d{2}):\d{2}/, '$1')
+    .replace(/\s*([ap])\.?m\.?$/i, ' $1m');
+  return read(clean, timePatterns, currentTimezone, dates);
+}
+
+/** The format of a column that none of its dates follows now, if one fits them all. */
+export function fittingFormat(values: readonly string[], reading: Reading): string | undefined {
+  const filled = values.filter((value) => value.trim());
+  if (!filled.length || filled.some((value) => readDate(value, reading))) return undefined;
+  return dateFormats.find(({ pattern: currentDateFormat }) =>
+    filled.every((value) => readDate(value, { ...reading, currentDateFormat })),
+  )?.pattern;
+}
+
+/** Months are named in the language of the table, which need not be the person's. */
+function read(text: string, patterns: string[], zone: string, dates: DateTimeService): DateTime | undefined {
+  for (const pattern of patterns) {
+    for (const locale of /[A-Za-zÀ-ÿ]{2}/.test(text) ? ['en', 'es'] : ['en']) {
+      const date = dates.fromFormat(text, pattern, { zone, locale });
+      if (date.isValid) return date;
+    }
+  }
+  return undefined;
+}

@@ -1,0 +1,633 @@
+import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
+import {
+  Component,
+  computed,
+  DestroyRef,
+  inject,
+  input,
+  linkedSignal,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
+import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { EventCardComponent } from '@app/shared/components/event-card.component';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { ModalService, panel } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { Environment } from '@common/environment';
+import { isCurrent, isLive } from '@common/members';
+import { CRICKET } from '@common/scores';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { EventFixture, EventVenue } from '@common/wire/events';
+import type { ClubRecord } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSelect } from '@ionic/angular/ion-select';
+import { IonSelectOption } from '@ionic/angular/ion-select-option';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  alertCircleOutline,
+  checkmark,
+  chevronBack,
+  cloudUploadOutline,
+  createOutline,
+  desktopOutline,
+  ellipsisVertical,
+  helpCircleOutline,
+  playCircleOutline,
+} from 'ionicons/icons';
+import { EventItemComponent } from '../components/event-item.component';
+import { AddEditEventService } from '../data/add-edit-event.service';
+import { CompetitionsService } from '../data/competitions.service';
+import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { EventFixtureService } from '../data/event-fixture.service';
+import { EventRightsService } from '../data/event-rights.service';
+import { ImportFixturesService } from '../data/import/import-fixtures.service';
+import { ImportQuestionsService, type SourceRows } from '../data/import/import-questions.service';
+import {
+  asRows,
+  checkValid,
+  headingsAt,
+  type ImportCell,
+  type ImportRow,
+  type ImportTable,
+  withColumn,
+  withCompetition,
+  withHeader,
+  withOwnTeam,
+  withTeam,
+  withValue,
+  withVenue,
+} from '../data/import/import-table';
+import {
+  fixtureOf,
+  type ImportSettings,
+  isOfOthers,
+  isReady,
+  matchKey,
+  teamOf,
+} from '../data/import/imported-fixture';
+import { dateFormats, fittingFormat, type Reading } from '../data/import/reading';
+import { eventOver, saveFixtureOptions } from '../events.screens';
+
+const DAY = 86_400_000;
+/** The picture of a choice is seen before the next one is asked for. */
+const BEFORE_NEXT = 500;
+const SPOTLIGHT = 2000;
+/** More would only repeat the table. */
+const SHOWN = 10;
+
+/** What is to be done next, and where. */
+export interface NextStep {
+  step: 'column' | 'ownTeam' | 'cell' | 'team';
+  name: string;
+  at: number;
+  row?: ImportRow;
+}
+
+const noTable: ImportTable = { fixsData: [], columns: [] };
+
+/** Brings a season's matches in from a league or a spreadsheet. */
+@Component({
+  selector: 'app-import-fixtures',
+  imports: [
+    CdkFixedSizeVirtualScroll,
+    CdkVirtualForOf,
+    CdkVirtualScrollViewport,
+    DateTimePipe,
+    EventCardComponent,
+    EventItemComponent,
+    IonButton,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSelect,
+    IonSelectOption,
+    IonToggle,
+    SafePipe,
+    StandardHeaderComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './import-fixtures.page.html',
+  styleUrl: './import-fixtures.page.css',
+  host: { '(window:beforeunload)': 'changes() && $event.preventDefault()' },
+})
+export class ImportFixturesPage {
+  private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
+  private readonly browser = inject(SafariViewControllerService);
+  private readonly competitions = inject(CompetitionsService);
+  private readonly dates = inject(DateTimeService);
+  private readonly events = inject(EventFixtureService);
+  private readonly importService = inject(ImportFixturesService);
+  private readonly language = inject(LanguageService);
+  private readonly making = inject(AddEditEventService);
+  private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
+  private readonly questions = inject(ImportQuestionsService);
+  private readonly rights = inject(EventRightsService);
+  private readonly teams = inject(ChooseTeamService);
+  private readonly toasts = inject(ToastService);
+  private readonly tutorials = inject(TutorialOpenerService);
+  private readonly utils = inject(EventFixtureUtilsService);
+
+  /** Of the team for which somebody came here from the calendar. */
+  readonly teamId = input<string>();
+
+  protected readonly isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
+  protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
+  protected readonly isCricket = computed(() => this.currentClub().sportCodeId === CRICKET);
+
+  private readonly live = toSignal(this.competitions.watchCompetitions);
+
+  private readonly clubCode = computed(() => this.currentClub().club);
+  /** Another club has other teams and venues. */
+  private readonly table = linkedSignal({ source: this.clubCode, computation: () => noTable });
+  protected readonly fixsData = computed(() => this.table().fixsData);
+  protected readonly columns = computed(() => this.table().columns);
+  protected readonly srcNameRef = signal('');
+  protected readonly currentDateFormat = signal('dd/MM/yyyy');
+  protected readonly currentTimezone = linkedSignal(() => this.currentClub().timezone);
+  protected readonly platformName = signal('');
+  protected readonly team = linkedSignal(() =>
+    this.rights.allLabels()?.find(({ contactLabelId }) => contactLabelId === Number(this.teamId())),
+  );
+  protected readonly baseEvent = signal<EventFixture | undefined>(undefined);
+  protected readonly meetMinutes = signal(0);
+  protected readonly sendPrompts = signal(false);
+  /** There is work to lose. */
+  protected readonly changes = signal(false);
+  private explainedMissingData = false;
+  private readonly venues = signal<EventVenue[]>([]);
+
+  /** The row that the pane shows. */
+  protected readonly previewed = signal<number | undefined>(undefined);
+  protected readonly headerLeft = signal(0);
+  protected readonly spotlight = signal('');
+  private readonly list = viewChild(CdkVirtualScrollViewport);
+  private readonly timers = new Set<ReturnType<typeof setTimeout>>();
+
+  protected readonly dateLabel = computed(
+    () => dateFormats.find(({ pattern }) => pattern === this.currentDateFormat())?.label,
+  );
+  /** While nothing is said of the columns, those of the widest row. */
+  protected readonly widest = computed(() =>
+    Array.from({ length: Math.min(99, Math.max(0, ...this.fixsData().map(({ cells }) => cells.length))) }),
+  );
+  protected readonly tableWidth = computed(() => {
+    const count = this.columns().length;
+    return 60 + (count ? 55 : 110) + 132 * (count || this.widest().length);
+  });
+
+  private readonly reading = computed<Reading>(() => ({
+    dates: this.dates,
+    currentDateFormat: this.currentDateFormat(),
+    currentTimezone: this.currentTimezone(),
+    text: (place) => this.text(`places.${place}`),
+  }));
+  private readonly settings = computed<ImportSettings | undefined>(() => {
+    const baseEvent = this.baseEvent();
+    return (
+      baseEvent && {
+        ...{ baseEvent, team: this.team(), meetMinutes: this.meetMinutes(), reading: this.reading() },
+        platformName: this.platformName(),
+        title: this.language.text('events.newEvent.multipleFixtures.defaultTitle'),
+      }
+    );
+  });
+
+  /** Those of the club's own matches. */
+  protected readonly own = computed(() =>
+    this.columns().length ? this.fixsData().filter((row) => !isOfOthers(row, this.columns())) : [],
+  );
+  protected readonly ready = computed(() => this.own().filter((row) => isReady(row, this.columns())));
+  protected readonly savedRows = computed(() => this.own().flatMap(({ event }) => event ?? []));
+  protected readonly latest = computed(() => [...new Set(this.savedRows())].slice(-SHOWN).reverse());
+  protected readonly open = computed(() => this.own().length - this.ready().length - this.savedRows().length);
+  protected readonly labels = this.rights.allLabels;
+  protected readonly keyOf = (_: number, { key }: ImportRow) => key;
+  protected readonly preview = computed(() => {
+    const row = this.fixsData().find(({ key }) => key === this.previewed());
+    const settings = this.settings();
+    if (!row || !settings) return undefined;
+    return row.event ?? fixtureOf(row, this.columns(), settings);
+  });
+
+  protected readonly next = computed<NextStep | undefined>(() => {
+    const columns = this.columns();
+    const of = (step: NextStep['step'], at: number): NextStep => ({
+      ...{ step, at, name: columns[at]?.originalLabel ?? '' },
+    });
+    const unknown = columns.findIndex(({ field }) => !field);
+    if (unknown >= 0) return of('column', unknown);
+    const ownTeam = columns.findIndex(({ matchValue }) => matchValue === '');
+    if (ownTeam >= 0) return of('ownTeam', ownTeam);
+    for (const row of this.own()) {
+      const at = row.event ? -1 : row.cells.findIndex(({ valid }) => !valid);
+      if (at >= 0) return { ...of('cell', at), row, name: row.cells[at]?.value.trim() ?? '' };
+    }
+    const isMissing = this.ready().some((row) => !teamOf(row, columns, this.team()));
+    return isMissing ? of('team', -1) : undefined;
+  });
+
+  constructor() {
+    addIcons({
+      alertCircleOutline,
+      checkmark,
+      chevronBack,
+      cloudUploadOutline,
+      createOutline,
+      desktopOutline,
+    });
+    addIcons({ ellipsisVertical, helpCircleOutline, playCircleOutline });
+    inject(DestroyRef).onDestroy(() => this.timers.forEach(clearTimeout));
+  }
+
+  canDeactivate(): boolean | Promise<boolean> {
+    return !this.changes() || this.questions.warn();
+  }
+
+  protected readonly chooseSource = new Task(async () => {
+    const found = await this.questions.chooseSource();
+    if (found) await this.gotData(found);
+  });
+
+  protected needHelp(): Promise<void> {
+    return this.questions.needHelp();
+  }
+
+  protected watchFilm(): void {
+    const { cricket, fixtures } = Environment.importFilms;
+    void this.browser.openUrl(this.isCricket() ? cricket : fixtures);
+  }
+
+  protected openHelp(): void {
+    void this.tutorials.openTutorial('importFixtures', '');
+  }
+
+  protected openDesktopLogin(): void {
+    void this.navigation.navigateForward('/app/desktopLogin');
+  }
+
+  private async gotData({ source, srcNameRef, rows }: SourceRows): Promise<void> {
+    this.srcNameRef.set(srcNameRef);
+    this.previewed.set(undefined);
+    this.setUpBaseEvent(this.currentClub());
+    this.venues.set((await this.events.getEventFixtureAddresses()) || []);
+    this.platformName.set(source === 'fullTime' || source === 'playCricket' ? source : '');
+    if (source === 'playCricket') {
+      this.changes.set(true);
+      return this.checkValid(this.importService.processPlayCricketColumns(rows, this.currentClub()));
+    }
+    if (source === 'fullTime') {
+      this.changes.set(true);
+      this.currentDateFormat.set('dd/MM/yy');
+      return this.checkValid(this.importService.processFullTimeColumns(rows));
+    }
+    this.table.set({ columns: [], fixsData: asRows(rows) });
+    const at = headingsAt(this.fixsData());
+    if (at >= 0) await this.makeRowHeader(at);
+  }
+
+  /** Every match of the import begins as this one. */
+  private setUpBaseEvent({ clientSettings }: ClubRecord): void {
+    const user = this.account.getCurrentUser();
+    const saved = user.brivelSettings?.responseOptions?.fixture;
+    const responseOptions = {
+      ...structuredClone(saved ?? {}),
+      kestroFromEvent: clientSettings?.['useKestroFromEvent'] === true,
+      ...((saved?.availabilityDeadline ?? -1) > -1 && { availabilityDeadline: -1 }),
+    };
+    const prompts = { firstPromptDuration: 0, finalPromptDuration: 0 };
+    this.baseEvent.set({ ...this.making.baseFixture(this.team()), ...prompts, responseOptions });
+  }
+
+  protected async makeRowHeader(at: number): Promise<void> {
+    const question = this.text('headerText', { row: at + 1 });
+    if (!(await this.alerts.confirm('fixtures.header', question, 'Ok'))) return;
+    this.changes.set(true);
+    const table = withHeader(this.table(), at);
+    const day = table.columns.findIndex(({ field }) => field === 'startDate');
+    const days = table.fixsData.map(({ cells }) => cells[day]?.value ?? '');
+    const format = fittingFormat(days, this.reading());
+    if (format) this.currentDateFormat.set(format);
+    this.checkValid(table);
+  }
+
+  private checkValid(table = this.table()): void {
+    const known = {
+      teams: (this.rights.allLabels() ?? []).filter(
+        (label) => label.displayTeam && isLive(label) && isCurrent(label),
+      ),
+      competitions: this.live() ?? [],
+      venues: this.venues(),
+    };
+    const checked = checkValid(table, this.reading(), known);
+    this.table.set(checked.table);
+    const [name] = checked.unread;
+    if (name) void this.toasts.presentToast(this.text('unread', { name }));
+  }
+
+  protected async changeDateFormat(): Promise<void> {
+    const format = await this.questions.dateFormat(this.currentDateFormat());
+    if (!format || format === this.currentDateFormat()) return;
+    this.currentDateFormat.set(format);
+    this.checkValid();
+  }
+
+  protected async changeTimezone(): Promise<void> {
+    const zone = await this.questions.timezone(this.currentTimezone());
+    if (zone) this.currentTimezone.set(zone);
+  }
+
+  protected async changeColumn(at: number): Promise<void> {
+    const column = this.columns()[at];
+    if (!column) return;
+    const isTeam = column.field === 'homeTeam' || column.field === 'awayTeam';
+    const choice = isTeam ? await this.questions.columnInfo(column) : 'label';
+    if (choice === 'info') await this.setInfo(at);
+    if (choice === 'label') await this.setColumn(at);
+  }
+
+  private async setColumn(at: number): Promise<void> {
+    const column = this.columns()[at];
+    const choice = column && (await this.questions.column(column));
+    if (!choice) return;
+    if (choice.field === 'platformData') {
+      const platform = await this.questions.getPlatformName();
+      if (!platform) return;
+      this.platformName.set(platform);
+    }
+    this.changes.set(true);
+    this.checkValid(withColumn(this.table(), at, choice));
+  }
+
+  /** Which of the names in a column of teams is the club's own. */
+  private async setInfo(at: number): Promise<void> {
+    const columns = this.columns();
+    const other = columns.findIndex(
+      ({ field }, place) => place !== at && (field === 'homeTeam' || field === 'awayTeam'),
+    );
+    const namesIn = (place: number) =>
+      place < 0 ? [] : this.fixsData().map(({ cells }) => cells[place]?.value.trim() ?? '');
+    const names = [...namesIn(at), ...namesIn(other)].filter(Boolean);
+    const likely = this.importService.mostFrequent([...names]);
+    const chosen = await this.questions.ownTeam([...new Set(names)].sort(), likely);
+    if (!chosen) return;
+    const say = (place: string) => this.text(`places.${place}`);
+    let table = withOwnTeam(this.table(), at, chosen, say);
+    // It has the same name as a guest, unless somebody said otherwise.
+    if (columns[other]?.matchValue === '' && namesIn(other).includes(chosen)) {
+      table = withOwnTeam(table, other, chosen, say);
+    }
+    this.table.set(table);
+    this.findNextError();
+  }
+
+  /** What a tap on a cell does: match it, or correct what can't be read. */
+  protected async match(cell: ImportCell, at: number, row: ImportRow): Promise<void> {
+    if (cell.field === 'teamId') return this.pickTeam(cell, at);
+    if (cell.field === 'competitionId') {
+      return this.compEdit(cell, at, teamOf(row, this.columns(), this.team()));
+    }
+    if (cell.field === 'venue/LocationAddress') return this.pickVenue(cell, at);
+    const value = await this.questions.correct(this.columns()[at]?.originalLabel ?? '', cell.value);
+    if (value) this.checkValid(withValue(this.table(), at, row.key, value));
+  }
+
+  protected canMatch({ field, valid }: ImportCell, at: number): boolean {
+    const readable = ['startDate', 'matchTime', 'score', 'Home/Away'];
+    return !!field || (!valid && readable.includes(this.columns()[at]?.field ?? ''));
+  }
+
+  private async pickTeam(cell: ImportCell, at: number): Promise<void> {
+    const team = await this.askForTeam();
+    if (!team) return;
+    this.table.update((table) => withTeam(table, at, cell, team));
+    this.findNextError();
+  }
+
+  private async pickVenue(cell: ImportCell, at: number): Promise<void> {
+    const suggestion = { ...cell, value: cell.value.trim() };
+    const chosen = await this.utils.selectLocation(undefined, this.baseEvent(), { suggestion });
+    if (!chosen) return;
+    const { venue } = chosen;
+    this.venues.update((venues) => [
+      ...venues.filter(({ addressId }) => addressId !== venue.addressId),
+      venue,
+    ]);
+    this.table.update((table) => withVenue(table, at, cell, venue));
+    this.findNextError();
+  }
+
+  private async compEdit(cell: ImportCell, at: number, known = this.team()): Promise<void> {
+    const team = known ?? (await this.chooseTeam());
+    if (!team) return;
+    await this.competitions.getAllComps();
+    const ofTeam = await this.competitions.competitionsForTeam(team.contactLabelId);
+    const competitionId = await this.utils.selectCompetition(ofTeam, team, cell);
+    if (competitionId === undefined) return;
+    const matched = competitionId > 0 && this.competitions.getCompetitionById(competitionId);
+    if (matched || competitionId === -1) {
+      const friendly = this.language.text('events.newEvent.multipleFixtures.friendly');
+      this.table.update((table) => withCompetition(table, at, cell, matched || undefined, team, friendly));
+    }
+    this.findNextError();
+  }
+
+  /** Of all rows that name no other. */
+  protected async chooseTeam(): Promise<ContactLabel | undefined> {
+    const team = await this.askForTeam();
+    if (team) this.team.set(team);
+    return team;
+  }
+
+  private async askForTeam(): Promise<ContactLabel | undefined> {
+    const user = this.account.getCurrentUser();
+    return (await this.teams.chooseTeam(user, 'event', { eventType: 'Fixture' }))?.[0];
+  }
+
+  /** Leads to what is still to be matched, once there was time to see the last match. */
+  private findNextError(): void {
+    this.later(async () => {
+      const at = this.fixsData().findIndex(
+        (row) => !row.event && !isOfOthers(row, this.columns()) && !isReady(row, this.columns()),
+      );
+      const row = this.fixsData()[at];
+      if (!row || at === 0) return;
+      if (this.explainedMissingData) return this.show(row);
+      this.explainedMissingData = true;
+      const alert = await this.alerts.create({
+        ...{ header: 'fixtures.matchAll', message: 'fixtures.matchAllText', buttons: ['Ok'] },
+      });
+      await alert.present();
+    }, BEFORE_NEXT);
+  }
+
+  /** Brings the first cell of a row that needs a look into sight. */
+  private show(row: ImportRow): void {
+    const at = row.cells.findIndex(({ valid }) => !valid);
+    this.list()?.scrollToIndex(this.fixsData().findIndex(({ key }) => key === row.key));
+    this.spotlight.set(`${row.key}_${at}`);
+    this.later(() => this.spotlight.set(''), SPOTLIGHT);
+  }
+
+  protected async goOn({ step, at, row }: NextStep): Promise<void> {
+    if (step === 'column') return this.setColumn(at);
+    if (step === 'ownTeam') return this.setInfo(at);
+    if (step === 'team') return void (await this.chooseTeam());
+    const cell = row?.cells[at];
+    if (!row || !cell) return;
+    this.show(row);
+    await this.match(cell, at, row);
+  }
+
+  protected async openOptions(row: ImportRow, tap: Event): Promise<void> {
+    const choice = await this.modals.open(saveFixtureOptions, { saved: !!row.event }, { at: tap });
+    if (choice === 'save') await this.save.run([row]);
+    if (choice === 'saveAll') await this.save.run(this.from(row));
+    if (choice === 'preview') this.previewed.set(row.key);
+    if (choice !== 'delete') return;
+    const isOther = ({ key }: ImportRow) => key !== row.key;
+    this.table.update(({ fixsData, columns }) => ({ columns, fixsData: fixsData.filter(isOther) }));
+  }
+
+  private from(row: ImportRow): ImportRow[] {
+    const own = this.own();
+    return own.slice(own.findIndex(({ key }) => key === row.key));
+  }
+
+  /** Makes the matches of those rows that are ready. What the calendar has already isn't made again. */
+  protected readonly save = new Task(async (rows: readonly ImportRow[]) => {
+    const ready = rows.filter((row) => isReady(row, this.columns()));
+    const [first] = rows;
+    if (!ready.length) {
+      void this.toasts.presentToast('fixtures.notReady');
+      if (first && !first.event) this.show(first);
+      return;
+    }
+    const isMissing = ready.some((row) => !teamOf(row, this.columns(), this.team()));
+    if (isMissing && !(await this.chooseTeam())) return;
+    const settings = this.settings();
+    if (!settings) return;
+    const drafts = ready.flatMap((row) => {
+      const event = fixtureOf(row, this.columns(), settings);
+      return event ? { row, event } : [];
+    });
+    const known = await this.alreadyThere(drafts.map(({ event }) => event));
+    if (!known) return;
+    // A match that stands in the table twice is made once.
+    const fresh = new Map<string, { event: EventFixture; rows: ImportRow[] }>();
+    for (const { row, event } of drafts) {
+      const key = matchKey(event, this.reading());
+      const there = known.get(key);
+      const twin = fresh.get(key);
+      if (there) this.mark([row], there);
+      else if (twin) twin.rows.push(row);
+      else fresh.set(key, { event, rows: [row] });
+    }
+    const [of, twice] = [fresh.size, drafts.length - fresh.size];
+    if (!of) return this.done('allThere', { count: twice });
+    if (of > 1 || twice) {
+      const question = this.text('saveText', { count: of, twice });
+      if (!(await this.alerts.confirm('fixtures.save', question, 'fixtures.saveYes'))) return;
+    }
+    const rowsOf = new Map([...fresh.values()].map(({ event, rows }) => [event, rows]));
+    let count = 0;
+    const result = await this.utils.importMultiple([...rowsOf.keys()], this.sendPrompts(), (saved, event) => {
+      this.mark(rowsOf.get(event) ?? [], saved || undefined);
+      if (saved) count++;
+    });
+    if (result === 'settings') return this.changeSettings();
+    // Why it ended before was said already.
+    if (count === of) this.done('saved', { count });
+    else if (count) this.done('savedSome', { count, of });
+  });
+
+  private done(key: string, values: Record<string, number>): void {
+    if (this.own().every(({ event }) => event)) this.changes.set(false);
+    void this.toasts.presentToast(this.text(key, values));
+  }
+
+  /** The club's matches on the days of these, by what makes two the same. Nothing when that can't be known. */
+  private async alreadyThere(events: EventFixture[]): Promise<Map<string, EventFixture> | undefined> {
+    const days = events.map(({ startDate }) => startDate);
+    const teams = [...new Set(events.flatMap(({ contactLabelIds }) => contactLabelIds))];
+    const [from, to] = [Math.min(...days) - DAY, Math.max(...days) + 2 * DAY];
+    const found = await this.events.findClubEvents(from, to, ['Fixture'], teams);
+    return found
+      ? new Map(
+          found.flatMap((event) =>
+            event.contactLabelIds.map((id) => [
+              matchKey({ ...event, contactLabelIds: [id] }, this.reading()),
+              event,
+            ]),
+          ),
+        )
+      : undefined;
+  }
+
+  private mark(rows: readonly ImportRow[], event: EventFixture | undefined): void {
+    const keys = new Set(rows.map(({ key }) => key));
+    this.table.update(({ columns, fixsData }) => ({
+      columns,
+      fixsData: fixsData.map((row) => (keys.has(row.key) ? { ...row, event, isRefused: !event } : row)),
+    }));
+  }
+
+  protected async changeSettings(): Promise<void> {
+    const baseEvent = this.baseEvent();
+    const changed = baseEvent && (await this.utils.advancedSettings(baseEvent));
+    if (changed) this.baseEvent.set(changed);
+  }
+
+  protected openSaved({ eventFixtureId }: EventFixture): void {
+    void this.modals.open(eventOver, { eventFixtureId, justDayCal: false }, panel);
+  }
+
+  protected competitionOf({ competitionId }: EventFixture): string {
+    return this.live()?.find((one) => one.competitionId === competitionId)?.title ?? '';
+  }
+
+  protected moveHeads({ target }: Event): void {
+    this.headerLeft.set(-(target as Element).scrollLeft);
+  }
+
+  protected isOfOthers(row: ImportRow): boolean {
+    return isOfOthers(row, this.columns());
+  }
+
+  private later(work: () => unknown, wait: number): void {
+    const timer = setTimeout(() => {
+      this.timers.delete(timer);
+      void work();
+    }, wait);
+    this.timers.add(timer);
+  }
+
+  private text(key: string, values?: Record<string, unknown>): string {
+    return this.language.text(`fixtures.${key}`, values);
+  }
+}

@@ -1,0 +1,52 @@
+import { Component, input } from '@angular/core';
+import { ModalScreen } from '@app/shared/modal.service';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { arrowDownOutline, eyeOutline, saveOutline, trashOutline } from 'ionicons/icons';
+import type { SaveFixtureChoice } from '../events.screens';
+
+/** What can be done with one match of an imported table. */
+@Component({
+  selector: 'app-save-fixs-import-options',
+  imports: [IonContent, IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  template: `
+    <ion-content>
+      <ion-list>
+        @for (option of options; track option.name) {
+          <ion-item
+            button
+            [detail]="false"
+            [disabled]="saved() && option.name !== 'preview'"
+            (click)="close(option.name)"
+          >
+            <ion-icon slot="start" [name]="option.icon" />
+            <ion-label [color]="option.name === 'delete' ? 'danger' : undefined">{{
+              'fixtures.options.' + option.name | translate
+            }}</ion-label>
+          </ion-item>
+        }
+      </ion-list>
+    </ion-content>
+  `,
+})
+export class SaveFixturesImportOptionsComponent extends ModalScreen<SaveFixtureChoice> {
+  /** It is in the calendar already. */
+  readonly saved = input(false);
+
+  protected readonly options: { name: SaveFixtureChoice; icon: string }[] = [
+    { name: 'save', icon: 'save-outline' },
+    { name: 'saveAll', icon: 'arrow-down-outline' },
+    { name: 'delete', icon: 'trash-outline' },
+    { name: 'preview', icon: 'eye-outline' },
+  ];
+
+  constructor() {
+    super();
+    addIcons({ arrowDownOutline, eyeOutline, saveOutline, trashOutline });
+  }
+}

@@ -1,0 +1,63 @@
+import type { EventsMethods } from '@common/wire/events';
+import { DateTime } from 'luxon';
+import { type Handlers, insist, type Session } from '../handlers';
+import { managesSomething } from './events';
+import { type Game, leagueNow } from './leagues';
+import { calendarOf } from './state';
+
+const sites = { fa: '/outside/full-time/', cricket: '/outside/play-cricket/' };
+
+/** What the real server reads from the pages of a side. It goes to no other sites, and this one to none. */
+export const scrapeHandlers: Handlers<EventsMethods> = {
+  matchScrape: ({ type, website, teamId }, session) => {
+    insist(managesSomething(session), 'Only managers can do this');
+    const isKnown = URL.canParse(website) && new URL(website).pathname.startsWith(sites[type]);
+    insist(isKnown, 'This is no page of that league');
+    const league = leagueNow(teamId);
+    insist(league, 'There is no such team');
+    const games = league.fixtures.flatMap((game) => asOwn(game, session.clubRecord.title));
+    return { fixtureJSON: type === 'fa' ? fullTime(games, session) : playCricket(games, session) };
+  },
+};
+
+/** The league's first side plays for whatever club asks. */
+function asOwn(game: Game, club: string): Game[] {
+  const own = (side: string) => (side === 'Saltmarsh Athletic' ? club : side);
+  const [home, away] = [own(game.home), own(game.away)];
+  return home === club || away === club ? [{ ...game, home, away }] : [];
+}
+
+const groundOf = ({ home }: Game, { world, club, clubRecord }: Session) =>
+  home === clubRecord.title
+    ? ([...calendarOf(world, club).venues.values()][0]?.venueName ?? '')
+    : `${home} Ground`;
+
+const fullTime = (games: Game[], session: Session) =>
+  games.map((game, index) => [
+    String(26_000_000 + index),
+    'County League',
+    game.date.toFormat('dd/MM/yy'),
+    game.date.toFormat('HH:mm'),
+    game.home,
+    'VS',
+    game.away,
+    groundOf(game, session),
+  ]);
+
+const headings = [
+  ...['id', 'status', 'published', 'last_updated', 'league_name', 'league_id', 'competition_name'],
+  ...['competition_id', 'competition_type', 'match_type', 'game_type', 'season', 'match_date', 'match_time'],
+  ...['ground_name', 'ground_id', 'ground_latitude', 'ground_longitude', 'home_club_name', 'home_team_name'],
+  ...['home_team_id', 'home_club_id', 'away_club_name', 'away_team_name', 'away_team_id', 'away_club_id'],
+];
+
+const playCricket = (games: Game[], session: Session) => [
+  headings,
+  ...games.map((game, index) => [
+    ...[String(27_000_000 + index), 'New', 'Yes', DateTime.now().toFormat('dd/MM/yyyy')],
+    ...['Coast Indoor League', '71', 'Division One', '7101', 'League', 'Limited Overs', 'Standard'],
+    ...[String(game.date.year), game.date.toFormat('dd/MM/yyyy'), game.date.toFormat('HH:mm')],
+    ...[groundOf(game, session), String(300 + index), '50.72', '-1.88'],
+    ...[game.home, '1st XI', '811', '81', game.away, '1st XI', '821', '82'],
+  ]),
+];

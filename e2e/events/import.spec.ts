@@ -1,0 +1,66 @@
+import { eventsOf } from '../../apps/server/src/events/state';
+import { expect, test } from '../journey';
+import { startEvent } from './new-training';
+
+test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
+
+const late = { timeout: 30_000 };
+const season = [
+  'Date;Time;Home Team;Away Team;Ground',
+  '02/01/2027;15:00;Saltmarsh;Quay Street;',
+  '31/02/2027;14:00;Lower Tansy;Saltmarsh;Harbour Field',
+  '16/01/2027;TBC;Saltmarsh;Mill Lane;',
+  '02/01/2027;15:00;Saltmarsh;Quay Street;',
+  '23/01/2027;14:00;Oxley;Mill Lane;',
+].join('\n');
+
+test('an administrator imports a season from a spreadsheet, and goes on after a refusal', async ({
+  page,
+  server,
+  isMobile,
+}) => {
+  await page.goto('/app/events');
+  await startEvent(page);
+  await page.locator('app-new-event').getByText('Match', { exact: true }).click();
+  await page.locator('app-choose-teams').getByText('Under 12 Otters', { exact: true }).click(late);
+  await page.getByText('Import matches', { exact: true }).click();
+  if (isMobile) {
+    await expect(page.getByText(/desktop|computer/i).last()).toBeVisible();
+    return;
+  }
+
+  const chooser = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: 'Choose where your matches are' }).click(late);
+  await page.getByRole('button', { name: 'Upload File' }).click();
+  await (await chooser).setFiles({ name: 'season.csv', mimeType: 'text/csv', buffer: Buffer.from(season) });
+  const question = page.getByRole('alertdialog');
+  await question.getByRole('button', { name: 'Ok' }).click();
+
+  const next = page.getByRole('button', { name: 'Next step' });
+  await next.click();
+  await question.getByRole('radio', { name: 'Venue / Location' }).click();
+  await question.getByRole('button', { name: 'Ok' }).click();
+  await next.click();
+  await question.getByRole('button', { name: 'Set', exact: true }).click();
+  await question.getByText('Match All Data').waitFor();
+  await question.getByRole('button', { name: 'Ok' }).click();
+  await expect(page.getByText('3 matches ready, 0 in the calendar.')).toBeVisible();
+
+  await page.getByRole('button', { name: 'Correct', exact: false }).first().click();
+  await question.getByRole('textbox').fill('30/01/2027');
+  await question.getByRole('button', { name: 'Ok' }).click();
+  await expect(page.getByText('4 matches ready, 0 in the calendar.')).toBeVisible();
+
+  server.trouble('saveEvent', { refuse: 'Not today' });
+  await page.getByRole('button', { name: 'Save 4 matches' }).click();
+  await question.getByRole('button', { name: 'Save', exact: true }).click();
+  await expect(page.getByText('Not today')).toBeVisible();
+  await page.getByRole('button', { name: 'Save 4 matches' }).click(late);
+  await question.getByRole('button', { name: 'Save', exact: true }).click();
+  await expect(page.getByText('All matches are in the calendar.')).toBeVisible(late);
+  const opponents = ['Lower Tansy', 'Mill Lane', 'Quay Street'];
+  const made = [...eventsOf(server.world)('saltmarsh').values()].flatMap(({ opponent }) =>
+    opponents.includes(opponent) ? opponent : [],
+  );
+  expect(made.sort()).toEqual(opponents);
+});
