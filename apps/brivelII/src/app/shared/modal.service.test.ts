@@ -1,8 +1,10 @@
 import { Component } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
+import { ResolutionService } from '@app/platform/data/resolution.service';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
-import { expect, it } from 'vitest';
-import { ModalScreen } from './modal.service';
+import { ModalController } from '@ionic/angular/modal-controller';
+import { expect, it, vi } from 'vitest';
+import { ModalScreen, ModalService } from './modal.service';
 
 @Component({ template: '' })
 class FormComponent extends ModalScreen<string> {
@@ -22,4 +24,31 @@ it('asks a screen whether the person may turn back, and only then', async () => 
   expect(await Promise.all([closes(), closes('backdrop'), closes('gesture')])).toEqual([true, false, false]);
   screen.hasChanges = false;
   expect(await closes('backdrop')).toBe(true);
+});
+
+it('opens a screen once for two quick taps, and again later', async () => {
+  const dismiss: ((result: { data: string }) => void)[] = [];
+  const create = async () =>
+    Object.assign(document.createElement('div'), {
+      present: async () => {},
+      onDidDismiss: () => new Promise((resolve) => dismiss.push(resolve)),
+    });
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: ModalController, useValue: { create } },
+      { provide: ResolutionService, useValue: {} },
+    ],
+  });
+  vi.stubGlobal('matchMedia', () => ({ matches: false }));
+  const modals = TestBed.inject(ModalService);
+  const screen = async () => FormComponent;
+  const first = modals.open(screen, {});
+  expect(await modals.open(screen, {})).toBeUndefined();
+  await vi.waitFor(() => expect(dismiss).toHaveLength(1));
+  dismiss[0]?.({ data: 'saved' });
+  expect(await first).toBe('saved');
+
+  void modals.open(screen, {});
+  await vi.waitFor(() => expect(dismiss).toHaveLength(2));
+  vi.unstubAllGlobals();
 });

@@ -40,18 +40,16 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import {
-  calendarOutline,
   cameraOutline,
   cardOutline,
   closeCircleOutline,
   locationOutline,
   notificationsOutline,
   peopleOutline,
-  settingsOutline,
   syncOutline,
-  trophyOutline,
 } from 'ionicons/icons';
 import { of, switchMap } from 'rxjs';
+import { EventRowComponent } from '../components/event-row.component';
 import { EventTimeComponent } from '../components/event-time.component';
 import { ScoreHolderComponent } from '../components/score-holder.component';
 import { CompetitionsService } from '../data/competitions.service';
@@ -82,6 +80,7 @@ type Missing = 'opponent' | 'title' | 'teams';
   imports: [
     DateTimePipe,
     EventCardComponent,
+    EventRowComponent,
     EventTimeComponent,
     IonButton,
     IonButtons,
@@ -180,10 +179,6 @@ export class EditEventComponent extends ModalScreen<void> {
       competitionLabels?.some(({ contactLabelId }) => contactLabelId === team),
     );
   });
-  protected readonly competition = computed(() => {
-    const id = this.event()?.competitionId ?? -1;
-    return this.allCompetitions()?.find(({ competitionId }) => competitionId === id)?.title;
-  });
   protected readonly productsSentence = computed(() => {
     const event = this.event();
     return event?.stripeProductIds?.length ? this.utils.calcProductSentence(event) : '';
@@ -235,16 +230,13 @@ export class EditEventComponent extends ModalScreen<void> {
   constructor() {
     super();
     addIcons({
-      calendarOutline,
       cameraOutline,
       cardOutline,
       closeCircleOutline,
       locationOutline,
       notificationsOutline,
       peopleOutline,
-      settingsOutline,
       syncOutline,
-      trophyOutline,
     });
     let before: EventFixture | undefined;
     effect(() => {

@@ -1,6 +1,5 @@
 import { Component, computed, inject, input, linkedSignal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -10,15 +9,10 @@ import type { EventFixture } from '@common/wire/events';
 import { IonButton } from '@ionic/angular/ion-button';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
 import { IonList } from '@ionic/angular/ion-list';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { calendarOutline, settingsOutline, trophyOutline } from 'ionicons/icons';
+import { EventRowComponent } from '../components/event-row.component';
 import { CompetitionsService } from '../data/competitions.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 
@@ -27,15 +21,11 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
   selector: 'app-multiple-fixtures',
   imports: [
     ContactLabelIconComponent,
-    DateTimePipe,
+    EventRowComponent,
     IonButton,
     IonContent,
     IonFooter,
-    IonIcon,
-    IonItem,
-    IonLabel,
     IonList,
-    IonSpinner,
     IonToolbar,
     TranslatePipe,
     VimblyHeaderComponent,
@@ -52,44 +42,9 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
       </p>
       <p class="soft">{{ 'events.newEvent.multipleFixtures.explain' | translate }}</p>
       <ion-list>
-        <ion-item button (click)="selectDates()">
-          <ion-icon slot="start" name="calendar-outline" />
-          <ion-label>
-            <p>{{ 'events.editEvent.date' | translate }}</p>
-            <h3>
-              @if (dates()[0]; as first) {
-                {{ first | dateTime: 'toFormat' : 'cccc d LLL' }}
-                @if (dates().length > 1) {
-                  {{ 'events.newEvent.multipleFixtures.andMore' | translate: { count: dates().length - 1 } }}
-                }
-              } @else {
-                {{ 'events.newEvent.multipleFixtures.selectDates' | translate }}
-              }
-            </h3>
-          </ion-label>
-        </ion-item>
-        <ion-item button (click)="selectComp()">
-          <ion-icon slot="start" name="trophy-outline" />
-          <ion-label>
-            <p>{{ 'events.newEvent.multipleFixtures.competition' | translate }}</p>
-            <h3>
-              @if (edited().competitionId < 1) {
-                {{ 'events.newEvent.multipleFixtures.friendly' | translate }}
-              } @else if (competition(); as title) {
-                {{ title }}
-              } @else {
-                <ion-spinner name="dots" />
-              }
-            </h3>
-          </ion-label>
-        </ion-item>
-        <ion-item button (click)="settings()">
-          <ion-icon slot="start" name="settings-outline" />
-          <ion-label>
-            <h3>{{ 'events.settings.heading' | translate }}</h3>
-            <p>{{ 'events.editEvent.settingsExplain' | translate }}</p>
-          </ion-label>
-        </ion-item>
+        <app-event-row row="dates" [event]="edited()" (click)="selectDates()" />
+        <app-event-row row="competition" [event]="edited()" (click)="selectComp()" />
+        <app-event-row row="settings" [event]="edited()" (click)="settings()" />
       </ion-list>
       <ion-button fill="clear" (click)="close('one')">{{
         'events.newEvent.multipleFixtures.onlyOne' | translate
@@ -121,10 +76,6 @@ export class MultipleFixturesComponent extends ModalScreen<'one' | 'many'> {
   protected readonly edited = linkedSignal(() => this.event());
   protected readonly dates = computed(() => this.edited().dates ?? []);
   private readonly competitions = toSignal(inject(CompetitionsService).watchCompetitions);
-  protected readonly competition = computed(() => {
-    const { competitionId: chosen } = this.edited();
-    return this.competitions()?.find(({ competitionId }) => competitionId === chosen)?.title;
-  });
 
   protected readonly create = new Task(async () => {
     const [startDate = -1] = this.dates();
@@ -132,11 +83,6 @@ export class MultipleFixturesComponent extends ModalScreen<'one' | 'many'> {
     if (made === 'settings') await this.settings();
     if (made === 'complete') await this.close();
   });
-
-  constructor() {
-    super();
-    addIcons({ calendarOutline, settingsOutline, trophyOutline });
-  }
 
   protected async selectDates(): Promise<void> {
     const chosen = await this.utils.selectDates(this.dates(), true);

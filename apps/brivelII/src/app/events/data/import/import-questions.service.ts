@@ -222,7 +222,7 @@ export class ImportQuestionsService {
     const placeholder = `${Environment.hockeyCompetitions}/…`;
     const page = await this.ask({ header: 'fixtures.source.gms', message }, 'url', placeholder);
     const rows = page && (await this.importService.loadHockeyTable(page));
-    return this.found('gms', page && 'GMS', rows);
+    return this.found('gms', 'GMS', rows || undefined);
   }
 
   private found(

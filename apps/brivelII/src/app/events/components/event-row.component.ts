@@ -1,0 +1,80 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import type { EventFixture } from '@common/wire/events';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { calendarOutline, settingsOutline, trophyOutline } from 'ionicons/icons';
+import { CompetitionsService } from '../data/competitions.service';
+
+/** A row that every form of events has. What a tap does is the form's. */
+@Component({
+  selector: 'app-event-row',
+  imports: [DateTimePipe, IonIcon, IonItem, IonLabel, IonSpinner, TranslatePipe],
+  template: `
+    <ion-item button>
+      <ion-icon slot="start" [name]="icons[row()]" />
+      <ion-label>
+        @switch (row()) {
+          @case ('dates') {
+            <p>{{ 'events.editEvent.date' | translate }}</p>
+            <h3>
+              @if (days()[0]; as first) {
+                {{ first | dateTime: 'toFormat' : 'cccc d LLL' }}
+                @if (days().length > 1) {
+                  {{ 'events.newEvent.multipleFixtures.andMore' | translate: { count: days().length - 1 } }}
+                }
+              } @else {
+                {{ 'events.newEvent.multipleFixtures.selectDates' | translate }}
+              }
+            </h3>
+          }
+          @case ('competition') {
+            <p>{{ 'events.newEvent.multipleFixtures.competition' | translate }}</p>
+            <h3>
+              @if (event().competitionId > 0 && !competitions()) {
+                <ion-spinner name="dots" />
+              } @else {
+                {{ competition() ?? ('events.newEvent.multipleFixtures.friendly' | translate) }}
+              }
+            </h3>
+          }
+          @case ('settings') {
+            <h3>{{ 'events.settings.heading' | translate }}</h3>
+            <p>{{ 'events.editEvent.settingsExplain' | translate }}</p>
+          }
+        }
+      </ion-label>
+    </ion-item>
+  `,
+  styles: `
+    :host {
+      display: block;
+    }
+  `,
+})
+export class EventRowComponent {
+  readonly row = input.required<'dates' | 'competition' | 'settings'>();
+  readonly event = input.required<EventFixture>();
+
+  protected readonly icons = {
+    dates: 'calendar-outline',
+    competition: 'trophy-outline',
+    settings: 'settings-outline',
+  };
+  /** Those of a series while it is made, else the event's own. */
+  protected readonly days = computed(() => this.event().dates ?? [this.event().startDate]);
+  protected readonly competitions = toSignal(inject(CompetitionsService).watchCompetitions);
+  protected readonly competition = computed(() => {
+    const { competitionId: chosen } = this.event();
+    return this.competitions()?.find(({ competitionId }) => competitionId === chosen)?.title;
+  });
+
+  constructor() {
+    addIcons({ calendarOutline, settingsOutline, trophyOutline });
+  }
+}
