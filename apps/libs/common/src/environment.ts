@@ -196,6 +196,21 @@ export const Environment = {
    */
   rewards: { activate: `${origin}/outside/rewards`, learnMore: '', androidClubs: [] as string[] },
 
+  /**
+   * What explains the lottery to clubs, the club whose story is told, and who speaks in the recorded talk. An empty
+   * address hides its button.
+   */
+  fundraising: {
+    lottery: `${origin}/static/fundraising/lottery.pdf`,
+    onboarding: `${origin}/static/fundraising/first-steps.pdf`,
+    checklist: `${origin}/static/fundraising/checklist.pdf`,
+    story: `${origin}/static/fundraising/pellam.pdf`,
+    questions: `${origin}/static/fundraising/questions`,
+    talk: `${origin}/static/fundraising/talk`,
+    storyClub: 'Pellam',
+    guest: 'Imogen Arkwright',
+  },
+
   /** Mail to a team's address at this domain reaches the whole team. */
   teamMailDomain: 'team.brivel.test',
 

@@ -23,7 +23,14 @@ export function seedClubs(world: World): void {
   // Members pay monthly there.
   tern.autoPayLimit = 60;
   saltmarsh.partnerData = {
-    brivelKindred: { live: true, fundraisingDate: at(-120), target: 500, boostStartDate: at(-14) },
+    brivelKindred: {
+      live: true,
+      fundraisingDate: at(-120),
+      target: 500,
+      boostStartDate: at(-14),
+      lastNotifiedMembers: at(-9),
+    },
+    brivelLottery: { live: true, tickets: 48, microSiteUrl: '/outside/lottery/saltmarsh' },
   };
   Object.assign(saltmarsh, {
     billingAddressId: 1,

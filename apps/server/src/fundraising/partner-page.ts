@@ -1,5 +1,6 @@
-import { File, type Paths } from '../handlers';
+import type { Paths } from '../handlers';
 import type { World } from '../world';
+import { outsidePage } from './outside-page';
 import { rewardsOf } from './rewards';
 
 /** Where the partner of the shopping rewards would hand out its extension for browsers. */
@@ -16,31 +17,14 @@ export function partnerPage(world: World): Paths {
       }
       const isActive = account && users.get(userId)?.hasKindred;
       const more = `?user=${userId}--${dravoVoucherId}&amp;activate`;
-      return new File(
-        'text/html',
-        `<!doctype html>
-<html lang="en">
-  <head>
-    <meta charset="utf-8" />
-    <meta name="viewport" content="width=device-width" />
-    <title>BrivelRewards</title>
-    <link rel="icon" href="data:," />
-    <link rel="stylesheet" href="/outbox/look/tokens.css" />
-    <link rel="stylesheet" href="/outbox/look/parts.css" />
-    <link rel="stylesheet" href="/outbox/page.css" />
-  </head>
-  <body>
-    <header>
-      <h1>BrivelRewards</h1>
-      <p>The local server stands in for the partner of the shopping rewards.</p>
-    </header>
-    <main><ol><li class="card">${
-      isActive
-        ? 'The extension is active. You can close this window.'
-        : `<a href="${more}">Add the extension to this browser</a>`
-    }</li></ol></main>
-  </body>
-</html>`,
+      return outsidePage(
+        'BrivelRewards',
+        'The local server stands in for the partner of the shopping rewards.',
+        [
+          isActive
+            ? 'The extension is active. You can close this window.'
+            : `<a href="${more}">Add the extension to this browser</a>`,
+        ],
       );
     },
   };

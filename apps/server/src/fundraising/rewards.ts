@@ -1,5 +1,5 @@
 import type { RewardConversion, RewardsUser, RewardTransaction } from '@common/wire/fundraising';
-import { at, Dice } from '../demo/tools';
+import { at, day, Dice } from '../demo/tools';
 import { areaState, type World } from '../world';
 
 /** Who shops for which club, and what they bought. */
@@ -37,15 +37,43 @@ function purchase(dice: Dice): RewardTransaction {
   };
 }
 
+/** What the clubs' lotteries brought, by ticket. */
+export const ticketsOf = areaState((world) => {
+  const tickets: RewardConversion[] = [];
+  for (const { club, dravoVoucherId, partnerData } of world.clubs.values()) {
+    if (!partnerData?.['brivelLottery']) continue;
+    const dice = new Dice(dravoVoucherId);
+    for (const { userAccountId, waiting, guardianIds } of world.members(club)) {
+      if (waiting || guardianIds.length || !dice.chance(0.12)) continue;
+      for (const month of [1, 2, 3]) {
+        const ticket = { userAccountId, dravoVoucherId, gbpClubAmount: 2.5, rewardSource: 'LOTTERY' };
+        const created = at(-30 * month + 5, 12);
+        tickets.push({ ...ticket, created, ...(month > 1 ? paid(created) : { status: 'Approved' }) });
+      }
+    }
+  }
+  return tickets;
+});
+
+/** Clubs get their money six weeks after it was earned. */
+const paid = (created: number) => ({ status: 'Paid', commissionPaid: created + 42 * day });
+
+/** What was bought long enough ago is on its way to the club, or there. */
+function progress({ status, created }: Pick<RewardTransaction, 'status' | 'created'>) {
+  if (created < at(-60)) return paid(created);
+  return { status: created < at(-45) ? 'Settled' : status };
+}
+
 export function conversionsOf(world: World, dravoVoucherId: number, since: number): RewardConversion[] {
-  return [...rewardsOf(world)]
+  const shopping = [...rewardsOf(world)]
     .filter(([, user]) => user.dravoVoucherId === dravoVoucherId)
     .flatMap(([userAccountId, { transactions }]) =>
-      transactions
-        .filter(({ created }) => created >= since)
-        .map(({ gbpClubAmount, status, created }) => ({
-          ...{ userAccountId, dravoVoucherId, gbpClubAmount, status, created },
-          rewardSource: 'KINDRED',
-        })),
+      transactions.map(({ gbpClubAmount, status, created }) => ({
+        ...{ userAccountId, dravoVoucherId, gbpClubAmount, created },
+        ...progress({ status, created }),
+        rewardSource: 'KINDRED',
+      })),
     );
+  const tickets = ticketsOf(world).filter((ticket) => ticket.dravoVoucherId === dravoVoucherId);
+  return [...shopping, ...tickets].filter(({ created }) => created >= since);
 }

@@ -1,4 +1,7 @@
 import type { Modal } from '@app/shared/modal.service';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type { WritableSignal } from '@angular/core';
+import type { PayoutMonth, Payouts, PayoutStatus, RewardsUsers, UsersSegment } from './data/club-rewards';
 import type { RewardAmount } from './data/reward-amount';
 
 // What other areas may open here. `OpenRewardsService` leads to the rewards on every device.
@@ -20,3 +23,38 @@ export const popularRetailers: Modal<object, void> = () =>
 /** How the rewards are switched on in Android's settings. Answers true to go there. */
 export const androidRewards: Modal<object, boolean> = () =>
   import('./pages/android-rewards.page').then((m) => m.AndroidRewardsActivateInfoComponent);
+
+/** The club's lottery: what explains it, how to begin, and what makes members play. */
+export const lotteryHub: Modal<{ currentUser: CurrentUser; currentClub: ClubRecord }, void> = () =>
+  import('./pages/lottery-hub.page').then((m) => m.LotteryHubComponent);
+
+/** Asks for a lottery for the club. */
+export const lotterySetUp: Modal<{ currentUser: CurrentUser; clubCode: string }, void> = () =>
+  import('./pages/lottery-set-up.page').then((m) => m.LotterySetUpComponent);
+
+/** Asks members to begin with the rewards. Closes with true once the message is out. */
+export const rewardsPromptModal: Modal<{ promptIds: number[]; currentClub: ClubRecord }, boolean> = () =>
+  import('./pages/rewards-prompt.page').then((m) => m.RewardsPromptModalComponent);
+
+/** Who raises money for the club, and who could. */
+export const rewardsUsersList: Modal<
+  {
+    selectedSegment: UsersSegment;
+    rewardsUsers: RewardsUsers;
+    ticks: WritableSignal<ReadonlySet<number>>;
+    currentClub: ClubRecord;
+    selectAndSend: boolean;
+  },
+  void
+> = () => import('./components/rewards-users.component').then((m) => m.RewardsUsersComponent);
+
+/** What comes to the club in which month. */
+export const rewardsPayouts: Modal<Payouts & { loadingPayments: boolean }, void> = () =>
+  import('./components/rewards-payouts.component').then((m) => m.RewardsPayoutsComponent);
+
+export const payoutDetails: Modal<{ payOutStatus: PayoutStatus; payMonth: PayoutMonth }, void> = () =>
+  import('./components/rewards-payout-details.component').then((m) => m.RewardsPayoutDetailsComponent);
+
+/** Books the tickets that the club's lottery sold. Closes with true when there are new ones. */
+export const lotteryUpload: Modal<{ currentClub: ClubRecord }, boolean> = () =>
+  import('./pages/lottery-upload.page').then((m) => m.LotteryUploadComponent);

@@ -7,6 +7,7 @@ import { WebsocketService } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
 import { isCurrent, isLive, labelsById } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { Request } from '@common/wire/wire';
 import { firstValueFrom } from 'rxjs';
 import { told } from './told';
 
@@ -26,6 +27,20 @@ export class MembersService {
     const request = this.wss.request('getMembers', { addressBookId }, { noDuplicates: true });
     const answer = await told(this.toasts, request);
     return answer && answer.contacts;
+  }
+
+  /** Has members' phones show a message that leads to a page of the app. */
+  async sendDirectMessage(
+    message: Omit<Request<'sendDirectMessage'>, 'userAccountIds'>,
+    userAccountIds: number[],
+  ): Promise<boolean> {
+    return !!(await told(this.toasts, this.wss.request('sendDirectMessage', { ...message, userAccountIds })));
+  }
+
+  /** Mails members a page that is ready made. False when nobody got it. */
+  async sendEmailTemplate(mail: Request<'sendEmailTemplate'>): Promise<number[] | false> {
+    const answer = await told(this.toasts, this.wss.request('sendEmailTemplate', mail));
+    return (answer && answer.emailedUserAccountIds) || false;
   }
 
   /** The members, and of them those on live labels of the given sections; no section stands for all. */

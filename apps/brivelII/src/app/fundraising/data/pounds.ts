@@ -5,3 +5,16 @@ const short = new Intl.NumberFormat('en-US', { maximumFractionDigits: 2 });
 export function pounds(amount: number, isShort = false): string {
   return `£${(isShort ? short : full).format(amount)}`;
 }
+
+/** Aims at that much while the club has set no target. */
+export const USUAL_TARGET = 1000;
+
+/** A club's target as it was entered: "£1000". */
+export function targetText(target: number | undefined): string {
+  return target ? `£${target}` : pounds(USUAL_TARGET);
+}
+
+/** In pence, where nothing gets lost. */
+export function sumOfPounds(rows: readonly { gbpClubAmount: number }[]): number {
+  return rows.reduce((all, { gbpClubAmount }) => all + Math.round(gbpClubAmount * 100), 0) / 100;
+}

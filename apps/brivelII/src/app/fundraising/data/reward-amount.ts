@@ -1,9 +1,7 @@
 import type { ClubRecord } from '@common/wire/session';
 import type { FundraisingMethods, RewardsUser, RewardTransaction } from '@common/wire/fundraising';
+import { sumOfPounds, USUAL_TARGET } from './pounds';
 import { rewardsOf } from './rewards.service';
-
-/** Aims at that much while the club has set no target. */
-const USUAL_TARGET = 1000;
 
 /** What the member and the club have got out of the rewards, in pounds. */
 export interface RewardAmount {
@@ -30,8 +28,8 @@ export function rewardAmount(
   const now = monthOf(Date.now());
   const { target = 0, fundraisingDate = -1 } = rewardsOf(club) ?? {};
   return {
-    total: sum(transactions),
-    thisMonth: sum(transactions.filter(({ startMonth }) => startMonth === now)),
+    total: sumOfPounds(transactions),
+    thisMonth: sumOfPounds(transactions.filter(({ startMonth }) => startMonth === now)),
     transactions,
     clubAmount: gbpClubAmount,
     clubTarget: target,
@@ -42,9 +40,4 @@ export function rewardAmount(
 /** The filled part of the way to the club's target, in percent. */
 export function rewardPercentage({ clubAmount, clubTarget }: RewardAmount): number {
   return Math.min(100, Math.round((clubAmount / (clubTarget || USUAL_TARGET)) * 100));
-}
-
-/** In pence, where nothing gets lost. */
-function sum(rows: RewardTransaction[]): number {
-  return rows.reduce((all, { gbpClubAmount }) => all + Math.round(gbpClubAmount * 100), 0) / 100;
 }

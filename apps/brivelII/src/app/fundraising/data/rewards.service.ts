@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { WebsocketService } from '@app/session/data/websocket.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import type { RewardsPartnerData, RewardsUser } from '@common/wire/fundraising';
 import type { FundraisingMethods } from '@common/wire/fundraising';
 import type { ClubRecord } from '@common/wire/session';
@@ -8,7 +8,7 @@ import { defer, type Observable } from 'rxjs';
 
 /** The club's part in the shopping rewards, if it has one. */
 export function rewardsOf({ partnerData }: Pick<ClubRecord, 'partnerData'>): RewardsPartnerData | undefined {
-  return partnerData?.['brivelKindred'] as RewardsPartnerData | undefined;
+  return partnerData?.brivelKindred;
 }
 
 /** Whether what members spend counts for the club by now. */
@@ -38,6 +38,28 @@ export class RewardsService {
   /** What came to the current club since then. */
   getManagerSummary(fundraisingDate: number): Observable<FundraisingMethods['rewardsSummary']['reply']> {
     return defer(() => this.wss.request('rewardsSummary', { fundraisingDate }));
+  }
+
+  /** Books money that reached a club by another way. False when it wasn't stored. */
+  async upsertRewardConversion(
+    created: number,
+    userAccountId: number,
+    dravoVoucherId: number,
+    gbpClubAmount: number,
+    commissionPaid: number | undefined,
+    status: string,
+    rewardSource: string,
+  ): Promise<boolean> {
+    const rewardConversion = { userAccountId, dravoVoucherId, gbpClubAmount, status, rewardSource, created };
+    try {
+      await this.wss.request('upsertRewardConversion', {
+        rewardConversion: { ...rewardConversion, ...(commissionPaid && { commissionPaid }) },
+      });
+      return true;
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      return false;
+    }
   }
 
   /** The id by which the partner knows the signed-in member in the current club. */

@@ -5,6 +5,7 @@ import { allocateUser } from '@app/contacts/contacts.screens';
 import { ClubRolesService } from '@app/contacts/data/club-roles.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { openEvent } from '@app/events/events.screens';
+import { OpenRewardsService } from '@app/fundraising/data/open-rewards.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { waitingRoom } from '@app/members-center/members-center.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -31,6 +32,7 @@ export class NotificationLinksService {
   private readonly ns = inject(NotificationService);
   private readonly pages = inject(GotoPageService);
   private readonly resolution = inject(ResolutionService);
+  private readonly rewards = inject(OpenRewardsService);
   private readonly roles = inject(ClubRolesService);
   private readonly router = inject(Router);
   private readonly slots = inject(AREA_SLOTS);
@@ -60,6 +62,7 @@ export class NotificationLinksService {
       return;
     }
     if (contactLabel) return this.linkToTeamPage(contactLabel.contactLabelId);
+    if (directMessage?.targetUrl === 'brivel:rewards') return this.rewards.open();
     if (directMessage?.targetUrl)
       return this.go(`/app/${directMessage.targetUrl.replace(/^#?\/?(app\/)?/, '')}`);
     if (not.stripeInvoice || not.goCardlessMandate) return this.go('/app/payments');

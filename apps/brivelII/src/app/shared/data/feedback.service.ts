@@ -4,6 +4,7 @@ import { safeRoute } from '@app/platform/data/addresses';
 import { HttpService } from '@app/platform/data/http.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { Environment } from '@common/environment';
+import { firstValueFrom } from 'rxjs';
 
 /** Reports to the product's support: failures that a screen has handled, and events worth knowing. */
 @Injectable({ providedIn: 'root' })
@@ -13,6 +14,12 @@ export class FeedbackService {
   private readonly router = inject(Router);
 
   sendFeedback(subject: string, comments: string): void {
+    // Nobody waits for the answer.
+    this.send(subject, comments).catch(() => undefined);
+  }
+
+  /** For what a person asks of the support: fails when it didn't arrive. */
+  async send(subject: string, comments: string): Promise<void> {
     const user = this.account.getCurrentUser();
     const fields: [name: string, value: string][] = [
       ['recipient', escape(Environment.supportAddress)],
@@ -28,8 +35,7 @@ export class FeedbackService {
       ['dateTime', String(Date.now())],
     ];
     const body = fields.map(([name, value]) => `${name}=${value}`).join('&');
-    // Nobody waits for the answer.
-    this.http.formPost('/servlet/EmailForm', body).subscribe({ error: () => {} });
+    await firstValueFrom(this.http.formPost('/servlet/EmailForm', body), { defaultValue: '' });
   }
 }
 

@@ -1,0 +1,62 @@
+import { Component, inject, input } from '@angular/core';
+import { ChatService } from '@app/chats/data/chat.service';
+import type { CurrentUser } from '@common/wire/session';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { ModalController } from '@ionic/angular/modal-controller';
+import { NavController } from '@ionic/angular/nav-controller';
+import { PopoverController } from '@ionic/angular/popover-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chatbubblesOutline, peopleOutline } from 'ionicons/icons';
+
+/** Whom a member can ask: who runs the club, and the product's support. */
+@Component({
+  selector: 'app-contact-admins',
+  imports: [IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  template: `
+    <ion-list>
+      @if (forAdmins()) {
+        <ion-item button [detail]="false" (click)="toAdmins()">
+          <ion-icon slot="start" name="people-outline" />
+          <ion-label>{{ 'fundraising.ask.admins' | translate }}</ion-label>
+        </ion-item>
+      }
+      <ion-item button [detail]="false" (click)="toSupport()">
+        <ion-icon slot="start" name="chatbubbles-outline" />
+        <ion-label>{{ 'fundraising.ask.support' | translate }}</ion-label>
+      </ion-item>
+    </ion-list>
+  `,
+})
+export class ContactAdminsComponent {
+  private readonly chats = inject(ChatService);
+  private readonly modals = inject(ModalController);
+  private readonly navigation = inject(NavController);
+  private readonly popovers = inject(PopoverController);
+
+  readonly currentUser = input<CurrentUser>();
+  readonly forAdmins = input(false);
+
+  constructor() {
+    addIcons({ chatbubblesOutline, peopleOutline });
+  }
+
+  protected async toAdmins(): Promise<void> {
+    await this.leave();
+    await this.navigation.navigateForward('/app/contacts/contactAdmins');
+  }
+
+  protected async toSupport(): Promise<void> {
+    await this.leave();
+    await this.chats.openSupportChat();
+  }
+
+  /** The view that asked may lie over the page, too. */
+  private async leave(): Promise<void> {
+    await this.popovers.dismiss();
+    await (await this.modals.getTop())?.dismiss();
+  }
+}

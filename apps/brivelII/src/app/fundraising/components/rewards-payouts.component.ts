@@ -1,0 +1,186 @@
+import { Component, computed, inject, input, signal } from '@angular/core';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { calendarOutline, chevronBack } from 'ionicons/icons';
+import type { PayoutMonth, PayoutStatus } from '../data/club-rewards';
+import { pounds } from '../data/pounds';
+import { payoutDetails } from '../fundraising.screens';
+import { RewardsPayoutDetailsComponent } from './rewards-payout-details.component';
+
+type Segment = 'pending_payouts' | 'completed_payouts' | 'lottery_payouts';
+const parts = ['pending', 'approved', 'settled', 'paid'] as const;
+
+/** The club's money month by month: on its way, there, and that of the lottery. */
+@Component({
+  selector: 'brivel-payout',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSegment,
+    IonSegmentButton,
+    IonSkeletonText,
+    IonTitle,
+    IonToolbar,
+    RewardsPayoutDetailsComponent,
+    TranslatePipe,
+  ],
+  template: `
+    @if (payoutMonthDetails(); as month) {
+      <app-payout-details
+        class="ion-page"
+        [payOutStatus]="payOutStatus()"
+        [payMonth]="month"
+        (back)="togglePayoutDetails('pending')"
+      />
+    } @else {
+      @if (showHeader()) {
+        <ion-header>
+          <ion-toolbar>
+            @if (isMobile) {
+              <ion-buttons slot="start">
+                <ion-button [attr.aria-label]="'Back' | translate" (click)="back()">
+                  <ion-icon slot="icon-only" name="chevron-back" />
+                </ion-button>
+              </ion-buttons>
+            }
+            <ion-title>
+              <h1>{{ 'rewardsAdmin.payouts.title' | translate }}</h1>
+            </ion-title>
+          </ion-toolbar>
+        </ion-header>
+      }
+      <ion-content>
+        <ion-segment scrollable [value]="selectedSegment()" (ionChange)="segmentChanged($event.detail.value)">
+          @for (one of segments(); track one) {
+            <ion-segment-button [value]="one">{{
+              'rewardsAdmin.payouts.' + one | translate
+            }}</ion-segment-button>
+          }
+        </ion-segment>
+        @if (loadingPayments()) {
+          <div class="card"><ion-skeleton-text /><ion-skeleton-text /><ion-skeleton-text /></div>
+        } @else if (months().length) {
+          <ion-list>
+            @for (month of months(); track month.month) {
+              <ion-item button (click)="open(month)">
+                <ion-icon slot="start" name="calendar-outline" aria-hidden="true" />
+                <ion-label class="ion-text-wrap">
+                  <h3>{{ month.month }}</h3>
+                  <p>{{ 'rewardsAdmin.payouts.kind.' + selectedSegment() | translate }}</p>
+                  <dl>
+                    @for (part of parts(); track part) {
+                      @if (month[part]) {
+                        <div>
+                          <dt>{{ 'rewardsAdmin.payouts.' + part | translate }}</dt>
+                          <dd>{{ pounds(month[part]) }}</dd>
+                        </div>
+                      }
+                    }
+                  </dl>
+                </ion-label>
+              </ion-item>
+            }
+          </ion-list>
+        } @else {
+          <div class="card empty">
+            <p>{{ 'rewardsAdmin.payouts.none' | translate }}</p>
+          </div>
+        }
+      </ion-content>
+    }
+  `,
+  styles: `
+    dl {
+      display: flex;
+      flex-wrap: wrap;
+      gap: var(--space-2) var(--space-4);
+      margin-block-start: var(--space-2);
+    }
+    dt {
+      font: var(--text-note);
+    }
+    dd {
+      font: var(--kit-title);
+    }
+  `,
+})
+export class RewardsPayoutsComponent extends ModalScreen<void> {
+  private readonly modals = inject(ModalService);
+  protected readonly isMobile = inject(ResolutionService).isMobileResolution;
+
+  /** What shopping brought and is still on its way, what the lottery brought, and what the club has. */
+  readonly payoutMonths = input<PayoutMonth[]>([]);
+  readonly payoutLottery = input<PayoutMonth[]>([]);
+  readonly completeMonths = input<PayoutMonth[]>([]);
+  readonly loadingPayments = input(false);
+  readonly showHeader = input(true);
+
+  protected readonly pounds = pounds;
+  protected readonly selectedSegment = signal<Segment>('pending_payouts');
+  protected readonly payOutStatus = signal<PayoutStatus>('pending');
+  protected readonly payoutMonthDetails = signal<PayoutMonth | undefined>(undefined);
+  protected readonly hasLottery = computed(() => !!this.payoutLottery().length);
+  protected readonly segments = computed((): Segment[] => [
+    ...(['pending_payouts', 'completed_payouts'] as const),
+    ...(this.hasLottery() ? ['lottery_payouts' as const] : []),
+  ]);
+  protected readonly months = computed(
+    () =>
+      ({
+        pending_payouts: this.payoutMonths(),
+        completed_payouts: this.completeMonths(),
+        lottery_payouts: this.payoutLottery(),
+      })[this.selectedSegment()],
+  );
+  protected readonly parts = computed(() =>
+    this.selectedSegment() === 'completed_payouts' ? parts.slice(2) : parts,
+  );
+
+  constructor() {
+    super();
+    addIcons({ calendarOutline, chevronBack });
+  }
+
+  protected segmentChanged(value: unknown): void {
+    const chosen = this.segments().find((one) => one === value);
+    if (chosen) this.selectedSegment.set(chosen);
+  }
+
+  protected open(month: PayoutMonth): void {
+    const isComplete = this.selectedSegment() === 'completed_payouts';
+    void this.togglePayoutDetails(!isComplete ? 'pending' : month.settled ? 'due' : 'complete', month);
+  }
+
+  protected async togglePayoutDetails(payOutStatus: PayoutStatus, payMonth?: PayoutMonth): Promise<void> {
+    this.payOutStatus.set(payOutStatus);
+    if (!this.isMobile) this.payoutMonthDetails.set(payMonth);
+    else if (payMonth) {
+      await this.modals.open(payoutDetails, { payOutStatus, payMonth }, { mode: 'ios', canDismiss: true });
+    }
+  }
+
+  protected async back(): Promise<void> {
+    await this.close();
+  }
+}

@@ -1,0 +1,249 @@
+import { ScrollingModule } from '@angular/cdk/scrolling';
+import {
+  Component,
+  computed,
+  inject,
+  input,
+  linkedSignal,
+  type OnInit,
+  output,
+  type WritableSignal,
+} from '@angular/core';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import type { Contact } from '@common/wire/contacts';
+import type { ClubRecord } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonCheckbox } from '@ionic/angular/ion-checkbox';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronBack } from 'ionicons/icons';
+import type { Contributor, RewardsUsers, UsersSegment } from '../data/club-rewards';
+import { pounds } from '../data/pounds';
+import { rewardsPromptModal } from '../fundraising.screens';
+
+/** Who raises money for the club, and who could: these can be asked to. */
+@Component({
+  selector: 'app-brivel-users',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonCheckbox,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonSegment,
+    IonSegmentButton,
+    IonTitle,
+    IonToolbar,
+    ScrollingModule,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  template: `
+    <ion-header>
+      <ion-toolbar>
+        <ion-buttons slot="start">
+          <ion-button [attr.aria-label]="'Back' | translate" (click)="back()">
+            <ion-icon slot="icon-only" name="chevron-back" />
+          </ion-button>
+        </ion-buttons>
+        <ion-title>
+          <h1>{{ 'rewardsAdmin.users.' + segment() | translate }}</h1>
+        </ion-title>
+      </ion-toolbar>
+      @if (!isMobile) {
+        <ion-toolbar>
+          <ion-segment [value]="segment()" (ionChange)="segmentChanged($event.detail.value)">
+            @for (one of segments(); track one) {
+              <ion-segment-button [value]="one">{{
+                'rewardsAdmin.users.short.' + one | translate
+              }}</ion-segment-button>
+            }
+          </ion-segment>
+        </ion-toolbar>
+      }
+    </ion-header>
+    @if (canSelect()) {
+      <div class="bar">
+        <span class="soft">{{ 'rewardsAdmin.users.explain' | translate }}</span>
+        <ion-button size="small" fill="clear" (click)="selectAll()">{{
+          'rewardsAdmin.users.selectAll' | translate
+        }}</ion-button>
+      </div>
+    }
+    <ion-content [scrollY]="false">
+      @if (rows().length) {
+        <cdk-virtual-scroll-viewport [itemSize]="60" [minBufferPx]="480" [maxBufferPx]="960">
+          <div *cdkVirtualFor="let member of rows(); trackBy: byId" class="row">
+            <app-user-image [width]="38" [contact]="member" />
+            @if (canSelect()) {
+              <ion-checkbox
+                justify="space-between"
+                [checked]="ticks()().has(member.userAccountId)"
+                (ionChange)="tick(member, $event.detail.checked)"
+              >
+                <b class="clip">{{ member.firstName }} {{ member.lastName }}</b>
+                @if (!member.address) {
+                  <span class="soft">{{ 'rewardsAdmin.users.noRecord' | translate }}</span>
+                }
+              </ion-checkbox>
+            } @else {
+              <b class="clip">{{ member.firstName }} {{ member.lastName }}</b>
+              <span class="sum"
+                ><small>{{ 'rewardsAdmin.users.contributed' | translate }}</small
+                >{{ pounds(member.contribution ?? 0) }}</span
+              >
+            }
+          </div>
+        </cdk-virtual-scroll-viewport>
+      } @else {
+        <div class="empty">
+          <p>{{ 'rewardsAdmin.users.nobody' | translate }}</p>
+        </div>
+      }
+    </ion-content>
+    @if (canSelect()) {
+      <ion-footer>
+        <ion-toolbar>
+          <ion-button expand="block" [disabled]="!selectedCount()" (click)="sendNotication()">{{
+            'rewardsAdmin.users.send' | translate: { count: selectedCount() }
+          }}</ion-button>
+        </ion-toolbar>
+      </ion-footer>
+    }
+  `,
+  styles: `
+    ion-content {
+      --padding-top: 0;
+      --padding-bottom: 0;
+      --padding-start: 0;
+      --padding-end: 0;
+    }
+    cdk-virtual-scroll-viewport {
+      block-size: 100%;
+      background: var(--card);
+    }
+    .row {
+      display: flex;
+      align-items: center;
+      gap: var(--space-3);
+      block-size: 60px;
+      padding-inline: var(--space-4);
+      border-block-end: 1px solid var(--line);
+    }
+    ion-checkbox,
+    .row > b {
+      flex: 1;
+      min-inline-size: 0;
+    }
+    .sum {
+      display: grid;
+      justify-items: end;
+      font: var(--kit-title);
+    }
+    small {
+      font: var(--text-note);
+    }
+    .bar {
+      display: flex;
+      align-items: center;
+      justify-content: space-between;
+      padding: 0 0 var(--space-2) var(--space-4);
+    }
+  `,
+})
+export class RewardsUsersComponent extends ModalScreen<void> implements OnInit {
+  private readonly modals = inject(ModalService);
+  protected readonly isMobile = inject(ResolutionService).isMobileResolution;
+
+  readonly selectedSegment = input<UsersSegment>('active_users');
+  readonly rewardsUsers = input.required<RewardsUsers>();
+  /** Who is ticked; it outlives this list. */
+  readonly ticks = input.required<WritableSignal<ReadonlySet<number>>>();
+  readonly currentClub = input.required<ClubRecord>();
+  readonly selectAndSend = input(false);
+  readonly backEvent = output();
+
+  protected readonly pounds = pounds;
+  protected readonly segment = linkedSignal(() => this.selectedSegment());
+  protected readonly hasLottery = computed(() => !!this.rewardsUsers().usingLottery.length);
+  protected readonly segments = computed((): UsersSegment[] => [
+    'active_users',
+    ...(this.hasLottery() ? ['lottery_users' as const] : []),
+    'unRegistered_users',
+  ]);
+  protected readonly canSelect = computed(() => this.segment() === 'unRegistered_users');
+  protected readonly rows = computed((): (Contact & Partial<Contributor>)[] => {
+    const { usingMembers, usingLottery, notUsingMembers } = this.rewardsUsers();
+    const lists = {
+      ...{ active_users: usingMembers, lottery_users: usingLottery },
+      unRegistered_users: notUsingMembers,
+    };
+    return lists[this.segment()];
+  });
+  private readonly promptIds = computed(() =>
+    this.rewardsUsers()
+      .notUsingMembers.map(({ userAccountId }) => userAccountId)
+      .filter((id) => this.ticks()().has(id)),
+  );
+  protected readonly selectedCount = computed(() => this.promptIds().length);
+
+  constructor() {
+    super();
+    addIcons({ chevronBack });
+  }
+
+  async ngOnInit(): Promise<void> {
+    if (!this.selectAndSend()) return;
+    this.tickAll();
+    await this.sendNotication();
+  }
+
+  protected readonly byId = (index: number, member?: Contact) => member?.userAccountId ?? index;
+
+  protected segmentChanged(value: unknown): void {
+    const chosen = this.segments().find((one) => one === value);
+    if (chosen) this.segment.set(chosen);
+  }
+
+  protected tick({ userAccountId }: Contact, isOn: boolean): void {
+    this.ticks().update((known) => {
+      const ticked = new Set(known);
+      if (isOn) ticked.add(userAccountId);
+      else ticked.delete(userAccountId);
+      return ticked;
+    });
+  }
+
+  /** None, when all are ticked already. */
+  protected selectAll(): void {
+    if (this.selectedCount() === this.rewardsUsers().notUsingMembers.length) this.ticks().set(new Set());
+    else this.tickAll();
+  }
+
+  private tickAll(): void {
+    this.ticks().set(new Set(this.rewardsUsers().notUsingMembers.map(({ userAccountId }) => userAccountId)));
+  }
+
+  protected async sendNotication(): Promise<void> {
+    const inputs = { promptIds: this.promptIds(), currentClub: this.currentClub() };
+    await this.modals.open(rewardsPromptModal, inputs, { mode: 'ios', canDismiss: true });
+  }
+
+  protected async back(): Promise<void> {
+    this.backEvent.emit();
+    await this.close();
+  }
+}

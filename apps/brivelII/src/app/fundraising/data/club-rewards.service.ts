@@ -1,0 +1,84 @@
+import { inject, Injectable } from '@angular/core';
+import { MembersService } from '@app/contacts/data/members.service';
+import { told } from '@app/contacts/data/told';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import type { LotteryPartnerData, RewardsPartnerData } from '@common/wire/fundraising';
+import type { ClubRecord } from '@common/wire/session';
+import { firstValueFrom } from 'rxjs';
+import { LOTTERY, type Payouts, payouts, type RewardsUsers, rewardsUsers } from './club-rewards';
+import { sumOfPounds, USUAL_TARGET } from './pounds';
+import { rewardsOf, RewardsService } from './rewards.service';
+
+/** What a club's fundraising has come to, in pounds. */
+export interface ClubFigures extends Payouts {
+  rewardsUsers: RewardsUsers;
+  total: number;
+  brivelRewardsOnlyAmount: number;
+  lotteryOnlyAmount: number;
+  /** The way to the target, in percent. */
+  rewardPercentage: number;
+}
+
+/** For who looks after a club's fundraising. */
+@Injectable({ providedIn: 'root' })
+export class ClubRewardsService {
+  private readonly account = inject(UserAccountService);
+  private readonly dates = inject(DateTimeService);
+  private readonly loader = inject(LoaderService);
+  private readonly members = inject(MembersService);
+  private readonly rewards = inject(RewardsService);
+  private readonly toasts = inject(ToastService);
+
+  /** False after a failure, which the person was told. */
+  async load(club: ClubRecord): Promise<ClubFigures | false> {
+    const { fundraisingDate = club.createdDateTimestamp, target } = rewardsOf(club) ?? {};
+    const members = await this.members.getMembers();
+    if (!members) return false;
+    const answers = Promise.all([
+      firstValueFrom(this.rewards.checkRewardsUsers(members.map(({ userAccountId }) => userAccountId))),
+      firstValueFrom(this.rewards.getManagerSummary(fundraisingDate)),
+    ]);
+    const found = await told(this.toasts, answers);
+    if (!found) return false;
+    const [shoppers, { gbpClubAmount: total, rewardConversions }] = found;
+    const lotteryOnlyAmount = sumOfPounds(
+      rewardConversions.filter(({ rewardSource }) => rewardSource === LOTTERY),
+    );
+    return {
+      ...payouts(rewardConversions, (time) => this.dates.toFormat(time, 'LLLL yyyy')),
+      rewardsUsers: rewardsUsers(members, shoppers, rewardConversions),
+      total,
+      brivelRewardsOnlyAmount: Math.round((total - lotteryOnlyAmount) * 100) / 100,
+      lotteryOnlyAmount,
+      rewardPercentage: Math.min(100, Math.round((total / (target || USUAL_TARGET)) * 100)),
+    };
+  }
+
+  /** Changes only these settings: others may have changed the rest meanwhile. False when the server said no. */
+  saveRewards(
+    club: string,
+    change: (known: RewardsPartnerData | undefined) => RewardsPartnerData,
+  ): Promise<boolean> {
+    return this.save(club, ({ brivelKindred }) => ({ brivelKindred: change(brivelKindred) }));
+  }
+
+  saveLottery(club: string, changes: LotteryPartnerData): Promise<boolean> {
+    return this.save(club, ({ brivelLottery }) => ({ brivelLottery: { ...brivelLottery, ...changes } }));
+  }
+
+  private save(
+    club: string,
+    change: (known: NonNullable<ClubRecord['partnerData']>) => ClubRecord['partnerData'],
+  ): Promise<boolean> {
+    return this.loader.withLoader(async () => {
+      const latest = await this.account.getLatestDravoVoucher(club);
+      if (!latest) return false;
+      const { partnerData = {} } = latest;
+      const changes = { partnerData: { ...partnerData, ...change(partnerData) } };
+      return typeof (await this.account.updateClubWS(changes, club)) !== 'string';
+    });
+  }
+}

@@ -1,0 +1,123 @@
+import type { Contact } from '@common/wire/contacts';
+import type { RewardConversion } from '@common/wire/fundraising';
+import { isDeletedMember } from '@common/members';
+import { sumOfPounds } from './pounds';
+
+export const LOTTERY = 'LOTTERY';
+
+export type Contributor = Contact & { contribution: number };
+
+/** Who raises money for the club, and who could. */
+export interface RewardsUsers {
+  /** They shop for the club. */
+  usingMembers: Contributor[];
+  usingLottery: Contributor[];
+  /** They have the app, but haven't begun to shop with it. */
+  notUsingMembers: Contact[];
+}
+
+/** What came in a month, by how far it is on its way to the club. */
+export interface PayoutMonth {
+  month: string;
+  total: number;
+  pending: number;
+  approved: number;
+  settled: number;
+  paid: number;
+  commissionPaid?: number;
+  source: string;
+}
+
+/** Still with the shops or the partner, due to the club, or there. */
+export type PayoutStatus = 'pending' | 'due' | 'complete';
+
+export type UsersSegment = 'active_users' | 'lottery_users' | 'unRegistered_users';
+
+export interface Payouts {
+  payoutMonths: PayoutMonth[];
+  payoutLottery: PayoutMonth[];
+  completeMonths: PayoutMonth[];
+}
+
+const isTicket = ({ rewardSource }: RewardConversion) => rewardSource === LOTTERY;
+
+export function rewardsUsers(
+  members: readonly Contact[],
+  { inThisClub, inOtherClub }: { inThisClub: readonly number[]; inOtherClub: readonly number[] },
+  conversions: readonly RewardConversion[],
+): RewardsUsers {
+  const live = members.filter((member) => !isDeletedMember(member));
+  const [here, elsewhere] = [new Set(inThisClub), new Set(inOtherClub)];
+  const shopping = byMember(conversions.filter((one) => !isTicket(one)));
+  const tickets = byMember(conversions.filter(isTicket));
+  const contributors = (who: Contact[], sums: Map<number, number>) =>
+    who
+      .map((member) => ({ ...member, contribution: sums.get(member.userAccountId) ?? 0 }))
+      .sort((one, other) => other.contribution - one.contribution);
+  return {
+    usingMembers: contributors(
+      live.filter(({ userAccountId }) => here.has(userAccountId)),
+      shopping,
+    ),
+    usingLottery: contributors(
+      live.filter(({ userAccountId }) => (tickets.get(userAccountId) ?? 0) > 0),
+      tickets,
+    ),
+    notUsingMembers: live.filter(
+      ({ userAccountId, iosApp, androidApp }) =>
+        (iosApp || androidApp) && !here.has(userAccountId) && !elsewhere.has(userAccountId),
+    ),
+  };
+}
+
+/** The newest month first. */
+export function payouts(
+  conversions: readonly RewardConversion[],
+  monthOf: (time: number) => string,
+): Payouts {
+  const shopping = conversions.filter((one) => !isTicket(one));
+  const isComplete = ({ status }: RewardConversion) => /^(settled|paid)$/i.test(status);
+  return {
+    payoutMonths: months(
+      shopping.filter((one) => !isComplete(one)),
+      monthOf,
+    ),
+    payoutLottery: months(conversions.filter(isTicket), monthOf),
+    completeMonths: months(shopping.filter(isComplete), monthOf),
+  };
+}
+
+function months(conversions: RewardConversion[], monthOf: (time: number) => string): PayoutMonth[] {
+  const newestFirst = [...conversions].sort((one, other) => other.created - one.created);
+  return [...group(newestFirst, ({ created }) => monthOf(created))].flatMap(([month, all]) => {
+    const sum = (wanted: string) => sumOfPounds(all.filter(({ status }) => status.toLowerCase() === wanted));
+    const sums = {
+      ...{ pending: sum('pending'), approved: sum('approved') },
+      ...{ settled: sum('settled'), paid: sum('paid') },
+    };
+    // What a shop took back counts nowhere.
+    const total = sumOfPounds(Object.values(sums).map((gbpClubAmount) => ({ gbpClubAmount })));
+    const commissionPaid = Math.max(...all.map((one) => one.commissionPaid ?? 0));
+    if (!total) return [];
+    return {
+      ...{ month, total, ...sums, source: all[0]?.rewardSource ?? '' },
+      ...(commissionPaid && { commissionPaid }),
+    };
+  });
+}
+
+function byMember(conversions: readonly RewardConversion[]): Map<number, number> {
+  const all = group(conversions, ({ userAccountId }) => userAccountId);
+  return new Map([...all].map(([userAccountId, own]) => [userAccountId, sumOfPounds(own)]));
+}
+
+function group<Row, Key>(rows: readonly Row[], keyOf: (row: Row) => Key): Map<Key, Row[]> {
+  const groups = new Map<Key, Row[]>();
+  for (const row of rows) {
+    const key = keyOf(row);
+    const known = groups.get(key);
+    if (known) known.push(row);
+    else groups.set(key, [row]);
+  }
+  return groups;
+}

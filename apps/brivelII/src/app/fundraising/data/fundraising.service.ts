@@ -1,0 +1,50 @@
+import { inject, Injectable } from '@angular/core';
+import { shareWithMembers } from '@app/chats/chats.screens';
+import { GeneralModalService } from '@app/shared/data/general-modal.service';
+import { ModalService } from '@app/shared/modal.service';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { PopoverController } from '@ionic/angular/popover-controller';
+import { lotteryHub } from '../fundraising.screens';
+
+export type Scheme = 'BrivelRewards' | 'BrivelLottery';
+
+/** What the screens about fundraising open. */
+@Injectable({ providedIn: 'root' })
+export class FundraisingService {
+  private readonly general = inject(GeneralModalService);
+  private readonly modals = inject(ModalService);
+  private readonly popovers = inject(PopoverController);
+
+  async explain(event: Event, scheme: Scheme): Promise<void> {
+    const { FundraisingInfoBoxComponent } = await import('../components/fundraising-info-box.component');
+    const popover = await this.popovers.create({
+      component: FundraisingInfoBoxComponent,
+      componentProps: { heading: scheme, message: `fundraising.explain.${scheme}` },
+      event,
+      mode: 'md',
+    });
+    await popover.present();
+  }
+
+  /** Leads members to the fundraising page. */
+  async share(title: string): Promise<void> {
+    const link = { priority: 3, title, helpLink: '/app/fundraising', isQuickLink: true } as const;
+    await this.general.shareThis(link, shareWithMembers);
+  }
+
+  async messageAdmins(event: Event, currentUser: CurrentUser): Promise<void> {
+    const { ContactAdminsComponent } = await import('../components/contact-admins.component');
+    const popover = await this.popovers.create({
+      component: ContactAdminsComponent,
+      componentProps: { currentUser, forAdmins: true },
+      cssClass: 'optionMenu interactionPopover',
+      event,
+      mode: 'md',
+    });
+    await popover.present();
+  }
+
+  async openLottery(currentUser: CurrentUser, currentClub: ClubRecord): Promise<void> {
+    await this.modals.open(lotteryHub, { currentUser, currentClub });
+  }
+}

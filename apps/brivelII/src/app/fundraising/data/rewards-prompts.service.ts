@@ -1,0 +1,70 @@
+import { inject, Injectable } from '@angular/core';
+import { MembersService } from '@app/contacts/data/members.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { markup, type Markup } from '@app/platform/data/markup';
+import type { ClubRecord } from '@common/wire/session';
+import { addIcons } from 'ionicons';
+import { paperPlane } from 'ionicons/icons';
+import { ClubRewardsService } from './club-rewards.service';
+import { rewardsOf } from './rewards.service';
+
+/** Asks members by a notification to begin with the rewards. */
+@Injectable({ providedIn: 'root' })
+export class RewardsPromptsService {
+  private readonly alerts = inject(AlertsService);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
+  private readonly members = inject(MembersService);
+  private readonly settings = inject(ClubRewardsService);
+
+  constructor() {
+    addIcons({ paperPlane });
+  }
+
+  /** True once it went out. */
+  async send(text: string, promptIds: number[], club: ClubRecord): Promise<boolean> {
+    if (!promptIds.length) return this.tell('noRecipients');
+    const question = this.language.text('rewardsAdmin.prompt.confirm', { count: promptIds.length });
+    if (!(await this.alerts.confirm('rewardsAdmin.prompt.header', withName(question), SEND))) return false;
+    const message = text.replace(/\s/g, ' ').trim();
+    if (!message) return this.tell('noMessage');
+    const push = { message, icon: club.groupIcon, targetUrl: 'brivel:rewards', silent: false };
+    return this.loader.withLoader(() => this.members.sendDirectMessage(push, promptIds));
+  }
+
+  /** The prompt is out, whatever becomes of this. */
+  async keepTime(club: ClubRecord, name: 'lastNotifiedMembers' | 'skippedPrompts'): Promise<void> {
+    if (!rewardsOf(club)) return;
+    await this.settings.saveRewards(club.club, (known) => ({ ...known, [name]: Date.now() }));
+  }
+
+  /** A paper plane leaves. */
+  async showSent(): Promise<void> {
+    await this.loader.withLoader(() => new Promise((over) => setTimeout(over, 2000)), 10_000, {
+      spinner: null,
+      translucent: true,
+      message: markup`<ion-icon name="paper-plane"></ion-icon>`,
+    });
+  }
+
+  private async tell(what: 'noRecipients' | 'noMessage'): Promise<false> {
+    const alert = await this.alerts.create({
+      header: `rewardsAdmin.prompt.${what}`,
+      message: `rewardsAdmin.prompt.${what}Text`,
+      buttons: ['Ok'],
+    });
+    await alert.present();
+    return false;
+  }
+}
+
+const SEND = 'rewardsAdmin.prompt.sendNow';
+const NAME = 'Brivel Rewards';
+
+/** The product's name stands out. */
+function withName(question: string): Markup {
+  const [before = '', ...after] = question.split(NAME);
+  return after.length ? markup`${before}<strong>${NAME}</strong>${after.join(NAME)}` : markup`${question}`;
+}

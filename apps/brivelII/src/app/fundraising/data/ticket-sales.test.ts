@@ -1,0 +1,29 @@
+import type { Contact } from '@common/wire/contacts';
+import { expect, it } from 'vitest';
+import { salesOf, validateNames } from './ticket-sales';
+
+const row = (name: string, email: string, mobile = '') => {
+  const cells = [name, ...Array.from({ length: 17 }, () => '')];
+  cells[14] = mobile;
+  cells[16] = email;
+  return cells;
+};
+const member = (userAccountId: number, firstName: string, email: string, number = '', deleted = -1) =>
+  ({ userAccountId, firstName, email, deleted, mobiles: [{ number }] }) as unknown as Contact;
+
+it('finds whose ticket it is, and leaves to the person what isn’t sure', () => {
+  const sales = salesOf([
+    row('First name', 'Email', 'Mobile'),
+    row('Ann Lee', 'LEE@club.example'),
+    row('Somebody', 'lee@club.example'),
+    row('Bo', '', '+44 7700 900123'),
+    row('Gone', 'gone@club.example'),
+    row('', ''),
+  ]);
+  const members = [
+    ...[member(1, 'Ann', 'lee@club.example'), member(2, 'Cy', 'lee@club.example')],
+    ...[member(3, 'Bo', 'bo@club.example', '07700 900123'), member(4, 'Gone', 'gone@club.example', '', 9)],
+  ];
+  const found = validateNames(sales, members).map(({ userAccountId }) => userAccountId);
+  expect(found).toEqual([1, undefined, 3, undefined]);
+});

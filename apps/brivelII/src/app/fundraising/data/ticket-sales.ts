@@ -1,0 +1,56 @@
+import { isDeletedMember } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
+
+/** A letter's place in the alphabet, and so the index of a spreadsheet's column: 0 for "a". */
+export const convertCharasterToIndexInAlphabet = (letter: string) => letter.toLowerCase().charCodeAt(0) - 97;
+
+export const mobileIndex = convertCharasterToIndexInAlphabet('O');
+export const emailIndex = convertCharasterToIndexInAlphabet('Q');
+
+/** A line of the table, and whose ticket it is. */
+export interface Sale {
+  /** As they stand in the file. */
+  cells: readonly string[];
+  email: string;
+  userAccountId?: number;
+  isComplete?: boolean;
+}
+
+export const sortByAttentionFirst = (one: Sale, other: Sale): number =>
+  (one.cells[0] ?? '').localeCompare(other.cells[0] ?? '');
+
+const digitsOf = (phone: string) => phone.replace(/\D/g, '').slice(-9);
+const plain = (text: string) => text.trim().toLowerCase();
+
+/** Without a heading, and without what is empty. */
+export function salesOf(rows: readonly (readonly string[])[]): Sale[] {
+  const filled = rows.filter((cells) => cells.some((cell) => cell.trim()));
+  return filled
+    .filter((cells, index) => index > 0 || isBuyer(cells))
+    .map((cells) => ({ cells, email: plain(cells[emailIndex] ?? '') }));
+}
+
+const isBuyer = (cells: readonly string[]) =>
+  (cells[emailIndex] ?? '').includes('@') || digitsOf(cells[mobileIndex] ?? '').length > 6;
+
+/** Knows a member by their address or number; of a family that shares one, by the name, too. */
+export function validateNames(sales: readonly Sale[], members: readonly Contact[]): Sale[] {
+  const live = members.filter((member) => !isDeletedMember(member));
+  return sales.map((sale) => {
+    const phone = digitsOf(sale.cells[mobileIndex] ?? '');
+    const byMail = sale.email ? live.filter(({ email }) => plain(email) === sale.email) : [];
+    const byPhone =
+      phone.length > 6
+        ? live.filter(({ mobiles }) => mobiles.some(({ number }) => digitsOf(String(number)) === phone))
+        : [];
+    const found = byMail.length ? byMail : byPhone;
+    const words = new Set(sale.cells.slice(0, 5).flatMap((cell) => plain(cell).split(/\s+/)));
+    const named = found.filter(({ firstName }) =>
+      plain(firstName)
+        .split(/\s+/)
+        .every((word) => words.has(word)),
+    );
+    const [match, ...others] = named.length ? named : found;
+    return others.length || !match ? sale : { ...sale, userAccountId: match.userAccountId };
+  });
+}

@@ -1,0 +1,120 @@
+import { NgTemplateOutlet } from '@angular/common';
+import { Component, computed, inject, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { RouterLink } from '@angular/router';
+import { AdminRightsService } from '@app/manage-club/data/admin-rights.service';
+import { mayUse } from '@app/manage-club/data/club-tools';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { Environment } from '@common/environment';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { NavController } from '@ionic/angular/nav-controller';
+import { Platform } from '@ionic/angular/platform';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  calculatorOutline,
+  checkmarkCircle,
+  chevronForward,
+  documentTextOutline,
+  informationCircleOutline,
+  playOutline,
+  ribbonOutline,
+  shareSocialOutline,
+  shieldCheckmarkOutline,
+  ticketOutline,
+} from 'ionicons/icons';
+import { FundraisingPictureComponent } from '../components/fundraising-picture.component';
+import { FundraisingService, type Scheme } from '../data/fundraising.service';
+import { lotteryOf, ticketPage } from '../data/lottery';
+import { OpenRewardsService } from '../data/open-rewards.service';
+import { rewardsOf } from '../data/rewards.service';
+
+/** The ways in which a club raises money with the app. */
+@Component({
+  selector: 'app-fundraising',
+  imports: [
+    ClubCrestComponent,
+    FundraisingPictureComponent,
+    IonButton,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    NgTemplateOutlet,
+    RouterLink,
+    StandardHeaderComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './fundraising.page.html',
+  styleUrl: './fundraising.page.css',
+})
+export class FundraisingPage {
+  private readonly account = inject(UserAccountService);
+  private readonly fundraising = inject(FundraisingService);
+  private readonly navigation = inject(NavController);
+  private readonly platform = inject(Platform);
+  private readonly rewards = inject(OpenRewardsService);
+
+  protected readonly pages = Environment.fundraising;
+  protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
+  protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
+  protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
+    requireSync: true,
+  });
+  private readonly rights = toSignal(inject(AdminRightsService).rights);
+
+  protected readonly lotteryLive = computed(() => !!lotteryOf(this.currentClub())?.live);
+  protected readonly tickets = computed(() => lotteryOf(this.currentClub())?.tickets ?? 0);
+  protected readonly ticketPage = computed(() => ticketPage(this.currentClub()));
+  protected readonly rewardsLive = computed(() => !!rewardsOf(this.currentClub())?.live);
+  protected readonly isAdmin = computed(() => this.may('fundraising'));
+  protected readonly mayShare = computed(() => this.may('notifications'));
+  protected readonly isDesktop = !this.platform.is('mobile') && !this.platform.is('hybrid');
+  protected readonly allowedLottery = computed(() => !this.lotteryLive());
+  protected readonly showDeactivate = signal(false);
+  /** British clubs get the tax on donations back. */
+  protected readonly claimsTax = computed(() => this.currentClub().countryCode.toLowerCase() === 'gb');
+  protected readonly showLogo = computed(() => {
+    const { showLogo, dontShowLogoOnTabs } = this.currentClub().branding ?? {};
+    return showLogo !== false && !dontShowLogoOnTabs;
+  });
+
+  constructor() {
+    addIcons({
+      ...{ calculatorOutline, checkmarkCircle, chevronForward, documentTextOutline },
+      ...{ informationCircleOutline, playOutline, ribbonOutline, shareSocialOutline },
+      ...{ shieldCheckmarkOutline, ticketOutline },
+    });
+  }
+
+  protected explain(event: Event, scheme: Scheme): void {
+    void this.fundraising.explain(event, scheme);
+  }
+
+  protected share(title: string): void {
+    void this.fundraising.share(title);
+  }
+
+  /** They are switched on and off where their settings are. */
+  protected async activateBrivelRewards(): Promise<void> {
+    await this.navigation.navigateForward('/app/manage/fundraising', { queryParams: { settings: true } });
+  }
+
+  protected signUpLottery(): void {
+    void this.fundraising.openLottery(this.currentUser(), this.currentClub());
+  }
+
+  protected openRewards(): void {
+    void this.rewards.open();
+  }
+
+  private may(tool: 'fundraising' | 'notifications'): boolean {
+    const rights = this.rights();
+    return !!rights && mayUse(tool, rights);
+  }
+}

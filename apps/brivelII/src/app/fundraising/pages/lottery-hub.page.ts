@@ -1,0 +1,124 @@
+import { NgTemplateOutlet } from '@angular/common';
+import { Component, computed, inject, input } from '@angular/core';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { LinkedModalScreen, ModalService } from '@app/shared/modal.service';
+import { Environment } from '@common/environment';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  checkboxOutline,
+  chatbubblesOutline,
+  downloadOutline,
+  footstepsOutline,
+  helpCircleOutline,
+  openOutline,
+  ribbonOutline,
+  shareSocialOutline,
+  ticketOutline,
+} from 'ionicons/icons';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { FundraisingService } from '../data/fundraising.service';
+import { lotteryOf } from '../data/lottery';
+import { lotterySetUp } from '../fundraising.screens';
+
+interface Resource {
+  label: string;
+  icon: string;
+  page: string;
+  /** A page to read, no file. */
+  isPage?: boolean;
+}
+
+/** The club's lottery: what explains it, how to begin with it, and what makes members play. */
+@Component({
+  selector: 'app-lottery-hub',
+  imports: [
+    IonButton,
+    IonContent,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    NgTemplateOutlet,
+    TranslatePipe,
+    UserImageComponent,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './lottery-hub.page.html',
+  styles: `
+    ion-button {
+      margin-block: var(--space-2);
+    }
+    app-user-image {
+      margin-inline-end: var(--space-2);
+    }
+  `,
+})
+export class LotteryHubComponent extends LinkedModalScreen {
+  private readonly admins = inject(IsVoucherAdminService);
+  private readonly fundraising = inject(FundraisingService);
+  private readonly modals = inject(ModalService);
+
+  readonly currentUser = input.required<CurrentUser>();
+  readonly currentClub = input.required<ClubRecord>();
+
+  protected readonly isAdmin = computed(() => this.admins.isVoucherAdmin(this.currentUser()));
+  private readonly live = computed(() => !!lotteryOf(this.currentClub())?.live);
+
+  protected readonly resources = computed(() => {
+    const { lottery, onboarding, checklist, story, questions } = Environment.fundraising;
+    const all: (Resource & { isForNew?: boolean })[] = [
+      { label: 'fundraising.brivelLottery.whatIs', icon: 'ticket-outline', page: lottery },
+      {
+        ...{ label: 'fundraising.brivelLottery.onboarding', icon: 'footsteps-outline', page: onboarding },
+        isForNew: true,
+      },
+      { label: 'fundraising.brivelLottery.checklist', icon: 'checkbox-outline', page: checklist },
+      {
+        ...{ label: 'fundraising.successStories.PellamSuccess', icon: 'ribbon-outline', page: story },
+        isForNew: true,
+      },
+      {
+        ...{ label: 'fundraising.brivelLottery.faqs', icon: 'help-circle-outline', page: questions },
+        isPage: true,
+      },
+    ];
+    return all.filter(({ page, isForNew }) => page && !(isForNew && this.live()));
+  });
+  /** For who only wants to know. */
+  protected readonly firstResources = computed(() =>
+    this.resources().filter(({ page }) =>
+      [Environment.fundraising.lottery, Environment.fundraising.questions].includes(page),
+    ),
+  );
+
+  constructor() {
+    super();
+    addIcons({
+      ...{ checkboxOutline, chatbubblesOutline, downloadOutline, footstepsOutline, helpCircleOutline },
+      ...{ openOutline, ribbonOutline, shareSocialOutline, ticketOutline },
+    });
+  }
+
+  protected share(): void {
+    void this.fundraising.share('BrivelLottery');
+  }
+
+  protected messageAdmins(event: Event): void {
+    void this.fundraising.messageAdmins(event, this.currentUser());
+  }
+
+  protected async create(): Promise<void> {
+    const inputs = { currentUser: this.currentUser(), clubCode: this.currentClub().club };
+    await this.close();
+    await this.modals.open(lotterySetUp, inputs, { cssClass: 'fullHeight500' });
+  }
+}

@@ -1,0 +1,122 @@
+import { Component, inject, input, signal } from '@angular/core';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { FeedbackService } from '@app/shared/data/feedback.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { CurrentUser } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonTextarea } from '@ionic/angular/ion-textarea';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { ticketOutline } from 'ionicons/icons';
+
+/** Asks the product's people to set up a lottery for the club. */
+@Component({
+  selector: 'app-lottery-set-up',
+  imports: [
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonIcon,
+    IonInput,
+    IonTextarea,
+    IonToolbar,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  template: `
+    <app-vimbly-header [otherTitle]="'fundraising.setUp.title' | translate" [swipeClose]="false" />
+    <ion-content>
+      @if (isSent()) {
+        <div class="empty">
+          <ion-icon name="ticket-outline" aria-hidden="true" />
+          <h2>{{ 'fundraising.setUp.sent' | translate }}</h2>
+          <p>{{ 'fundraising.setUp.sentText' | translate: { email: currentUser().email } }}</p>
+        </div>
+      } @else {
+        <p>{{ 'fundraising.setUp.text' | translate }}</p>
+        <ion-input
+          type="number"
+          inputmode="numeric"
+          min="1"
+          labelPlacement="stacked"
+          [label]="'fundraising.setUp.players' | translate"
+          [value]="players()"
+          (ionInput)="players.set($event.detail.value ?? '')"
+        />
+        <ion-textarea
+          autoGrow
+          labelPlacement="stacked"
+          [rows]="3"
+          [label]="'fundraising.setUp.purpose' | translate"
+          [placeholder]="'fundraising.setUp.example' | translate"
+          [value]="purpose()"
+          (ionInput)="purpose.set($event.detail.value ?? '')"
+        />
+        @if (failed()) {
+          <p role="alert">{{ 'fundraising.setUp.failed' | translate }}</p>
+        }
+      }
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        @if (isSent()) {
+          <ion-button expand="block" (click)="close()">{{ 'Close' | translate }}</ion-button>
+        } @else {
+          <ion-button expand="block" [disabled]="!purpose().trim() || sending()" (click)="send()">{{
+            'fundraising.setUp.send' | translate
+          }}</ion-button>
+        }
+      </ion-toolbar>
+    </ion-footer>
+  `,
+  styles: `
+    .empty ion-icon {
+      font-size: 64px;
+    }
+    [role='alert'] {
+      color: var(--no);
+    }
+  `,
+})
+export class LotterySetUpComponent extends ModalScreen<void> {
+  private readonly feedback = inject(FeedbackService);
+
+  readonly currentUser = input.required<CurrentUser>();
+  readonly clubCode = input.required<string>();
+
+  protected readonly players = signal('');
+  protected readonly purpose = signal('');
+  protected readonly sending = signal(false);
+  protected readonly failed = signal(false);
+  protected readonly isSent = signal(false);
+
+  constructor() {
+    super();
+    addIcons({ ticketOutline });
+  }
+
+  protected async send(): Promise<void> {
+    const { firstName, lastName, email } = this.currentUser();
+    const lines = [
+      `Club: ${this.clubCode()}`,
+      `From: ${firstName} ${lastName} <${email}>`,
+      `Expected players: ${this.players() || 'not known'}`,
+      this.purpose().trim(),
+    ];
+    this.sending.set(true);
+    this.failed.set(false);
+    try {
+      await this.feedback.send(`Lottery for ${this.clubCode()}`, lines.join('\n'));
+      this.isSent.set(true);
+    } catch {
+      this.failed.set(true);
+    } finally {
+      this.sending.set(false);
+    }
+  }
+}

@@ -1,0 +1,251 @@
+import { Component, computed, inject, input, signal } from '@angular/core';
+import { MembersService } from '@app/contacts/data/members.service';
+import { datePicker } from '@app/events/events.screens';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { SpreadsheetsService, spreadsheetTypes } from '@app/shared/data/files/spreadsheets.service';
+import { ProgressService } from '@app/shared/data/progress.service';
+import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
+import { selectContact } from '@app/shared/shared.screens';
+import { Task } from '@app/shared/task';
+import type { Contact } from '@common/wire/contacts';
+import type { ClubRecord } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { checkmarkCircle, cloudUploadOutline, personAddOutline, trashOutline } from 'ionicons/icons';
+import { firstValueFrom } from 'rxjs';
+import { LOTTERY } from '../data/club-rewards';
+import { RewardsService } from '../data/rewards.service';
+import { type Sale, salesOf, sortByAttentionFirst, validateNames } from '../data/ticket-sales';
+
+/** What the club gets of each ticket, in pounds. */
+const SHARE = 2.5;
+const PAUSE = 300;
+
+/** Books the tickets that the club's lottery sold, by a table of its office. */
+@Component({
+  selector: 'app-lottery-upload',
+  imports: [IonButton, IonContent, IonFooter, IonIcon, IonToolbar, TranslatePipe, VimblyHeaderComponent],
+  template: `
+    <app-vimbly-header [otherTitle]="'lotteryUpload.title' | translate" [swipeClose]="false" />
+    <ion-content>
+      @if (status()) {
+        <p aria-live="polite">{{ status() }}</p>
+      }
+      @if (currentSegment() === 'upload') {
+        <div class="empty">
+          <ion-icon name="cloud-upload-outline" aria-hidden="true" />
+          <p>{{ 'lotteryUpload.explain' | translate }}</p>
+          <ion-button [disabled]="reading.running()" (click)="file.click()">{{
+            'lotteryUpload.choose' | translate
+          }}</ion-button>
+          <input #file hidden type="file" [accept]="types" (change)="loadCSVFile($event)" />
+        </div>
+      } @else {
+        <div class="card list table">
+          <table class="grid">
+            <tbody>
+              @for (sale of namesList(); track $index) {
+                <tr [class.missing]="!sale.userAccountId">
+                  <td>{{ $index + 1 }}.</td>
+                  <td>
+                    @if (sale.isComplete) {
+                      <ion-icon
+                        name="checkmark-circle"
+                        [attr.aria-label]="'lotteryUpload.complete' | translate"
+                      />
+                    } @else if (!sale.userAccountId) {
+                      <button
+                        type="button"
+                        [attr.aria-label]="'lotteryUpload.leaveOut' | translate: { name: sale.cells[0] }"
+                        (click)="leaveOut(sale)"
+                      >
+                        <ion-icon name="trash-outline" />
+                      </button>
+                    }
+                  </td>
+                  <td class="clip">
+                    @if (nameOf(sale); as name) {
+                      {{ name }}
+                    } @else {
+                      <strong>{{ 'lotteryUpload.notFound' | translate }}</strong>
+                    }
+                  </td>
+                  @for (cell of sale.cells.slice(0, 5); track $index) {
+                    <td class="clip">{{ cell }}</td>
+                  }
+                  <td class="clip">{{ sale.email }}</td>
+                </tr>
+              }
+            </tbody>
+          </table>
+        </div>
+      }
+    </ion-content>
+    @if (currentSegment() === 'names') {
+      <ion-footer>
+        <ion-toolbar>
+          @if (notFoundCount(); as count) {
+            <ion-button expand="block" (click)="findMembers()">
+              <ion-icon slot="start" name="person-add-outline" />
+              {{ 'lotteryUpload.find' | translate: { count } }}
+            </ion-button>
+          } @else if (notComplete(); as count) {
+            <ion-button expand="block" (click)="chooseDate()">{{
+              'lotteryUpload.import' | translate: { count }
+            }}</ion-button>
+          } @else {
+            <ion-button expand="block" (click)="close(true)">{{ 'Close' | translate }}</ion-button>
+          }
+        </ion-toolbar>
+      </ion-footer>
+    }
+  `,
+  styles: `
+    .empty ion-icon {
+      font-size: 64px;
+    }
+    .table {
+      overflow-x: auto;
+    }
+    td {
+      white-space: nowrap;
+    }
+    td ion-icon {
+      color: var(--yes);
+    }
+    .missing td {
+      background: var(--no-tint);
+    }
+    .missing :is(strong, ion-icon) {
+      color: var(--no);
+    }
+    td button {
+      display: grid;
+      place-items: center;
+      inline-size: var(--touch);
+      block-size: var(--touch);
+    }
+  `,
+})
+export class LotteryUploadComponent extends ModalScreen<boolean> {
+  private readonly alerts = inject(AlertsService);
+  private readonly language = inject(LanguageService);
+  private readonly membersService = inject(MembersService);
+  private readonly modals = inject(ModalService);
+  private readonly progress = inject(ProgressService);
+  private readonly rewards = inject(RewardsService);
+  private readonly spreadsheets = inject(SpreadsheetsService);
+  private readonly toasts = inject(ToastService);
+
+  readonly currentClub = input.required<ClubRecord>();
+
+  protected readonly types = spreadsheetTypes;
+  protected readonly status = signal('');
+  protected readonly currentSegment = signal<'upload' | 'names'>('upload');
+  protected readonly namesList = signal<readonly Sale[]>([]);
+  private readonly members = signal<readonly Contact[]>([]);
+  private readonly names = computed(
+    () => new Map(this.members().map((one) => [one.userAccountId, `${one.firstName} ${one.lastName}`])),
+  );
+  private readonly missing = computed(() => this.namesList().filter(({ userAccountId }) => !userAccountId));
+  /** Who bought several tickets counts once. */
+  protected readonly notFoundCount = computed(() => new Set(this.missing().map(({ email }) => email)).size);
+  protected readonly notComplete = computed(
+    () => this.namesList().filter(({ isComplete }) => !isComplete).length,
+  );
+
+  constructor() {
+    super();
+    addIcons({ checkmarkCircle, cloudUploadOutline, personAddOutline, trashOutline });
+  }
+
+  protected async loadCSVFile(event: Event): Promise<void> {
+    const field = event.target as HTMLInputElement;
+    const file = field.files?.[0];
+    // The same file can be chosen again.
+    if (file) await this.reading.run(file);
+    field.value = '';
+  }
+
+  protected readonly reading = new Task(async (file: File) => {
+    this.status.set(this.language.text('lotteryUpload.finding'));
+    const [first] = (await this.spreadsheets.read(file)) ?? [];
+    const sales = salesOf(first?.rows ?? []);
+    this.status.set(sales.length ? this.language.text('lotteryUpload.found', { count: sales.length }) : '');
+    const members = sales.length > 0 && (await this.membersService.getMembers());
+    if (!members) return;
+    this.members.set(members);
+    this.namesList.set(validateNames(sales, members));
+    this.status.set('');
+    this.currentSegment.set('names');
+  });
+
+  protected nameOf({ userAccountId }: Sale): string | undefined {
+    return userAccountId ? this.names().get(userAccountId) : undefined;
+  }
+
+  protected leaveOut(sale: Sale): void {
+    this.namesList.update((sales) => sales.filter((one) => one !== sale));
+  }
+
+  /** One after another, until the person has enough. */
+  protected async findMembers(): Promise<void> {
+    for (const sale of [...this.missing()].sort(sortByAttentionFirst)) {
+      if (!this.missing().includes(sale)) continue;
+      const title = [sale.cells[0], sale.cells[1]].filter(Boolean).join(' ') || sale.email;
+      const chosen = await this.modals.open(selectContact, { members: [...this.members()], title });
+      if (!chosen || chosen === 'none') return;
+      const { userAccountId } = chosen;
+      const isSame = (one: Sale) => one === sale || (!!sale.email && one.email === sale.email);
+      this.namesList.update((sales) =>
+        sales.map((one) => (isSame(one) && !one.userAccountId ? { ...one, userAccountId } : one)),
+      );
+    }
+  }
+
+  protected async chooseDate(): Promise<void> {
+    const chosen = await this.modals.open(datePicker, { dates: [], multiple: false }, sheet);
+    if (chosen?.date) await this.insertLotteryTransactions(chosen.date);
+  }
+
+  /** Only what isn't booked yet, so that it can be tried again. */
+  private async insertLotteryTransactions(date: number): Promise<void> {
+    const sales = this.namesList().filter(({ isComplete }) => !isComplete);
+    const text = this.language.text('lotteryUpload.confirm', { count: sales.length });
+    const known = await this.bookedOn(date);
+    const twice = known ? ` ${this.language.text('lotteryUpload.again', { count: known })}` : '';
+    if (!(await this.alerts.confirm('lotteryUpload.header', text + twice, 'lotteryUpload.continue'))) return;
+    const { dravoVoucherId } = this.currentClub();
+    await this.progress.each('lotteryUpload.creating', sales, async (sale) => {
+      const { userAccountId = -1 } = sale;
+      const done = await this.rewards.upsertRewardConversion(
+        ...([date, userAccountId, dravoVoucherId, SHARE, undefined, 'Approved', LOTTERY] as const),
+      );
+      if (done) this.complete(sale);
+      else void this.toasts.presentToast('lotteryUpload.problem');
+      await new Promise((over) => setTimeout(over, PAUSE));
+    });
+  }
+
+  /** Whether the same table may have been imported before. */
+  private async bookedOn(date: number): Promise<number> {
+    const summary = await firstValueFrom(this.rewards.getManagerSummary(date)).catch(() => undefined);
+    return (
+      summary?.rewardConversions.filter(
+        ({ rewardSource, created }) => rewardSource === LOTTERY && created === date,
+      ).length ?? 0
+    );
+  }
+
+  private complete(sale: Sale): void {
+    this.namesList.update((sales) => sales.map((one) => (one === sale ? { ...one, isComplete: true } : one)));
+  }
+}

@@ -1,0 +1,301 @@
+import { NgTemplateOutlet } from '@angular/common';
+import { Component, computed, DestroyRef, inject, signal } from '@angular/core';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { ActivatedRoute, RouterLink } from '@angular/router';
+import { ClubCurrencyService } from '@app/payments/accounts/data/club-currency.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import { NumberInputComponent } from '@app/shared/components/number-input.component';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { type Look, ModalService } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { Environment } from '@common/environment';
+import type { ClubRecord } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonTextarea } from '@ionic/angular/ion-textarea';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  chevronForward,
+  cloudUploadOutline,
+  informationCircleOutline,
+  settingsOutline,
+} from 'ionicons/icons';
+import type { Subscription } from 'rxjs';
+import { FundraisingPictureComponent } from '../components/fundraising-picture.component';
+import { PopularRetailersComponent } from '../components/popular-retailers.component';
+import { RetailerTilesComponent } from '../components/retailer-tiles.component';
+import { RewardButtonComponent } from '../components/reward-button.component';
+import { RewardsPayoutsComponent } from '../components/rewards-payouts.component';
+import { RewardsUsersComponent } from '../components/rewards-users.component';
+import type { UsersSegment } from '../data/club-rewards';
+import { type ClubFigures, ClubRewardsService } from '../data/club-rewards.service';
+import { pounds, targetText } from '../data/pounds';
+import { RewardsPromptsService } from '../data/rewards-prompts.service';
+import { rewardsOf } from '../data/rewards.service';
+import { lotteryUpload, popularRetailers, rewardsPayouts, rewardsUsersList } from '../fundraising.screens';
+
+/** Switches a club's rewards on, asks its members to take part, and shows what came of it. */
+@Component({
+  selector: 'app-rewards-admin',
+  imports: [
+    ClubCrestComponent,
+    DateTimePipe,
+    FundraisingPictureComponent,
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonInput,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonTextarea,
+    IonToggle,
+    IonToolbar,
+    IonSkeletonText,
+    NgTemplateOutlet,
+    NumberInputComponent,
+    PopularRetailersComponent,
+    RetailerTilesComponent,
+    RewardButtonComponent,
+    RewardsPayoutsComponent,
+    RewardsUsersComponent,
+    RouterLink,
+    StandardHeaderComponent,
+    TranslatePipe,
+    UserImageComponent,
+  ],
+  templateUrl: './rewards-admin.page.html',
+  styleUrl: './rewards-admin.page.css',
+})
+export class RewardsAdminPage {
+  private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
+  private readonly currency = inject(ClubCurrencyService);
+  private readonly dates = inject(DateTimeService);
+  private readonly destroyRef = inject(DestroyRef);
+  private readonly info = inject(MoreInfoService);
+  private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
+  private readonly prompts = inject(RewardsPromptsService);
+  private readonly route = inject(ActivatedRoute);
+  private readonly settings = inject(ClubRewardsService);
+  private readonly toasts = inject(ToastService);
+
+  protected readonly isLottery = !!this.route.snapshot.data['isLottery'];
+  protected readonly learnMore = Environment.rewards.learnMore;
+  protected readonly pounds = pounds;
+  protected readonly targetText = targetText;
+  protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
+    requireSync: true,
+  });
+  protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
+  protected readonly scheme = computed(() => rewardsOf(this.currentClub()));
+
+  protected readonly step = signal<'intro' | 'settings' | 'prompt' | 'dashboard' | undefined>(undefined);
+  protected readonly side = signal<'payouts' | 'users' | 'retailers'>('payouts');
+  protected readonly showUsersSegment = signal<UsersSegment>('active_users');
+  protected readonly selectAndSend = signal(false);
+  /** Whom a message about the rewards goes to; the ticks last as long as the page. */
+  protected readonly ticks = signal<ReadonlySet<number>>(new Set());
+
+  protected readonly boostToggled = signal(true);
+  protected readonly hasTarget = signal(false);
+  protected readonly targetAmount = signal(0);
+  protected readonly targetAmountStr = signal('0');
+  /** "yyyy-MM-dd"; empty for now. */
+  protected readonly targetDate = signal('');
+  protected readonly promptText = signal('');
+
+  protected readonly figures = signal<ClubFigures | undefined>(undefined);
+  protected readonly rewardsUsers = computed(() => this.figures()?.rewardsUsers);
+  protected readonly promptIds = computed(() =>
+    this.rewardsUsers()?.notUsingMembers.map(({ userAccountId }) => userAccountId),
+  );
+  protected readonly onTheWay = computed(() => {
+    const { payoutMonths = [], payoutLottery = [], completeMonths = [] } = this.figures() ?? {};
+    const months = this.isLottery ? payoutLottery : [...payoutMonths, ...completeMonths];
+    return months.reduce((sum, { total, paid }) => sum + total - paid, 0);
+  });
+  private following?: Subscription;
+
+  protected readonly load = new Task(async () => {
+    const club = this.currentClub();
+    const figures = await this.settings.load(club);
+    if (figures && club.club === this.currentClub().club) this.figures.set(figures);
+  });
+
+  constructor() {
+    addIcons({ chevronForward, cloudUploadOutline, informationCircleOutline, settingsOutline });
+  }
+
+  ionViewDidEnter(): void {
+    this.following?.unsubscribe();
+    this.following = this.account.clubService.eachClub
+      .pipe(takeUntilDestroyed(this.destroyRef))
+      .subscribe((club) => void this.enter(club));
+  }
+
+  ionViewWillLeave(): void {
+    this.following?.unsubscribe();
+  }
+
+  private async enter(club: ClubRecord): Promise<void> {
+    this.figures.set(undefined);
+    this.ticks.set(new Set());
+    if (!(await this.currency.ensure())) {
+      void this.toasts.presentToast('rewardsAdmin.currencyRequired');
+      await this.navigation.navigateBack('/app/fundraising');
+      return;
+    }
+    const scheme = rewardsOf(club);
+    this.fill(club);
+    if (this.isLottery) return this.showPayouts();
+    if (this.route.snapshot.queryParamMap.get('settings') === 'true') this.openSettings();
+    else if (!scheme?.live) this.step.set('intro');
+    else if (scheme.lastNotifiedMembers || scheme.skippedPrompts) this.showPayouts();
+    else this.askMembers();
+  }
+
+  private fill(club: ClubRecord): void {
+    const { target = 0, fundraisingDate } = rewardsOf(club) ?? {};
+    this.promptText.set(this.language.text('rewardsAdmin.prompt.suggestion', { club: club.title }));
+    this.boostToggled.set(true);
+    this.hasTarget.set(!!fundraisingDate && !!rewardsOf(club)?.live);
+    this.targetDate.set(fundraisingDate ? this.dates.fromMillis(fundraisingDate).toFormat('yyyy-MM-dd') : '');
+    this.targetAmount.set(target);
+    this.targetAmountStr.set(String(Math.round(target * 100)));
+  }
+
+  protected openSettings(): void {
+    this.step.set('settings');
+  }
+
+  protected amountChanged(minorUnits: number): void {
+    this.targetAmount.set(minorUnits / 100);
+  }
+
+  /** Stays where it is when the server says no. */
+  protected async setTargetNow(withoutBoost = false, switchOff = false): Promise<void> {
+    const { club } = this.currentClub();
+    const day = this.dates.fromFormat(this.targetDate(), 'yyyy-MM-dd').toMillis();
+    const hasBoost = this.boostToggled() && !withoutBoost && !switchOff;
+    const isSaved = await this.settings.saveRewards(club, () => ({
+      live: !switchOff,
+      fundraisingDate: Number.isNaN(day) ? Date.now() : day,
+      target: switchOff || !this.hasTarget() ? 0 : this.targetAmount(),
+      boostStartDate: hasBoost ? Date.now() : -1,
+    }));
+    if (!isSaved || withoutBoost) return;
+    if (switchOff) await this.navigation.navigateBack('/app/fundraising');
+    else this.askMembers();
+  }
+
+  protected async switchOffBrivelRewards(): Promise<void> {
+    const off = 'rewardsAdmin.settings.off';
+    if (await this.alerts.confirm(`${off}Header`, `${off}Text`, `${off}Yes`)) {
+      await this.setTargetNow(false, true);
+    }
+  }
+
+  private askMembers(): void {
+    this.step.set('prompt');
+    void this.loadEligibleMembers();
+  }
+
+  private async loadEligibleMembers(): Promise<void> {
+    await this.load.run();
+  }
+
+  protected async saveNotificationText(): Promise<void> {
+    const club = this.currentClub();
+    if (!(await this.prompts.send(this.promptText(), this.promptIds() ?? [], club))) return;
+    await this.prompts.showSent();
+    void this.toasts.presentToast('rewardsAdmin.prompt.sent');
+    void this.prompts.keepTime(club, 'lastNotifiedMembers');
+    this.showPayouts();
+  }
+
+  protected async skipPrompts(): Promise<void> {
+    await this.prompts.keepTime(this.currentClub(), 'skippedPrompts');
+    this.showPayouts();
+  }
+
+  protected showPayouts(): void {
+    this.step.set('dashboard');
+    this.side.set('payouts');
+    void this.load.run();
+  }
+
+  protected async showAllUsers(segment: UsersSegment = 'active_users', selectAndSend = false): Promise<void> {
+    const rewardsUsers = this.rewardsUsers();
+    if (!rewardsUsers) return;
+    this.showUsersSegment.set(segment);
+    this.selectAndSend.set(selectAndSend);
+    if (!this.isMobile()) {
+      // Asked again, it begins anew.
+      this.side.set('payouts');
+      setTimeout(() => this.side.set('users'));
+      return;
+    }
+    const inputs = { selectedSegment: segment, rewardsUsers, ticks: this.ticks, selectAndSend };
+    await this.modals.open(rewardsUsersList, { ...inputs, currentClub: this.currentClub() }, this.card());
+  }
+
+  protected async seeAllPayouts(): Promise<void> {
+    const figures = this.figures();
+    if (!this.isMobile()) this.side.set('payouts');
+    else if (figures) {
+      const { payoutMonths, payoutLottery, completeMonths } = figures;
+      const months = { payoutMonths, payoutLottery, completeMonths, loadingPayments: false };
+      await this.modals.open(rewardsPayouts, months, this.card());
+    }
+  }
+
+  protected async seeAllRetailers(): Promise<void> {
+    if (this.isMobile()) await this.modals.open(popularRetailers, {}, this.card());
+    else this.side.set('retailers');
+  }
+
+  protected backEvent(): void {
+    this.side.set('payouts');
+  }
+
+  protected async importTickets(): Promise<void> {
+    if (await this.modals.open(lotteryUpload, { currentClub: this.currentClub() })) await this.load.run();
+  }
+
+  protected explain(event: Event, what: 'boost' | 'active' | 'unregistered'): void {
+    const heading = `rewardsAdmin.explain.${what}`;
+    void this.info.moreInfo(event, { heading, message: `${heading}Text` });
+  }
+
+  /** Over the tabs, as a card that can be swiped away. */
+  private card(): Look {
+    const presentingElement = this.account.tabsRouterOutlet?.nativeEl;
+    return { mode: 'ios', presentingElement, canDismiss: true };
+  }
+}

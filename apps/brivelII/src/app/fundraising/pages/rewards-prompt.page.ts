@@ -1,0 +1,91 @@
+import { Component, computed, inject, input, linkedSignal } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { markup } from '@app/platform/data/markup';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { ClubRecord } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonTextarea } from '@ionic/angular/ion-textarea';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { checkmarkCircle } from 'ionicons/icons';
+import { RewardsPromptsService } from '../data/rewards-prompts.service';
+import { rewardsOf } from '../data/rewards.service';
+
+/** Asks members to begin with the rewards. */
+@Component({
+  selector: 'app-rewards-prompt',
+  imports: [
+    DateTimePipe,
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonTextarea,
+    IonToolbar,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  template: `
+    <app-vimbly-header [otherTitle]="'rewardsAdmin.prompt.notification' | translate" [swipeClose]="false" />
+    <ion-content>
+      <section>
+        <ion-textarea
+          autoGrow
+          labelPlacement="stacked"
+          [rows]="3"
+          [label]="'rewardsAdmin.prompt.text' | translate"
+          [value]="promptText()"
+          (ionInput)="promptText.set($event.detail.value ?? '')"
+        />
+        <p class="soft">{{ 'rewardsAdmin.prompt.to' | translate: { count: promptIds().length } }}</p>
+        @if (lastNotified(); as last) {
+          <p class="soft">{{ 'rewardsAdmin.prompt.last' | translate }} {{ last | dateTime: 'toRelative' }}</p>
+        }
+      </section>
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        <ion-button expand="block" [disabled]="sending.running()" (click)="sending.run()">{{
+          'rewardsAdmin.prompt.sendNotification' | translate
+        }}</ion-button>
+      </ion-toolbar>
+    </ion-footer>
+  `,
+})
+export class RewardsPromptModalComponent extends ModalScreen<boolean> {
+  private readonly alerts = inject(AlertsService);
+  private readonly language = inject(LanguageService);
+  private readonly prompts = inject(RewardsPromptsService);
+
+  readonly promptIds = input.required<number[]>();
+  readonly currentClub = input.required<ClubRecord>();
+
+  protected readonly promptText = linkedSignal(() =>
+    this.language.text('rewardsAdmin.prompt.suggestion', { club: this.currentClub().title }),
+  );
+  protected readonly lastNotified = computed(() => rewardsOf(this.currentClub())?.lastNotifiedMembers);
+
+  constructor() {
+    super();
+    addIcons({ checkmarkCircle });
+  }
+
+  protected readonly sending = new Task(async () => {
+    if (!(await this.prompts.send(this.promptText(), this.promptIds(), this.currentClub()))) return;
+    const text = this.language.text('rewardsAdmin.prompt.notificationsSent');
+    const alert = await this.alerts.create({
+      message: markup`<ion-icon name="checkmark-circle"></ion-icon><br>${text}`,
+      buttons: [],
+    });
+    await alert.present();
+    setTimeout(() => void alert.dismiss(), 3000);
+    await this.prompts.keepTime(this.currentClub(), 'lastNotifiedMembers');
+    await this.close(true);
+  });
+}

@@ -1,0 +1,59 @@
+import { pdf } from '../demo/pdf';
+import { File, insist, type Paths } from '../handlers';
+import { outsidePage } from './outside-page';
+
+const guides: Record<string, [heading: string, ...paragraphs: string[]]> = {
+  lottery: [
+    'A lottery for the club',
+    'Members and their neighbours buy a ticket that renews every month. Half of each five pounds stays with the club, the rest pays for the prizes and for running the draw.',
+    'A licensed lottery office sells the tickets, holds the draw and pays the winners. The club needs no licence of its own and touches no cash.',
+    'Forty players bring a club about twelve hundred pounds a year: a set of floodlight bulbs, a season of balls and bibs, and some left for the bus.',
+  ],
+  'first-steps': [
+    'First steps with the lottery',
+    '1. The committee agrees what the money is for. People buy tickets for a new roof, not for “funds”.',
+    '2. One person looks after it. That takes an hour a month.',
+    '3. Ask for the lottery on the Funds page. The ticket page is ready within a week.',
+    '4. Tell the members: first the team captains in person, then everybody by e-mail, with the poster on the door of the clubhouse.',
+  ],
+  checklist: [
+    'Checklist for the first month',
+    '• The ticket page names what the money is for.',
+    '• The poster hangs where people wait: at the bar, in both changing rooms, at the pitch.',
+    '• Direct-debit forms lie on the bar for who doesn’t like to pay online.',
+    '• Each captain has played a ticket and said so in the team’s chat.',
+    '• The first winner has been on the newsfeed, with a picture.',
+  ],
+  pellam: [
+    'How Pellam got its lights back',
+    'When the lights at Pellam failed in November, training moved to a car park. The repair was to cost more than the club took in a year.',
+    'Two parents started a lottery. They put the broken lamp on the bar and wrote the missing sum on it in chalk, new every Friday.',
+    'By spring 112 people were playing, most of them not members. The lights went on again on the last Thursday in March, and the lottery has paid for the minibus ever since.',
+  ],
+};
+
+const questions = [
+  ['Who may play?', 'Everybody over 18 who lives in the country, whether in the club or not.'],
+  ['When is the draw?', 'Every Saturday evening. Winners get an e-mail and need do nothing.'],
+  ['What does the club get?', 'Half of every ticket, once a month, with a list of who played.'],
+  ['How does somebody stop?', 'With the link at the foot of each month’s receipt.'],
+];
+
+/** What the product would publish about fundraising. */
+export const guidePages: Paths = {
+  'GET /static/fundraising/': ({ rest }) => {
+    if (rest === 'questions') {
+      const items = questions.map(([question, answer]) => `<h2>${question}</h2><p>${answer}</p>`);
+      return outsidePage('Questions about the lottery', 'And what clubs were told.', items);
+    }
+    if (rest === 'talk') {
+      return outsidePage('A prize makes giving easier', 'The recording of our talk on club lotteries.', [
+        'The local server has no recording to play.',
+      ]);
+    }
+    const guide = guides[rest.replace('.pdf', '')];
+    insist(guide, 'There is no such document');
+    const [heading, ...paragraphs] = guide;
+    return new File('application/pdf', pdf(heading, paragraphs));
+  },
+};

@@ -1,0 +1,33 @@
+import { expect, test } from '../journey';
+
+test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
+
+test('an administrator asks members to shop for the club, who are told', async ({ page, server }) => {
+  await page.goto('/app/fundraising');
+  await page.locator('app-fundraising').getByRole('link', { name: 'Manage', exact: true }).click();
+  await expect(page.getByText('Raised for the club')).toBeVisible();
+  await page.getByRole('button', { name: 'Send prompt AGAIN' }).click();
+  await page.getByRole('button', { name: 'Send notification', exact: true }).click();
+  await page.getByRole('button', { name: 'Send now', exact: true }).click();
+  await expect(page.getByText('Notifications sent', { exact: true })).toBeVisible();
+  await expect.poll(() => server.received('sendDirectMessage')).toHaveLength(1);
+  await expect(page.getByText('Notifications sent', { exact: true })).toBeHidden();
+});
+
+test('ticket sales are booked once, for members only', async ({ page, server }) => {
+  await page.goto('/app/manage/fundraising/lottery');
+  await page.getByRole('button', { name: 'Import ticket sales' }).click();
+  const sales = await page.request.get('/outside/lottery/saltmarsh/sales.csv');
+  const file = { name: 'sales.csv', mimeType: 'text/csv', buffer: await sales.body() };
+  await page.locator('app-lottery-upload input[type=file]').setInputFiles(file);
+  await page.getByRole('button', { name: 'Leave out Perpetua' }).click();
+  await page.getByRole('button', { name: 'Import 7 tickets' }).click();
+  const picker = page.locator('app-select-dates');
+  await picker.locator('.week button').first().click();
+  await picker.getByRole('button', { name: 'Done', exact: true }).click();
+  await page.getByRole('button', { name: 'Continue', exact: true }).click();
+  await expect(page.locator('app-lottery-upload').getByLabel('Booked')).toHaveCount(7);
+  expect(server.received('upsertRewardConversion')).toHaveLength(7);
+  await page.locator('app-lottery-upload ion-footer').getByRole('button', { name: 'Close' }).click();
+  await expect(page.locator('app-lottery-upload')).toBeHidden();
+});
