@@ -19,10 +19,12 @@ import { IonSegment } from '@ionic/angular/ion-segment';
 import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { EMPTY, from } from 'rxjs';
+import { debounceTime, EMPTY, from, fromEvent } from 'rxjs';
 import { MemberRightsService } from '../data/member-rights.service';
 import { DashboardComponent } from './dashboard.component';
 
+/** A swipe is over after so long without movement: older phones tell no end of scrolling. */
+const STILL = 120;
 /** It has a tab of its own. */
 const CLUB = 2;
 
@@ -57,7 +59,7 @@ const CLUB = 2;
           </ion-segment-button>
         }
       </ion-segment>
-      <div #track class="homeSlides" (scrollend)="follow()">
+      <div #track class="homeSlides">
         <app-dashboard [currentUser]="currentUser()" [currentClub]="currentClub()" />
         <div class="ion-page"><ng-container [ngComponentOutlet]="notifications() ?? null" /></div>
       </div>
@@ -95,6 +97,11 @@ export class MobileSlidesComponent {
         .getMobileSlides()
         .pipe(takeUntilDestroyed(destroyed))
         .subscribe((index) => this.slideTo(index));
+      const track = this.track()?.nativeElement;
+      if (!track) return;
+      fromEvent(track, 'scroll')
+        .pipe(debounceTime(STILL), takeUntilDestroyed(destroyed))
+        .subscribe(() => this.follow(track));
     });
   }
 
@@ -104,9 +111,8 @@ export class MobileSlidesComponent {
   }
 
   /** The person swiped. */
-  protected follow(): void {
-    const track = this.track()?.nativeElement;
-    if (track?.clientWidth) this.slides.setMobileSlide(Math.round(track.scrollLeft / track.clientWidth));
+  private follow(track: HTMLElement): void {
+    if (track.clientWidth) this.slides.setMobileSlide(Math.round(track.scrollLeft / track.clientWidth));
   }
 
   private slideTo(index: number): void {
