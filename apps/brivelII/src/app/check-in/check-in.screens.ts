@@ -33,3 +33,7 @@ export const incorrectCheckIns: Modal<{ rows: CheckInReportRow[]; showDownload: 
 /** What the signs beside a check-in mean. */
 export const checkInSigns: Modal<{ showEhParticipation: boolean }, void> = () =>
   import('./pages/check-in-signs.page').then((m) => m.CheckInSignsPage);
+
+/** Marks the members whom a governing body has on its list; true when any were changed. Load them anew then. */
+export const ngbUpload: Modal<{ notEH: boolean }, boolean> = () =>
+  import('./pages/ngb-upload.page').then((m) => m.NgbUploadComponent);

@@ -53,10 +53,6 @@ export const seasonOptions: Modal<{ hasSeason: boolean }, SeasonOption> = () =>
 export const appVersionReport: Modal<{ appVersionsReport: AppVersionsReport }, number[]> = () =>
   import('./pages/app-version-report.page').then((m) => m.AppVersionReportComponent);
 
-/** Marks the members whom a governing body has on its list. Closes with those who were changed. */
-export const governingBodyUpload: Modal<{ members: Contact[]; forHockey: boolean }, Contact[]> = () =>
-  import('./pages/governing-body-upload.page').then((m) => m.GoverningBodyUploadPage);
-
 /** Asks for a spreadsheet of new members, or of the numbers of those who are there. */
 export const importFile: Modal<{ memNumbers: boolean }, Sheet[]> = () =>
   import('./pages/import-file.page').then((m) => m.ImportFileComponent);

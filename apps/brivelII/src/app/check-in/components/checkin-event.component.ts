@@ -1,5 +1,6 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import type { VenueEvent } from '@common/wire/check-in';
 import { IonIcon } from '@ionic/angular/ion-icon';
@@ -54,6 +55,7 @@ import { barbellOutline, checkmarkCircle } from 'ionicons/icons';
 })
 export class CheckinEventComponent {
   private readonly dates = inject(DateTimeService);
+  private readonly language = inject(LanguageService);
 
   readonly event = input.required<VenueEvent & { selected?: boolean }>();
 
@@ -62,7 +64,7 @@ export class CheckinEventComponent {
   /** "Under 13s Otters · 10:00 – 11:30 · Pitch 2" */
   protected readonly details = computed(() => {
     const { contactLabels, matchTime, endDate = -1, matchLocation } = this.event();
-    const hour = (time: number) => this.dates.toFormat(time, 'H:mm');
+    const hour = (time: number) => this.dates.toFormat(time, this.language.text('kestro.hour'));
     const times = [this.showStartTime() && hour(matchTime), this.showEndTime() && hour(endDate)];
     const [team, ...others] = contactLabels;
     return [!others.length && team?.name, times.filter(Boolean).join(' – '), matchLocation]

@@ -70,13 +70,13 @@ export const memberTools: MemberTool[] = [
     action: 'ehUpload',
     group: 'main',
     icon: 'cloud-upload-outline',
-    run: (table, app) => uploadRegistrations(table, app, true),
+    run: (table, app) => uploadRegistrations(app, false),
   },
   {
     action: 'ngbUpload',
     group: 'main',
     icon: 'cloud-upload-outline',
-    run: (table, app) => uploadRegistrations(table, app, false),
+    run: (table, app) => uploadRegistrations(app, true),
   },
 
   { action: 'squadAllocator', group: 'season', icon: 'people-outline' },
@@ -174,14 +174,14 @@ async function reviewFamily(table: MembersTableService, app: Injector, { userAcc
   );
 }
 
-async function uploadRegistrations(table: MembersTableService, app: Injector, forHockey: boolean) {
-  const [{ ModalService }, { governingBodyUpload }] = await Promise.all([
+async function uploadRegistrations(app: Injector, notEH: boolean) {
+  const [{ ModalService, panel }, { ngbUpload }, { PaymentCenterService }] = await Promise.all([
     import('@app/shared/modal.service'),
-    import('../members-center.screens'),
+    import('@app/check-in/check-in.screens'),
+    import('@app/payments/invoices/data/payment-center.service'),
   ]);
-  const members = table.members() ?? [];
-  const changed = await app.get(ModalService).open(governingBodyUpload, { members, forHockey });
-  if (changed?.length) table.push(changed);
+  if (await app.get(ModalService).open(ngbUpload, { notEH }, panel))
+    await app.get(PaymentCenterService).loadMembers();
 }
 
 /** Some tools concern only some clubs. */

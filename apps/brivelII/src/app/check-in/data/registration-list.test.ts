@@ -1,0 +1,58 @@
+import type { Contact } from '@common/wire/contacts';
+import { expect, it } from 'vitest';
+import { namesOf, withPanels } from './registration-list';
+
+const member = (userAccountId: number, firstName: string, lastName: string, email = '', dob = '') =>
+  ({ userAccountId, firstName, lastName, email, dob }) as Contact;
+const members = [
+  member(1, 'Noor', 'Haddad', 'family@club.example'),
+  member(2, 'Sami', 'Haddad', 'family@club.example'),
+  member(3, 'José', 'Núñez', '', '3/4/2012'),
+  member(4, 'Jose', 'Nunez', '', '09/10/1980'),
+  member(5, 'Wren', 'Ito', 'wren@club.example'),
+];
+
+it.each([
+  [
+    'with a heading',
+    [
+      ['Surname', 'Forename', 'Membership No.'],
+      ['Haddad', 'Sami', '77'],
+    ],
+    [[2, '77']],
+  ],
+  ['by an address that a family shares', [['family@club.example', 'Noor Haddad']], [[1, '']]],
+  ['not by that address alone', [['family@club.example']], []],
+  ['by the birthday where two have a name', [['Nunez, Jose', '03/04/2012']], [[3, '']]],
+  ['not by such a name alone', [['Jose Nunez']], []],
+  ['by an address under another name', [['WREN@club.example', 'W. Ito-Smith']], [[5, '']]],
+])('finds members %s', (_, rows, expected) => {
+  const names = namesOf([...rows, ['Nobody Known']], members, () => false);
+  const found = names.filter(({ match }) => match);
+  expect(found.map(({ member: one, memNum }) => [one?.userAccountId, memNum])).toEqual(expected);
+  expect(names).toContainEqual(
+    expect.objectContaining({ match: false, lastName: expect.stringContaining('Known') }),
+  );
+});
+
+it('lists who needs a mark first, and a member with several panels once', () => {
+  const rows = [
+    ['Name', 'Panels', 'Gender'],
+    ['Zed, Zoe', 'Umpire', 'F'],
+    ['Ito, Wren', 'Coach', 'F'],
+    ['Haddad, Noor', 'Coach', 'F'],
+    ['Haddad, Noor', 'Umpire, level 2', 'F'],
+  ];
+  const names = namesOf(rows, members, ({ userAccountId }) => userAccountId === 5);
+  expect(names.map(({ first, panels, match }) => [first, panels, match])).toEqual([
+    ['Noor', 'Coach; Umpire, level 2', true],
+    ['Wren', 'Coach', true],
+    ['Zoe', 'Umpire', false],
+  ]);
+});
+
+it('keeps the other notes of a member, however often the panels come', () => {
+  const first = withPanels('Has a dog', 'Coach, level 2');
+  expect(withPanels(`${first} And a cat`, 'Umpire')).toBe('Has a dog And a cat - GMS Panel(s): Umpire,');
+  expect(withPanels(first, '')).toBe('Has a dog');
+});

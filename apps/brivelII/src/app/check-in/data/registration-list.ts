@@ -1,0 +1,145 @@
+import { plain } from '@app/payments/invoices/data/row-search';
+import type { Contact } from '@common/wire/contacts';
+
+/** One person on the governing body's list, and who that is in the club. */
+export interface NamesRow {
+  first: string;
+  last: string;
+  /** By which the names are ordered. */
+  lastName: string;
+  gender: string;
+  age: string;
+  teams: string;
+  /** Of England Hockey's membership system. */
+  panels: string;
+  /** The person's number at the governing body. */
+  memNum: string;
+  match?: boolean;
+  member?: Contact;
+  /** The member is marked already. */
+  ehParticipation?: boolean;
+}
+
+/** What a column is about, by its heading. */
+const headings = {
+  first: /first ?name|forename|given|^nombre/i,
+  last: /last ?name|surname|family name|apellido/i,
+  gender: /gender|^sex|g[ée]nero|^sexo/i,
+  age: /^age|^edad/i,
+  teams: /team|equipo/i,
+  panels: /panel/i,
+  // "Membership No.", "GMS number", "Licence", "ID"
+  memNum: /\b(no|nr|num|number|n[úu]mero|id|licen[cs]e|licencia)\b/i,
+} as const;
+type Column = keyof typeof headings;
+
+const isDate = (cell: string) => /^\d{1,2}\/\d{1,2}\/\d{4}$/.test(cell);
+const key = (...names: string[]) => plain(names.join(' ')).replace(/\s+/g, ' ').trim();
+
+/**
+ * Finds the rows of a list among the members: by e-mail address, or by their name where only one has it, or one of that
+ * birthday. The columns may stand in any order. A member with several rows, such as one for each panel, becomes one.
+ */
+export function namesOf(
+  rows: readonly string[][],
+  members: readonly Contact[],
+  isMarked: (member: Contact) => boolean,
+): NamesRow[] {
+  const byEmail = group(members, ({ email }) => (email ? email.toLowerCase() : ''));
+  const byName = group(members, ({ firstName, lastName }) => key(firstName, lastName));
+  const [head = []] = rows;
+  const hasHead =
+    !personIn(head, byEmail, byName) &&
+    Object.values(headings).some((one) => head.some((cell) => one.test(cell)));
+  const at = (column: Column) => (hasHead ? head.findIndex((cell) => headings[column].test(cell)) : -1);
+  const places = Object.fromEntries(
+    (Object.keys(headings) as Column[]).map((column) => [column, at(column)]),
+  ) as Record<Column, number>;
+
+  const names = new Map<string, NamesRow>();
+  for (const row of hasHead ? rows.slice(1) : rows) {
+    if (!row.some((cell) => cell.trim())) continue;
+    const cell = (column: Column) => row[places[column]]?.trim() ?? '';
+    const member = personIn(row, byEmail, byName);
+    const [first, last] = nameIn(row, places, hasHead);
+    const id = member ? `member ${member.userAccountId}` : `row ${names.size}`;
+    const known = names.get(id);
+    names.set(id, {
+      ...{ first, last, lastName: last || first },
+      ...{ gender: cell('gender'), age: cell('age') },
+      teams: together(known?.teams, cell('teams')),
+      panels: together(known?.panels, cell('panels')),
+      memNum: cell('memNum') || (known?.memNum ?? ''),
+      match: !!member,
+      member,
+      ehParticipation: !!member && isMarked(member),
+    });
+  }
+  return sortByAttentionFirst([...names.values()]);
+}
+
+/** Who needs something comes first: not looked for yet, found but not marked, marked, unknown. */
+export function sortByAttentionFirst(names: readonly NamesRow[]): NamesRow[] {
+  const rank = ({ match, ehParticipation }: NamesRow) =>
+    match === undefined ? 0 : match ? (ehParticipation ? 2 : 1) : 3;
+  return [...names].sort(
+    (one, other) => rank(one) - rank(other) || one.lastName.localeCompare(other.lastName),
+  );
+}
+
+/** Takes England Hockey's panels out of a member's notes, and puts others in. */
+export function withPanels(notes: string | undefined, panels: string): string {
+  const others = (notes ?? '').replace(/ - GMS Panel\(s\):[^,]*,?/, '');
+  // A comma ends them.
+  return panels ? `${others} - GMS Panel(s): ${panels.replaceAll(',', ';')},` : others;
+}
+
+function together(known = '', more: string): string {
+  return !more || known.split('; ').includes(more) ? known : [known, more].filter(Boolean).join('; ');
+}
+
+/** "Haddad, Noor" in one cell, or in two. */
+function nameIn(
+  row: readonly string[],
+  { first, last }: Record<Column, number>,
+  hasHead: boolean,
+): [string, string] {
+  if (first > -1 && last > -1) return [row[first] ?? '', row[last] ?? ''];
+  const [whole = '', next = ''] = first > -1 ? [row[first]] : last > -1 ? [row[last]] : row;
+  const [surname = '', forename] = whole.split(',').map((part) => part.trim());
+  if (forename) return [forename, surname];
+  const [name = '', ...others] = whole.split(/\s+/);
+  return others.length || hasHead ? [name, others.join(' ')] : [name, next];
+}
+
+type Groups = ReadonlyMap<string, Contact[]>;
+
+function personIn(row: readonly string[], byEmail: Groups, byName: Groups): Contact | undefined {
+  const mailed = row.flatMap((cell) => (cell.includes('@') ? (byEmail.get(cell.toLowerCase()) ?? []) : []));
+  const named = row.flatMap((cell, at) => {
+    const next = row[at + 1] ?? '';
+    // "Haddad, Noor" and "Haddad | Noor" are as common as the other way round.
+    const names = [key(cell), key(cell, next), key(next, cell), key(...cell.split(',').reverse())];
+    return names.flatMap((name) => (name && byName.get(name)) || []);
+  });
+  const people = [...new Set(named)];
+  const birthday = row.find(isDate);
+  const sameName = people.filter(({ dob }) => !birthday || !dob || sameDay(dob, birthday));
+  // A family may share one address.
+  const both = mailed.find((member) => people.includes(member));
+  if (both) return both;
+  if (sameName.length === 1) return sameName[0];
+  return mailed.length === 1 && !people.length ? mailed[0] : undefined;
+}
+
+const sameDay = (one: string, other: string) =>
+  one.split('/').map(Number).join() === other.split('/').map(Number).join();
+
+function group(members: readonly Contact[], by: (member: Contact) => string): Groups {
+  const groups = new Map<string, Contact[]>();
+  for (const member of members) {
+    const name = by(member);
+    if (name) groups.set(name, [...(groups.get(name) ?? []), member]);
+  }
+  return groups;
+}

@@ -1,0 +1,302 @@
+import { Component, computed, inject, input, type OnDestroy, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { CameraService } from '@app/platform/data/camera.service';
+import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { type Markup, markup } from '@app/platform/data/markup';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { SpreadsheetsService, spreadsheetTypes } from '@app/shared/data/files/spreadsheets.service';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { ProgressService } from '@app/shared/data/progress.service';
+import { DndDirective } from '@app/shared/directives/dnd.directive';
+import { ModalScreen } from '@app/shared/modal.service';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { Task } from '@app/shared/task';
+import type { BrivelSettings, Contact } from '@common/wire/contacts';
+import type { TextareaCustomEvent } from '@ionic/angular';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonCheckbox } from '@ionic/angular/ion-checkbox';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInfiniteScroll } from '@ionic/angular/ion-infinite-scroll';
+import { IonInfiniteScrollContent } from '@ionic/angular/ion-infinite-scroll-content';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { IonTextarea } from '@ionic/angular/ion-textarea';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { documentAttachOutline } from 'ionicons/icons';
+import { filter, firstValueFrom, map, merge, timer } from 'rxjs';
+import { type NamesRow, namesOf, sortByAttentionFirst, withPanels } from '../data/registration-list';
+
+/** A large club's members take their time. */
+const PATIENCE = 40_000;
+const BLOCK = 80;
+
+/** Marks the members whom a governing body has on its list of the season. Closes with whether any were changed. */
+@Component({
+  selector: 'app-ngb-upload',
+  imports: [
+    DndDirective,
+    IonButton,
+    IonCheckbox,
+    IonContent,
+    IonFooter,
+    IonIcon,
+    IonInfiniteScroll,
+    IonInfiniteScrollContent,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSegment,
+    IonSegmentButton,
+    IonSpinner,
+    IonTextarea,
+    IonToolbar,
+    SafePipe,
+    TranslatePipe,
+    UserImageComponent,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './ngb-upload.page.html',
+  styleUrl: './ngb-upload.page.css',
+})
+export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestroy {
+  private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly centre = inject(PaymentCenterService);
+  private readonly chooser = inject(CameraService);
+  private readonly downloads = inject(DownloadCVSService);
+  private readonly info = inject(MoreInfoService);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
+  private readonly progress = inject(ProgressService);
+  private readonly spreadsheets = inject(SpreadsheetsService);
+  private readonly toasts = inject(ToastService);
+
+  /** The list is of another body than England Hockey. */
+  readonly notEH = input(false);
+
+  protected readonly currentSegment = signal<'upload' | 'paste'>('upload');
+  /** Says what goes on until the names were looked for. */
+  private readonly progressText = signal('');
+  protected readonly namesList = signal<NamesRow[]>([]);
+  private readonly refused = signal<string[]>([]);
+  protected readonly limit = signal(BLOCK);
+  private readonly abMembers = toSignal(this.book.viewAddressBook);
+  private listToUpdate: number[] = [];
+  private didUpdate = false;
+
+  private readonly matched = computed(() => this.namesList().filter(({ match }) => match));
+  private readonly toVerify = computed(() =>
+    this.matched().filter(({ ehParticipation }) => !ehParticipation),
+  );
+  private readonly unmatched = computed(() => this.namesList().filter(({ match }) => match === false));
+  protected readonly isDone = computed(() => this.namesList().some(({ match }) => match !== undefined));
+  /** May carry formatting. */
+  protected readonly status = computed(() => {
+    if (!this.isDone()) return this.progressText();
+    const counts = {
+      names: this.namesList().length,
+      matched: this.matched().length,
+      fresh: this.toVerify().length,
+    };
+    return this.text('summary', counts);
+  });
+  protected readonly failures = computed(() => this.refused().join(', '));
+  protected readonly actions = computed(() => {
+    const [fresh, matched, unmatched] = [this.toVerify(), this.matched(), this.unmatched()].map(
+      ({ length }) => length,
+    );
+    return {
+      update: fresh && this.text('update', { count: fresh }),
+      match:
+        !fresh && matched && this.text(this.notEH() ? 'matchNumbers' : 'matchPanels', { count: matched }),
+      download: unmatched && this.text('unmatched', { count: unmatched }),
+    };
+  });
+
+  protected readonly loadCSVFile = new Task(async (file: File | undefined) => {
+    if (!file) return;
+    this.progressText.set(this.text('finding'));
+    const [sheet] = (await this.spreadsheets.read(file)) ?? [];
+    if (!sheet) return this.progressText.set('');
+    await this.validateNames(sheet.rows);
+  });
+
+  protected readonly update = new Task(async (onlyNew: boolean) => {
+    const rows = onlyNew ? this.toVerify() : this.matched();
+    await this.saving(
+      rows.flatMap(({ member, panels, memNum }) => (member ? [{ member, panels, memNum }] : [])),
+      false,
+    );
+  });
+
+  constructor() {
+    super();
+    addIcons({ documentAttachOutline });
+  }
+
+  ngOnDestroy(): void {
+    if (this.didUpdate) this.centre.clearMembers();
+  }
+
+  protected async leave(): Promise<void> {
+    await this.close(this.didUpdate);
+  }
+
+  protected async choose(): Promise<void> {
+    const [file] = await this.chooser.chooseFiles({ accept: spreadsheetTypes });
+    await this.loadCSVFile.run(file);
+  }
+
+  protected segmentChanged(value: unknown): void {
+    this.currentSegment.set(value === 'paste' ? 'paste' : 'upload');
+  }
+
+  /** Typing does nothing: names come from a spreadsheet. */
+  protected async onInput({ detail }: TextareaCustomEvent): Promise<void> {
+    if ((detail.event as InputEvent | undefined)?.inputType !== 'insertFromPaste') return;
+    const rows = (detail.value ?? '')
+      .split('\n')
+      .map((line) =>
+        line
+          .split('\t')
+          .slice(0, 2)
+          .map((cell) => cell.trim()),
+      )
+      .filter(([first, last]) => first && !(first === 'First Name' && last === 'Last Name'));
+    if (rows.length) await this.validateNames([['First Name', 'Last Name'], ...rows]);
+  }
+
+  protected async instructions(event: Event): Promise<void> {
+    await this.info.moreInfo(event, { heading: this.text('how.heading'), message: this.text('how.message') });
+  }
+
+  protected async download(): Promise<void> {
+    const columns = ['first', 'last', 'teams'].map((column) => this.text(`columns.${column}`));
+    const rows = this.unmatched().map(({ first, last, teams }) => [first, last, teams]);
+    await this.downloads.makeCVS(columns, rows, 'notMatched');
+  }
+
+  /** For a new season: nobody is registered. */
+  protected async clearValues(): Promise<void> {
+    const body = this.notEH() ? 'NGB' : 'EH';
+    const explained = markup`<p>${this.text('clear.text', { body })}</p><p>${this.text('clear.final')}</p>`;
+    if (!(await this.ask(this.text('clear.title'), explained))) return;
+    const members = await this.loader.withLoader(() => this.allMembers(), PATIENCE, { message: 'loading' });
+    if (!members) return this.toasts.presentToast('manageClub.ngb.noMembers');
+    const title = this.text('clear.again', { count: members.length });
+    if (!(await this.ask(title, markup`<p>${this.text('clear.final')}</p>`))) return;
+    await this.saving(
+      members.map((member) => ({ member, panels: '', memNum: '' })),
+      true,
+    );
+  }
+
+  /** Looks for the people of a list among the club's members. */
+  private async validateNames(rows: readonly string[][]): Promise<void> {
+    this.refused.set([]);
+    this.progressText.set(this.text('found', { count: rows.length }));
+    const members = await this.allMembers();
+    if (!members) {
+      this.progressText.set('');
+      return this.toasts.presentToast('manageClub.ngb.noMembers');
+    }
+    this.limit.set(BLOCK);
+    this.namesList.set(namesOf(rows, members, (member) => this.isMarked(member)));
+    if (!this.namesList().length) this.progressText.set('');
+  }
+
+  private isMarked({ brivelSettings }: Contact): boolean {
+    return !!(this.notEH() ? brivelSettings?.ngbRegistration : brivelSettings?.ehParticipation);
+  }
+
+  private allMembers(): Promise<Contact[] | undefined> {
+    const known = this.centre.getMembers().pipe(filter((members) => members !== undefined));
+    return firstValueFrom(merge(known, timer(PATIENCE).pipe(map(() => undefined))));
+  }
+
+  private async ask(header: string, message: Markup): Promise<boolean> {
+    const alert = await this.alerts.create({
+      header,
+      message,
+      cssClass: 'confirmation-popup grow',
+      buttons: [
+        { text: 'Cancel', role: 'outline' },
+        { text: this.text('clear.yes'), role: 'go' },
+      ],
+    });
+    await alert.present();
+    return (await alert.onDidDismiss()).role === 'go';
+  }
+
+  /** One after another. Who was refused is named, and stays as they were. */
+  private async saving(
+    people: readonly Pick<Required<NamesRow>, 'member' | 'panels' | 'memNum'>[],
+    isClearing: boolean,
+  ): Promise<void> {
+    if (!people.length) return;
+    this.didUpdate = true;
+    this.listToUpdate = [];
+    this.refused.set([]);
+    await this.progress.each('manageClub.ngb.saving', people, async ({ member, panels, memNum }) => {
+      const saved = await this.saveOne(member, { panels, memNum }, isClearing);
+      if (!saved) return this.refused.update((names) => [...names, `${member.firstName} ${member.lastName}`]);
+      const { userAccountId } = member;
+      if (this.abMembers()?.some((one) => one.userAccountId === userAccountId))
+        this.listToUpdate.push(userAccountId);
+      this.namesList.update((names) =>
+        names.map((row) =>
+          row.member?.userAccountId === userAccountId ? { ...row, ehParticipation: !isClearing } : row,
+        ),
+      );
+    });
+    await this.book.getMissingContactList(this.listToUpdate);
+    this.namesList.update(sortByAttentionFirst);
+    if (isClearing && !this.refused().length) void this.toasts.presentToast('manageClub.ngb.cleared');
+  }
+
+  /** The member may have changed their own settings since the list was loaded, so only the marks are. */
+  private async saveOne(
+    known: Contact,
+    { panels, memNum }: Pick<NamesRow, 'panels' | 'memNum'>,
+    isClearing: boolean,
+  ): Promise<boolean> {
+    const [member] = await this.book.getMissingContact(known.userAccountId, true);
+    if (!member) return false;
+    const marks: BrivelSettings = this.notEH()
+      ? { ngbRegistration: !isClearing, ngbMembershipId: memNum || null }
+      : { ehParticipation: !isClearing };
+    const brivelSettings = { ...member.brivelSettings, ...marks };
+    const { addressId, addressBookId, notes = '' } = member.address;
+    const changed = isClearing || (!this.notEH() && panels) ? withPanels(notes, panels) : notes;
+    const saved = await this.book.updateProfileFields({
+      ...{ addressId, addressBookId, targetUserAccountId: member.userAccountId },
+      updateFields: { brivelSettings, ...(changed !== notes && { address: { notes: changed } }) },
+    });
+    const me = this.account.getCurrentUser();
+    if (saved && Number(me.userAccountId) === Number(member.userAccountId)) {
+      this.account.updateContactIsMe({ ...me, brivelSettings });
+    }
+    return !!saved;
+  }
+
+  private text(key: string, values?: Record<string, unknown>): string {
+    return this.language.text(`manageClub.ngb.${key}`, values);
+  }
+}
