@@ -31,3 +31,22 @@ test('ticket sales are booked once, for members only', async ({ page, server }) 
   await page.locator('app-lottery-upload ion-footer').getByRole('button', { name: 'Close' }).click();
   await expect(page.locator('app-lottery-upload')).toBeHidden();
 });
+
+test('the lottery gets a poster, and a mail that the sender sees first', async ({ page, server }) => {
+  await page.goto('/app/fundraising');
+  await page.getByRole('button', { name: 'Promote the lottery' }).click();
+  const hub = page.locator('app-lottery-hub');
+  const poster = page.waitForEvent('download');
+  await hub.getByRole('button', { name: 'Make', exact: true }).first().click();
+  expect((await poster).suggestedFilename()).toBe('Lottery_Poster.pdf');
+
+  const preview = hub.getByRole('button', { name: 'Preview', exact: true }).first();
+  await preview.click();
+  await page.getByRole('button', { name: 'Send me a test' }).click();
+  await expect(page.getByText('1 Emails sent')).toBeVisible();
+  await expect(hub.getByText('Not sent yet')).toHaveCount(2);
+  await preview.click();
+  await page.getByRole('button', { name: 'Send now', exact: true }).click();
+  await expect(hub.getByText('Not sent yet')).toHaveCount(1);
+  expect(server.received('sendEmailTemplate')).toHaveLength(2);
+});

@@ -30,7 +30,12 @@ export function seedClubs(world: World): void {
       boostStartDate: at(-14),
       lastNotifiedMembers: at(-9),
     },
-    brivelLottery: { live: true, tickets: 48, microSiteUrl: '/outside/lottery/saltmarsh' },
+    brivelLottery: {
+      live: true,
+      tickets: 48,
+      microSiteUrl: '/outside/lottery/saltmarsh',
+      emailImageUrl: '/media/scenes/match-3-saltmarsh.svg',
+    },
   };
   Object.assign(saltmarsh, {
     billingAddressId: 1,

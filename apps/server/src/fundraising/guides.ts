@@ -1,3 +1,5 @@
+import { readFile } from 'node:fs/promises';
+import { fileURLToPath } from 'node:url';
 import { pdf } from '../demo/pdf';
 import { File, insist, type Paths } from '../handlers';
 import { outsidePage } from './outside-page';
@@ -39,8 +41,44 @@ const questions = [
   ['How does somebody stop?', 'With the link at the foot of each month’s receipt.'],
 ];
 
+const paper = async (name: string) =>
+  new File(
+    'application/pdf',
+    await readFile(fileURLToPath(new URL(`./papers/${name}.pdf`, import.meta.url))),
+  );
+
+const mail = (top: string, colour: string, link: string) => `<!doctype html>
+<html lang="en">
+  <head><title>The club’s lottery</title></head>
+  <body style="margin: 0">
+    <div style="max-width: 560px; margin: 0 auto; padding: 24px">
+      ${top}
+      <p style="font-size: 26px; font-weight: 800">A ticket for you, a goal for the club</p>
+      <p>Our lottery costs five pounds a month. Half of it stays here and pays for pitches, balls and the bus.</p>
+      <p>The draw is every Saturday, and winners get an e-mail.</p>
+      <p><a href="${link}" style="color: ${colour}; font-weight: 700">Buy a ticket</a></p>
+      <p style="font-size: 13px">For everybody over 18. Stop whenever you like.</p>
+    </div>
+  </body>
+</html>`;
+
+const clubMail = mail(
+  '<p><img src="!logo" alt="" width="72"></p><p style="color: !clubColour; font-weight: 700">!clubTitle</p>',
+  '!clubColour',
+  '!lotteryLink',
+);
+const marketingMail = mail(
+  '<p><img src="[heroImageUrl]" alt="" width="512"></p>',
+  '#ff0000',
+  '[clublotterylink]',
+);
+
 /** What the product would publish about fundraising. */
 export const guidePages: Paths = {
+  'GET /static/drills/Other/email/week/pdf/LotteryPoster.pdf': () => paper('poster'),
+  'GET /static/drills/Other/email/week/pdf/blankLotteryDD.pdf': () => paper('direct-debit'),
+  'GET /vel/templates/brivel/lottery/clubEmail': () => clubMail,
+  'GET /static/brivel/email-template/lottery-marketing.html': () => marketingMail,
   'GET /static/fundraising/': ({ rest }) => {
     if (rest === 'questions') {
       const items = questions.map(([question, answer]) => `<h2>${question}</h2><p>${answer}</p>`);

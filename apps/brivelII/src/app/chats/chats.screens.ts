@@ -65,9 +65,11 @@ export const broadcastPane: StackPage<
   }
 > = composer;
 
-/** Shows a mail before it goes out. */
-export const mailPreview: Modal<{ subject: string; html: string }, void> = () =>
-  import('./pages/mail-preview.page').then((m) => m.MailPreviewPage);
+/** Shows a mail before it goes out. With buttons for that it closes with what the person chose. */
+export const mailPreview: Modal<
+  { subject: string; html: string; showSend?: boolean; showTest?: boolean; sendMessage?: string },
+  'send' | 'test'
+> = () => import('./pages/mail-preview.page').then((m) => m.MailPreviewPage);
 
 /** Names a new group or a team's chat. Follows on the member picker, too. */
 export const newGroupChat: Modal<{ contactLabel: ContactLabel | undefined }, ConversationInput> = () =>

@@ -2,27 +2,58 @@ import { Component, input } from '@angular/core';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { IonButton } from '@ionic/angular/ion-button';
 import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** A mail as its readers get it. */
 @Component({
   selector: 'app-mail-preview',
-  imports: [IonContent, SafePipe, TranslatePipe, VimblyHeaderComponent],
+  imports: [IonButton, IonContent, IonFooter, IonToolbar, SafePipe, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'sendNotifications.previewEmail' | translate" [swipeClose]="false" />
     <ion-content>
       <h2>{{ subject() }}</h2>
       <div class="card" [innerHTML]="html() | safe: 'html'"></div>
     </ion-content>
+    @if (showSend() || showTest()) {
+      <ion-footer>
+        <ion-toolbar>
+          <p>{{ sendMessage() }}</p>
+          <div class="buttons">
+            @if (showTest()) {
+              <ion-button fill="outline" (click)="close('test')">{{
+                'sendNotifications.sendTest' | translate
+              }}</ion-button>
+            }
+            @if (showSend()) {
+              <ion-button (click)="close('send')">{{ 'sendNotifications.sendMail' | translate }}</ion-button>
+            }
+          </div>
+        </ion-toolbar>
+      </ion-footer>
+    }
   `,
   styles: `
     h2 {
       font: var(--text-name);
     }
+    .buttons {
+      display: grid;
+      grid-auto-flow: column;
+      grid-auto-columns: 1fr;
+      gap: var(--space-2);
+      margin-block-start: var(--space-2);
+    }
   `,
 })
-export class MailPreviewPage extends ModalScreen<void> {
+export class MailPreviewPage extends ModalScreen<'send' | 'test'> {
   readonly subject = input.required<string>();
   readonly html = input.required<string>();
+  readonly showSend = input<boolean>();
+  readonly showTest = input<boolean>();
+  /** Whom it goes to. */
+  readonly sendMessage = input<string>();
 }

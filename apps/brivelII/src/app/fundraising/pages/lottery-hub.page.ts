@@ -1,5 +1,13 @@
 import { NgTemplateOutlet } from '@angular/common';
-import { Component, computed, inject, input } from '@angular/core';
+import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ToastService } from '@app/platform/data/toast.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ClubAttributesService } from '@app/shared/data/club-attributes.service';
+import { Task } from '@app/shared/task';
+import { drawCode } from '@app/sign-up/data/qr-code';
+import type { UserAttribute } from '@common/wire/sign-up';
+import { IonToggle } from '@ionic/angular/ion-toggle';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { LinkedModalScreen, ModalService } from '@app/shared/modal.service';
@@ -26,7 +34,8 @@ import {
 } from 'ionicons/icons';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { FundraisingService } from '../data/fundraising.service';
-import { lotteryOf } from '../data/lottery';
+import { lotteryOf, ticketPage } from '../data/lottery';
+import { type LotteryMail, LotteryPromotionService, sentNames } from '../data/lottery-promotion.service';
 import { lotterySetUp } from '../fundraising.screens';
 
 interface Resource {
@@ -47,6 +56,8 @@ interface Resource {
     IonItem,
     IonLabel,
     IonList,
+    IonToggle,
+    DateTimePipe,
     NgTemplateOutlet,
     TranslatePipe,
     UserImageComponent,
@@ -64,6 +75,9 @@ interface Resource {
 })
 export class LotteryHubComponent extends LinkedModalScreen {
   private readonly admins = inject(IsVoucherAdminService);
+  private readonly attributes = inject(ClubAttributesService);
+  private readonly promotion = inject(LotteryPromotionService);
+  private readonly toasts = inject(ToastService);
   private readonly fundraising = inject(FundraisingService);
   private readonly modals = inject(ModalService);
 
@@ -71,7 +85,7 @@ export class LotteryHubComponent extends LinkedModalScreen {
   readonly currentClub = input.required<ClubRecord>();
 
   protected readonly isAdmin = computed(() => this.admins.isVoucherAdmin(this.currentUser()));
-  private readonly live = computed(() => !!lotteryOf(this.currentClub())?.live);
+  protected readonly live = computed(() => !!lotteryOf(this.currentClub())?.live);
 
   protected readonly resources = computed(() => {
     const { lottery, onboarding, checklist, story, questions } = Environment.fundraising;
@@ -106,6 +120,56 @@ export class LotteryHubComponent extends LinkedModalScreen {
       ...{ checkboxOutline, chatbubblesOutline, downloadOutline, footstepsOutline, helpCircleOutline },
       ...{ openOutline, ribbonOutline, shareSocialOutline, ticketOutline },
     });
+  }
+
+  protected readonly mails: LotteryMail[] = ['club', 'marketing'];
+  protected readonly link = computed(() => ticketPage(this.currentClub()));
+  /** What the poster shows, as a picture. */
+  protected readonly code = resource({
+    params: () => this.link(),
+    loader: ({ params }) => drawCode(params),
+  }).value;
+  protected readonly includeEmailBanner = linkedSignal(
+    () => !!lotteryOf(this.currentClub())?.emailFooterLive,
+  );
+  private readonly sentNow = signal<Partial<Record<LotteryMail, UserAttribute>>>({});
+  private readonly sentBefore = {
+    club: toSignal(this.attributes.hasAttribute(sentNames.club)),
+    marketing: toSignal(this.attributes.hasAttribute(sentNames.marketing)),
+  };
+  protected readonly lastSent = computed(() => ({
+    club: this.sentNow().club ?? this.sentBefore.club()?.[0],
+    marketing: this.sentNow().marketing ?? this.sentBefore.marketing()?.[0],
+  }));
+
+  protected genPoster(code: string): void {
+    void this.promotion.genPoster(this.currentClub(), code);
+  }
+
+  protected genDD(): void {
+    void this.promotion.genDD(this.currentClub());
+  }
+
+  protected async sendEmail(kind: LotteryMail): Promise<void> {
+    const last = this.lastSent()[kind];
+    const sent = await this.promotion.sendEmail(kind, this.currentUser(), this.currentClub(), last);
+    if (sent) this.sentNow.update((known) => ({ ...known, [kind]: sent }));
+  }
+
+  /** Turns back when it couldn't be saved. */
+  protected readonly changing = new Task(async (isOn: boolean) => {
+    this.includeEmailBanner.set(isOn);
+    const isSaved = await this.promotion.includeBanner(isOn, this.currentUser(), this.currentClub());
+    if (!isSaved) this.includeEmailBanner.set(!isOn);
+  });
+
+  protected previewEmail(): void {
+    void this.promotion.previewEmail(this.currentUser());
+  }
+
+  protected async publishSponsors(): Promise<void> {
+    const done = await this.promotion.publishSponsors(this.currentUser(), this.currentClub());
+    if (done) void this.toasts.presentToast('fundraising.promote.updated');
   }
 
   protected share(): void {

@@ -1,0 +1,88 @@
+import { lightOrDark, parseColour } from '@common/colours';
+import type { PDFDocument, PDFFont, PDFImage, PDFPage } from 'pdf-lib';
+
+/** What a club adds to a paper. Pictures are PNG files. */
+export interface ClubOnPaper {
+  title: string;
+  bgColor?: string;
+  crest?: ArrayBuffer;
+}
+
+/** A rectangle with round corners, and the frame of the code on it. */
+const CARD = 'M35 0h173s35 0 35 35v222s0 35 -35 35h-173s-35 0 -35 -35v-222s0 -35 35 -35';
+const FRAME =
+  'M35 15.5h173s19.5 0 19.5 19.5v173s0 19.5 -19.5 19.5h-173s-19.5 0 -19.5 -19.5v-173s0 -19.5 19.5 -19.5';
+
+/** The poster with the club's crest and colour, and the code that leads to the tickets. */
+export async function makePoster(
+  template: ArrayBuffer,
+  { bgColor = '', crest }: ClubOnPaper,
+  code: string,
+): Promise<Uint8Array> {
+  const { rgb } = await import('pdf-lib');
+  const { paper, page, font } = await open(template);
+  const image = await embed(paper, crest, 'embedPng');
+  if (image) {
+    draw(page, image, 157, 772, 40);
+    draw(page, image, 476, 30, 89);
+  }
+  const [red, green, blue] = parseColour(bgColor) ?? [20, 80, 63];
+  page.moveTo(177, 540);
+  page.drawSvgPath(CARD, { color: rgb(red / 256, green / 256, blue / 256) });
+  page.drawSvgPath(FRAME, { color: rgb(251 / 256, 252 / 256, 253 / 256) });
+  page.drawSvgPath(FRAME, { borderColor: rgb(0, 0, 0), borderWidth: 1 });
+  const qr = await embed(paper, code, 'parentElement');
+  if (qr) draw(page, qr, 212, 334, 170);
+  // White can't be read on a pale club's card.
+  const isPale = !!bgColor && lightOrDark(bgColor) === 'light';
+  const color = isPale ? rgb(0, 0, 0) : rgb(1, 1, 1);
+  page.drawText('Scan to buy tickets', { x: 208, y: 274, size: 20, lineHeight: 12, font, color });
+  return paper.save();
+}
+
+/** The form for who pays from a bank account, with the club's crest and name. */
+export async function makeDirectDebitForm(
+  template: ArrayBuffer,
+  { title, crest }: ClubOnPaper,
+): Promise<Uint8Array> {
+  const { paper, page, font } = await open(template);
+  const image = await embed(paper, crest, 'embedPng');
+  if (image) draw(page, image, 72, 1856, 131);
+  const place = { x: 233, y: 1920, size: 52, maxWidth: 474, lineHeight: 58 };
+  page.drawText(writable(title, font), { ...place, font });
+  return paper.save();
+}
+
+async function open(template: ArrayBuffer) {
+  const { PDFDocument, StandardFonts } = await import('pdf-lib');
+  const paper = await PDFDocument.load(template);
+  return { paper, page: paper.getPage(0), font: await paper.embedFont(StandardFonts.HelveticaBold) };
+}
+
+/** The paper is good without it, too. */
+async function embed(
+  paper: PDFDocument,
+  picture: ArrayBuffer | string | undefined,
+  what: string,
+): Promise<PDFImage | undefined> {
+  if (!picture) return undefined;
+  try {
+    return await paper.embedPng(picture);
+  } catch (error) {
+    console.warn(what, error);
+    return undefined;
+  }
+}
+
+function draw(page: PDFPage, image: PDFImage, x: number, y: number, width: number): void {
+  page.drawImage(image, { x, y, width, height: (width * image.height) / image.width });
+}
+
+/** The standard fonts know Western signs only: of others stays what is below their accents. */
+function writable(text: string, font: PDFFont): string {
+  const known = new Set(font.getCharacterSet());
+  const isKnown = (sign: string) => known.has(sign.codePointAt(0) ?? 0);
+  return [...text.normalize('NFC')]
+    .map((sign) => (isKnown(sign) ? sign : [...sign.normalize('NFD')].filter(isKnown).join('')))
+    .join('');
+}

@@ -1,0 +1,210 @@
+import { inject, Injectable } from '@angular/core';
+import { mailPreview } from '@app/chats/chats.screens';
+import { BroadcastService } from '@app/chats/data/broadcast.service';
+import { MembersService } from '@app/contacts/data/members.service';
+import { mediaAddress, proxyAddress } from '@app/platform/data/addresses';
+import { FilesService } from '@app/platform/data/files.service';
+import { HttpService } from '@app/platform/data/http.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import { ModalService } from '@app/shared/modal.service';
+import { SiteSettingsService } from '@app/website/data/site-settings.service';
+import { SponsorsService } from '@app/website/data/sponsors.service';
+import { Environment } from '@common/environment';
+import { firstKnown } from '@common/first-known';
+import type { Contact } from '@common/wire/contacts';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type { UserAttribute } from '@common/wire/sign-up';
+import { firstValueFrom } from 'rxjs';
+import { ClubRewardsService } from './club-rewards.service';
+import { lotteryOf, ticketPage } from './lottery';
+import { bodyOf, colour, merge, prepText, recipients, webAddress, withGuardians } from './lottery-mail';
+import { type ClubOnPaper, makeDirectDebitForm, makePoster } from './lottery-papers';
+
+const PAPERS = '/drills/Other/email/week/pdf';
+const CLUB_MAIL = '/vel/templates/brivel/lottery/clubEmail';
+const MARKETING_MAIL = '/brivel/email-template/lottery-marketing.html';
+
+export type LotteryMail = 'club' | 'marketing';
+
+/** When each mail went out last, as attributes of the club. */
+export const sentNames = {
+  club: 'sentClubLottery',
+  marketing: 'sentMarketingClubLottery',
+} as const;
+
+/** What makes a club's members play: papers to hang up, mails, and a banner in the club's mails. */
+@Injectable({ providedIn: 'root' })
+export class LotteryPromotionService {
+  private readonly attributes = inject(UserAttributesService);
+  private readonly broadcasts = inject(BroadcastService);
+  private readonly files = inject(FilesService);
+  private readonly http = inject(HttpService);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
+  private readonly members = inject(MembersService);
+  private readonly modals = inject(ModalService);
+  private readonly settings = inject(ClubRewardsService);
+  private readonly siteSettings = inject(SiteSettingsService);
+  private readonly sponsors = inject(SponsorsService);
+  private readonly toasts = inject(ToastService);
+  private readonly utils = inject(GeneralUtilsService);
+
+  async genPoster(club: ClubRecord, code: string): Promise<void> {
+    await this.makePaper('LotteryPoster.pdf', 'Lottery_Poster.pdf', club, (template, own) =>
+      makePoster(template, own, code),
+    );
+  }
+
+  async genDD(club: ClubRecord): Promise<void> {
+    await this.makePaper('blankLotteryDD.pdf', 'Lottery_DD_Form.pdf', club, makeDirectDebitForm);
+  }
+
+  private async makePaper(
+    template: string,
+    name: string,
+    club: ClubRecord,
+    make: (template: ArrayBuffer, club: ClubOnPaper) => Promise<Uint8Array>,
+  ): Promise<void> {
+    try {
+      await this.loader.withLoader(async () => {
+        const answer = await fetch(`${Environment.staticDir}${PAPERS}/${template}`);
+        if (!answer.ok) throw new TypeError(`${template} answers ${answer.status}`);
+        const crest = await this.crestOf(club);
+        const own = { title: club.title, bgColor: club.branding?.bgColor, ...(crest && { crest }) };
+        const paper = await make(await answer.arrayBuffer(), own);
+        const type = 'application/pdf';
+        await this.files.save(name, new Blob([paper.slice().buffer], { type }), type);
+      });
+    } catch (error) {
+      if (!(error instanceof TypeError) && !(error instanceof TimeOutError)) throw error;
+      console.warn(name, error);
+      void this.toasts.presentToast('fundraising.promote.noPaper');
+    }
+  }
+
+  /** As a PNG file, whatever kind of picture it is. */
+  private async crestOf({ branding, groupIcon }: ClubRecord): Promise<ArrayBuffer | undefined> {
+    const address = groupIcon && mediaAddress(groupIcon);
+    const isSafe = address && (address.startsWith('https:') || address.startsWith(`${location.origin}/`));
+    if (!branding?.logo || !isSafe) return undefined;
+    try {
+      const picture = new Image();
+      picture.crossOrigin = 'anonymous';
+      picture.src = proxyAddress(address);
+      await picture.decode();
+      const canvas = document.createElement('canvas');
+      const { naturalWidth: width, naturalHeight: height } = picture;
+      const scale = 512 / Math.max(width, height);
+      Object.assign(canvas, { width: width * scale, height: height * scale });
+      canvas.getContext('2d')?.drawImage(picture, 0, 0, canvas.width, canvas.height);
+      const file = await new Promise<Blob | null>((done) => canvas.toBlob(done, 'image/png'));
+      return await file?.arrayBuffer();
+    } catch (error) {
+      console.warn('embedPng', error);
+      return undefined;
+    }
+  }
+
+  /** Shows the mail before it goes out. Answers with the record that it was sent, if it was. */
+  async sendEmail(
+    kind: LotteryMail,
+    user: CurrentUser,
+    club: ClubRecord,
+    last: UserAttribute | undefined,
+  ): Promise<UserAttribute | undefined> {
+    const ready = await this.loader.withLoader(async () => {
+      const [members, page] = await Promise.all([this.members.getMembers(), this.page(kind, club)]);
+      return members && page ? { members, page } : undefined;
+    });
+    if (!ready) return undefined;
+    const { members, page } = ready;
+    const chosen = recipients(members);
+    const subject = `Support your club || ${club.title}`;
+    const sendMessage = this.language.text('fundraising.promote.to', { count: chosen.length });
+    const inputs = { subject, html: bodyOf(page), showSend: chosen.length > 0, showTest: true, sendMessage };
+    const look = { cssClass: 'fullHeightDesktop width640' };
+    const answer = await this.modals.open(mailPreview, inputs, look);
+    if (!answer) return undefined;
+    const isTest = answer === 'test';
+    const to = isTest ? [user.userAccountId] : withGuardians(chosen, members, club.addressBookId);
+    const isSent = await this.actuallySendNow(to, subject, page);
+    if (!isSent || isTest) return undefined;
+    const saved = await this.attributes.record({
+      ...{ attributeId: last?.attributeId ?? -1, userAccountId: 0, dravoVoucherId: club.dravoVoucherId },
+      ...{ created: -1, edited: -1, name: sentNames[kind], value: 'true' },
+    });
+    return saved || undefined;
+  }
+
+  private async page(kind: LotteryMail, club: ClubRecord): Promise<string | false> {
+    const { branding, title, groupIcon } = club;
+    const link = ticketPage(club) ?? '';
+    if (kind === 'club') {
+      const template = await this.members.getMessageTemplate(CLUB_MAIL);
+      return (
+        template &&
+        merge(template, {
+          ...{ '!lotteryLink': link, '!clubColour': colour(branding?.bgColor), '!clubTitle': title },
+          '!logo': webAddress(mediaAddress(groupIcon)),
+        })
+      );
+    }
+    const lottery = lotteryOf(club);
+    if (!lottery) return false;
+    try {
+      const template = await this.fetchTextFile(`${Environment.staticDir}${MARKETING_MAIL}`);
+      return merge(template, {
+        ...{ '[clublotterylink]': link, '[heroImageUrl]': webAddress(lottery.emailImageUrl) },
+        '#ff0000': colour(branding?.highlight),
+      });
+    } catch {
+      void this.toasts.presentToast('fundraising.promote.noMail');
+      return false;
+    }
+  }
+
+  async fetchTextFile(address: string): Promise<string> {
+    try {
+      return await firstValueFrom(this.http.absoluteGetText(address));
+    } catch (error) {
+      console.warn('Error fetching text file:', error);
+      throw error;
+    }
+  }
+
+  private async actuallySendNow(userAccountIds: number[], subject: string, page: string): Promise<boolean> {
+    const mail = { userAccountIds, emailSubject: subject, emailHTML: page, emailText: prepText(page) };
+    const sent = await this.loader.withLoader(() => this.members.sendEmailTemplate(mail), 60_000);
+    const text = sent && this.language.text('fundraising.promote.sent', { count: sent.length });
+    void this.toasts.presentToast(text || 'fundraising.promote.notSent');
+    return !!sent;
+  }
+
+  /** False when it stays as it was. */
+  async includeBanner(emailFooterLive: boolean, user: CurrentUser, club: ClubRecord): Promise<boolean> {
+    if (!(await this.settings.saveLottery(club.club, { emailFooterLive }))) return false;
+    // What the club has chosen about its sponsors stays.
+    if (emailFooterLive && club.sitesData?.sponsorsInEmail === undefined) {
+      const folder = this.utils.getDirectoryFromId(club.dravoVoucherId);
+      if (folder) await this.siteSettings.saveSiteSponsorsInEmail(folder);
+    }
+    await this.publishSponsors(user, club);
+    return true;
+  }
+
+  async publishSponsors(user: CurrentUser, club: ClubRecord): Promise<boolean> {
+    await firstKnown(this.sponsors.getViewAllSponsors());
+    return this.sponsors.publishSponsors(user, club);
+  }
+
+  /** A mail of the club as members get it. */
+  async previewEmail({ firstName }: Pick<Contact, 'firstName'>): Promise<void> {
+    const text = this.language.text('fundraising.promote.sample');
+    const mail = await this.broadcasts.previewEmail(text, firstName, []);
+    await this.modals.open(mailPreview, mail);
+  }
+}

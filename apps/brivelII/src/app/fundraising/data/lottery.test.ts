@@ -1,0 +1,52 @@
+import type { Contact } from '@common/wire/contacts';
+import { PDFDocument } from 'pdf-lib';
+import { expect, it } from 'vitest';
+import { bodyOf, merge, prepText, recipients, withGuardians } from './lottery-mail';
+import { makeDirectDebitForm, makePoster } from './lottery-papers';
+
+const pixel =
+  'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+
+async function template(): Promise<ArrayBuffer> {
+  const paper = await PDFDocument.create();
+  paper.addPage([595, 842]);
+  return (await paper.save()).slice().buffer;
+}
+
+it('makes papers also without a crest, a code or a name that the font can write', async () => {
+  const club = { title: 'Žilina Ж 🦆 & Söhne', bgColor: '#ffffff' };
+  const papers = [
+    await makePoster(await template(), club, pixel),
+    await makePoster(await template(), { ...club, crest: new ArrayBuffer(4) }, 'no picture'),
+    await makeDirectDebitForm(await template(), club),
+  ];
+  for (const paper of papers) expect((await PDFDocument.load(paper)).getPageCount()).toBe(1);
+});
+
+it('writes to adults who want mail, and to guardians who do', () => {
+  const live = { deleted: -1, stopBrivelMailTimestamp: -1 };
+  const member = (userAccountId: number, more = {}) =>
+    ({
+      ...{ userAccountId, dob: '01/01/1980', email: 'a.b+c@club.example', address: live },
+      ...more,
+    }) as unknown as Contact;
+  const guardians = { 7: { 5: { guardian: true }, 6: { guardian: true }, 8: { guardian: false } } };
+  const members = [
+    member(1, { guardians }),
+    member(2, { dob: `01/01/${new Date().getFullYear() - 17}` }),
+    member(3, { email: 'a@b' }),
+    member(4, { address: { ...live, deleted: 9 } }),
+    member(5, { email: '' }),
+    member(6, { address: { ...live, stopBrivelMailTimestamp: 9 } }),
+  ];
+  const chosen = recipients(members);
+  expect(chosen.map(({ userAccountId }) => userAccountId)).toEqual([1]);
+  expect(withGuardians(chosen, members, 7)).toEqual([1, 5]);
+});
+
+it('puts a club’s name into a mail as text', () => {
+  const page = '<html><style>p{}</style><body class="x"><p>!clubTitle</p></body></html>';
+  const merged = merge(bodyOf(page), { '!clubTitle': '<b>$& Co' });
+  expect(merged).toBe('<body class="x"><p>&lt;b&gt;$&amp; Co</p></body>');
+  expect(prepText(page)).toBe('!clubTitle');
+});
