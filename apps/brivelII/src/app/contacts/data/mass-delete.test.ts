@@ -16,6 +16,7 @@ async function open() {
   const device = await signIn('Gwenllian Prys-Abercrombie');
   vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
     for (const item of items) await work(item);
+    return true;
   });
   const book = TestBed.inject(AddressBookService);
   const told: string[] = [];

@@ -13,6 +13,7 @@ it('gives many members another membership than the one that they haven’t paid'
   enter('saltmarsh');
   vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, people, work) => {
     for (const one of people) await work(one);
+    return true;
   });
   const cps = TestBed.inject(ClubProductsService);
   const season = await cps.getLatestClubSeason();
