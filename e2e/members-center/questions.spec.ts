@@ -15,7 +15,7 @@ test('an administrator adds a question, and sees it as members get it', async ({
   await expect(page.getByText('The question couldn’t be saved')).toBeVisible();
   await editor.getByRole('button', { name: 'Save' }).click();
   await expect(page.getByText('Question saved')).toBeVisible();
-  await editor.getByRole('button', { name: 'Back' }).click();
+  await editor.getByRole('button', { name: 'Done' }).click();
   await expect(page.getByText('9 questions')).toBeVisible();
 
   await page.getByRole('button', { name: 'Edit the form' }).click();

@@ -16,6 +16,10 @@ test('a member answers what the club asks, and is asked no more', async ({ page,
   await next.click();
   await expect(page.getByText('The answer couldn’t be saved')).toBeVisible();
   await next.click();
+  await expect(page.getByRole('heading', { name: 'Member Information' })).toBeVisible();
+  await page.goBack();
+  await expect(page.getByLabel('Emergency contact', { exact: true })).toHaveValue('Ola');
+  await next.click();
   await page.getByRole('radio', { name: 'A friend' }).click();
   await next.click();
   await page.getByRole('checkbox', { name: 'Tea, cake and the bar' }).click();

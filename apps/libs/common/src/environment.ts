@@ -214,6 +214,17 @@ export const Environment = {
   /** Mail to a team's address at this domain reaches the whole team. */
   teamMailDomain: 'team.brivel.test',
 
+  /**
+   * Administrators try the registration in a frame. `host` serves the pages in it, to the page at `parentOrigin`.
+   * Without an origin nothing is sent, and nothing taken.
+   */
+  registrationPreview: {
+    host: origin,
+    parentOrigin: origin,
+    acceptedOrigins: [origin],
+    sampleMailDomain: 'sample.brivel.test',
+  },
+
   /** Who reads what `FeedbackService` sends. */
   supportAddress: 'support@brivel.test',
   /** Stands as the sender there. */

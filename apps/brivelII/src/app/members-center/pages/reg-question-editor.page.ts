@@ -67,6 +67,10 @@ import { joinChoices, markupToText, textToMarkup } from '../data/question-text';
 /** As the list of types names a yes or no that decides about photos. */
 type AnswerType = RegistrationQuestionType | 'booleanPhoto';
 
+const blank = (): RegistrationOption => ({
+  ...{ registrationOptionId: -1, dravoVoucherId: 0, tag: 'General', title: '', description: '' },
+  ...{ type: 'TEXT', newRegistrations: false, clubOption: unset, value: null },
+});
 const unset: ClubRegistrationOption = {
   ...{ clubRegistrationOptionId: 0, dravoVoucherId: 0, deleted: -1, isLive: false, ageGroup: 'ALL' },
   ...{ required: false, requiresGuardian: false, contactLabelIds: [], orderIndex: 0, edited: -1 },
@@ -113,10 +117,7 @@ export class RegQuestionEditor extends ModalScreen<'changes'> implements OnInit 
   readonly theRegOption = input<RegistrationOption>();
   readonly currentClub = input.required<ClubRecord>();
 
-  protected readonly questions = signal<RegistrationOption>({
-    ...{ registrationOptionId: -1, dravoVoucherId: 0, tag: 'General', title: '', description: '' },
-    ...{ type: 'TEXT', newRegistrations: false, clubOption: unset, value: null },
-  });
+  protected readonly questions = signal(blank());
   protected readonly settings = computed(() => this.questions().clubOption ?? unset);
   protected readonly localOptions = signal<string[]>([]);
   protected readonly localType = signal<AnswerType>('TEXT');
@@ -145,11 +146,21 @@ export class RegQuestionEditor extends ModalScreen<'changes'> implements OnInit 
   });
   private readonly isOwn = computed(() => this.questions().dravoVoucherId > 0);
   protected readonly canDelete = computed(() => !this.isNew() && (this.isOwn() || this.isTemplate()));
-  protected readonly isReady = computed(() => {
-    const { title, description } = this.questions();
-    const hasText = !!(title.trim() || description);
-    return hasText && (!this.hasChoices() || this.localOptions().some((choice) => choice.trim()));
+  protected readonly hasText = computed(
+    () => !!(this.questions().title.trim() || this.questions().description),
+  );
+  /** One that stands there twice: nobody could tell which was chosen. */
+  protected readonly sameChoice = computed(() => {
+    const choices = this.localOptions().map((choice) => choice.trim());
+    return this.hasChoices()
+      ? choices.find((choice, at) => choice && choices.indexOf(choice) !== at)
+      : undefined;
   });
+  protected readonly isReady = computed(() => {
+    const hasChoice = this.localOptions().some((choice) => choice.trim());
+    return this.hasText() && !this.sameChoice() && (!this.hasChoices() || hasChoice);
+  });
+  protected readonly isSaved = signal(false);
 
   constructor() {
     super();
@@ -274,6 +285,7 @@ export class RegQuestionEditor extends ModalScreen<'changes'> implements OnInit 
     });
     if (!saved) return;
     this.changesCount++;
+    this.isSaved.set(true);
     // What was typed meanwhile is still to be saved.
     this.unsavedChanges.update((count) => count - edits);
     if (saved.registrationOptionId === -1) return this.close('changes');
@@ -286,6 +298,16 @@ export class RegQuestionEditor extends ModalScreen<'changes'> implements OnInit 
     }));
     void this.toasts.presentToast('regForms.questionSaved');
   });
+
+  protected another(): void {
+    const { tag } = this.questions();
+    this.questions.set({ ...blank(), tag });
+    this.localOptions.set([]);
+    this.localType.set('TEXT');
+    this.localDescription.set('');
+    this.addDescription.set(false);
+    this.isSaved.set(false);
+  }
 
   private async chooseOwner(club: number, title: string): Promise<number | undefined> {
     const text = (key: string) => this.language.text(`regForms.owner.${key}`, { title });

@@ -79,9 +79,12 @@ export class Q2022Component {
     return sectionName(this.registerOptions()[index]?.title ?? '', this.language);
   }
 
-  protected back(): void {
+  /** False on the first section. */
+  back(): boolean {
+    if (!this.slides()?.currentIndex()) return false;
     this.slides()?.goBack();
     void this.content()?.scrollToTop();
+    return true;
   }
 
   /** Without saving, as only previews do. */

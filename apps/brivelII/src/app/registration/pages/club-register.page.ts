@@ -12,6 +12,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubHeadComponent } from '../components/club-head.component';
 import { ClubEntranceService } from '../data/club-entrance.service';
+import { ClubRegisterPreviewService } from '../data/club-register-preview.service';
 import { termsConditions } from '../registration.screens';
 
 /** Here a person enters who wants to join a club. */
@@ -36,6 +37,11 @@ export class ClubRegisterPage implements OnInit {
   private readonly navigation = inject(NavController);
 
   readonly clubShortcode = input.required<string>();
+
+  constructor() {
+    // In an administrator's preview it tells where the person is.
+    inject(ClubRegisterPreviewService);
+  }
 
   protected readonly voucher = signal<ClubRecord | undefined>(undefined);
   protected readonly agreed = signal(false);

@@ -1,4 +1,4 @@
-import { Component, computed, DestroyRef, inject, signal } from '@angular/core';
+import { Component, computed, DestroyRef, effect, inject, signal } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactsListService } from '@app/contacts/data/contacts-list.service';
@@ -31,6 +31,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { camera, checkmarkCircle, closeCircle, ellipseOutline, refresh } from 'ionicons/icons';
+import { ClubRegisterPreviewService } from '../data/club-register-preview.service';
 import { ClubRegisterService } from '../data/club-register.service';
 import { waitingPeople } from '../data/waiting-people';
 import { profileImageSlides } from '../registration.screens';
@@ -107,6 +108,11 @@ export class ClubWaitingPage {
   protected readonly refreshing = new Task(() => this.doRefresh());
 
   constructor() {
+    const { regEventBehaviour } = inject(ClubRegisterPreviewService);
+    effect(() => {
+      this.currentActive();
+      regEventBehaviour.next('WaitingRoom');
+    });
     addIcons({ camera, checkmarkCircle, closeCircle, ellipseOutline, refresh });
     inject(WebsocketService)
       .pushes('acceptedUser')

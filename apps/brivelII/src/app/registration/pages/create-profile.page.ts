@@ -1,6 +1,6 @@
 import { Component, computed, inject, Injector, input, type OnInit, signal, viewChild } from '@angular/core';
-import { toObservable, toSignal } from '@angular/core/rxjs-interop';
-import { FormGroup } from '@angular/forms';
+import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { type FormControl, FormGroup } from '@angular/forms';
 import { Router } from '@angular/router';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -29,11 +29,12 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { addOutline, chevronBack, createOutline, helpCircleOutline } from 'ionicons/icons';
-import { map, startWith, switchMap } from 'rxjs';
+import { filter, map, startWith, switchMap } from 'rxjs';
 import { PersonFieldsComponent } from '../components/person-fields.component';
 import { WearsClubDirective } from '../components/wears-club.directive';
 import { AfterRegistrationService } from '../data/after-registration.service';
 import { ClubEntranceService } from '../data/club-entrance.service';
+import { ClubRegisterPreviewService, type ParentMessage } from '../data/club-register-preview.service';
 import { ClubRegisterService } from '../data/club-register.service';
 import {
   detailControls,
@@ -82,6 +83,7 @@ export class CreateProfilePage implements OnInit, AsksBeforeLeaving {
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
+  private readonly preview = inject(ClubRegisterPreviewService);
   private readonly router = inject(Router);
   private readonly users = inject(UserCheckService);
 
@@ -156,6 +158,9 @@ export class CreateProfilePage implements OnInit, AsksBeforeLeaving {
   protected readonly saving = new Task(() => this.confirm());
 
   constructor() {
+    this.preview.fromParent
+      .pipe(filter(Boolean), takeUntilDestroyed())
+      .subscribe((message) => this.writeSample(message));
     addIcons({ addOutline, chevronBack, createOutline, helpCircleOutline });
   }
 
@@ -269,7 +274,21 @@ export class CreateProfilePage implements OnInit, AsksBeforeLeaving {
     );
   }
 
+  /** Only the forms of this page, and what they ask for. */
+  private writeSample({ theForm, theControl = '', theString = '' }: ParentMessage): void {
+    const forms: Record<string, PersonForm> = {
+      profileForm: this.profileForm(),
+      myDetailsForm: this.myDetailsForm(),
+      dependantDetailsForm: this.dependantDetailsForm(),
+    };
+    const form = theForm && Object.hasOwn(forms, theForm) ? forms[theForm] : undefined;
+    const isAsked = form && Object.hasOwn(form.controls, theControl);
+    if (isAsked) (form.get(theControl) as FormControl<unknown>).setValue(theString);
+  }
+
   private show(slide: number): void {
+    if (slide === 2) this.preview.regEventBehaviour.next('DependantDetails');
+    if (slide === 3) this.preview.regEventBehaviour.next('ConfirmDetails');
     if (slide === 3) this.editing.set(undefined);
     this.currentSlide.set(slide);
     void this.content()?.scrollToTop();
@@ -284,8 +303,10 @@ export class CreateProfilePage implements OnInit, AsksBeforeLeaving {
     const slide = this.currentSlide();
     if (slide === 0 && !(await this.checkUser(this.person([this.profileForm()])))) return;
     if (slide === 0 && this.clubRegService.getRegObj()?.registered !== 'other' && !this.editing()) {
+      this.preview.regEventBehaviour.next('GuardianModal');
       const answer = await this.modals.open(guardianQuestion, {}, { cssClass: 'full-screen-modal' });
       if (!answer) return;
+      this.preview.regEventBehaviour.next(answer.isGuardian ? 'AdultDetails' : 'PlayerDetailsOver18');
       this.setGuardian(answer.isGuardian);
     }
     if (slide === 1) this.keepRegistrant();

@@ -15,6 +15,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubHeadComponent } from '../components/club-head.component';
 import { ClubEntranceService } from '../data/club-entrance.service';
+import { ClubRegisterPreviewService } from '../data/club-register-preview.service';
 import { ClubRegisterService } from '../data/club-register.service';
 
 /** So many faces say enough. */
@@ -45,6 +46,11 @@ export class JoinTeamPage implements ViewWillEnter {
   private readonly teams = inject(TeamDataService);
 
   readonly teamCode = input('');
+
+  constructor() {
+    // In an administrator's preview it tells where the person is.
+    inject(ClubRegisterPreviewService);
+  }
 
   protected readonly teamData = signal<TeamRegistrationData | undefined>(undefined);
   protected readonly faces = signal<string[]>([]);

@@ -1,5 +1,6 @@
 import { Component, inject, input, signal, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { Router } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -91,6 +92,7 @@ export class RegQuestionnairePage implements ViewWillEnter, AsksBeforeLeaving {
   private readonly language = inject(LanguageService);
   private readonly navigation = inject(NavController);
   private readonly ros = inject(ClubRegistrationOptionsService);
+  private readonly router = inject(Router);
   private readonly toasts = inject(ToastService);
 
   /** "membership", or "privacy" for what the club says about people's data. */
@@ -122,8 +124,9 @@ export class RegQuestionnairePage implements ViewWillEnter, AsksBeforeLeaving {
     else await this.showNext(club);
   }
 
-  /** Asks before answers are lost that nobody has saved. */
+  /** The browser's way back leads through the sections. Asks before answers are lost that nobody has saved. */
   async canDeactivate(): Promise<boolean> {
+    if (this.router.currentNavigation()?.trigger === 'popstate' && this.shell()?.back()) return false;
     const isWritten = !this.viewAs() && !!this.shell()?.slides()?.unsaved();
     return !isWritten || this.alerts.confirm('regForms.leave', 'regForms.leaveText', 'regForms.leaveYes');
   }

@@ -9,6 +9,9 @@ const nobody: LoginDetails = { userAccountId: 0, userHash: '', lastClubCode: '',
 const record = 'userDetails';
 const keys = ['userAccountId', 'userHash', 'lastClubCode', 'noPushTokens'] as const;
 
+/** In the frame where an administrator tries how people join, everybody is a visitor. */
+const isPreview = window.name === 'preview' && window.self !== window.top;
+
 /** The login details that the device keeps of who chose to be remembered. What can't be kept is only logged. */
 @Injectable({ providedIn: 'root' })
 export class StoredLoginService {
@@ -32,7 +35,8 @@ export class StoredLoginService {
   }
 
   async load(): Promise<LoginDetails | undefined> {
-    if (!this.known.value) {
+    if (isPreview) this.known.next(this.current ?? null);
+    else if (!this.known.value) {
       const details = await this.read();
       // Somebody may have signed in while the device was looking.
       if (!this.known.value) this.known.next(details.userAccountId && details.userHash ? details : null);
@@ -56,6 +60,7 @@ export class StoredLoginService {
 
   async empty(): Promise<void> {
     this.known.next(null);
+    if (isPreview) return;
     await attempt(this.storage.remove(record, ...keys));
   }
 

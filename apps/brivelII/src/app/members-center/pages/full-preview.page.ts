@@ -1,0 +1,227 @@
+import {
+  Component,
+  computed,
+  DestroyRef,
+  effect,
+  type ElementRef,
+  inject,
+  input,
+  signal,
+  untracked,
+  viewChild,
+} from '@angular/core';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ClipboardService } from '@app/platform/data/clipboard.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubRegisterService } from '@app/registration/data/club-register.service';
+import { assumeLink } from '@app/session/data/assumed-login';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { Environment } from '@common/environment';
+import type { Contact } from '@common/wire/contacts';
+import type { ViewDidEnter, ViewWillEnter, ViewWillLeave } from '@ionic/angular';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronBack, copyOutline, enterOutline } from 'ionicons/icons';
+import { filter, fromEvent } from 'rxjs';
+import { type Shape, ShapeButtonsComponent } from '../components/shape-buttons.component';
+import { type PreviewStep, sampleDetails, stepOf } from '../data/sample-details';
+import { SampleMemberService } from '../data/sample-member.service';
+
+interface Row {
+  label: string;
+  text: string;
+  /** What types it into the page in the frame. */
+  command: { action: string; data: object };
+}
+
+/** The whole way into the club, in a frame, with details of a person who doesn't exist. */
+@Component({
+  selector: 'app-full-preview',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonTitle,
+    IonToolbar,
+    ShapeButtonsComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './full-preview.page.html',
+  styleUrls: ['./preview-frame.css', './full-preview.page.css'],
+})
+export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWillLeave {
+  private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly clipboard = inject(ClipboardService);
+  private readonly loader = inject(LoaderService);
+  private readonly navigation = inject(NavController);
+  private readonly register = inject(ClubRegisterService);
+  private readonly samples = inject(SampleMemberService);
+  private readonly toasts = inject(ToastService);
+
+  /** "club", or the id of a team. */
+  readonly previewType = input('club');
+
+  private readonly theFrame = viewChild<ElementRef<HTMLIFrameElement>>('frame');
+  protected readonly responsiveShape = signal<Shape>('desktop');
+  protected readonly childPage = signal<PreviewStep>('');
+  private readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
+  private readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
+  private readonly details = computed(() =>
+    sampleDetails(
+      this.currentUser(),
+      this.currentClub().club,
+      Environment.registrationPreview.sampleMailDomain,
+    ),
+  );
+  private hasEntered = false;
+
+  protected readonly rows = computed<Row[]>(() => {
+    const { firstName, lastName, primaryMob, primaryEmail, relation, occupation, postCode } = this.details();
+    const type = (label: string, theString: string, inputIndex: number): Row => ({
+      ...{ label, text: theString },
+      command: { action: 'INSERT', data: { theString, formSelector: '.brivelForm', inputIndex } },
+    });
+    const write = (label: string, theString: string, theControl: string): Row => ({
+      ...{ label, text: theString },
+      command: { action: 'PARENTWRITE', data: { theString, theForm: 'myDetailsForm', theControl } },
+    });
+    if (this.childPage() === 'adultProfile') {
+      return [
+        type('firstName', firstName, 0),
+        type('lastName', lastName, 1),
+        {
+          ...{ label: 'mobile', text: primaryMob },
+          command: { action: 'INSERTMOB', data: { theString: primaryMob } },
+        },
+        type('email', primaryEmail, 2),
+      ];
+    }
+    if (this.childPage() !== 'GuardianDetails') return [];
+    return [
+      write('relation', relation, 'relationshipToPlayer'),
+      write('occupation', occupation, 'occupation'),
+      write('postCode', postCode, 'postCode'),
+    ];
+  });
+
+  constructor() {
+    addIcons({ chevronBack, copyOutline, enterOutline });
+    fromEvent<MessageEvent>(window, 'message')
+      .pipe(
+        filter(
+          ({ origin, source }) =>
+            origin === this.host && source === this.theFrame()?.nativeElement.contentWindow,
+        ),
+        takeUntilDestroyed(inject(DestroyRef)),
+      )
+      .subscribe(({ data }) => this.receiveMessage(data));
+    // Another size begins anew, since pages look at the size when they open.
+    effect(() => {
+      this.responsiveShape();
+      if (this.hasEntered) untracked(() => void this.resized());
+    });
+  }
+
+  private get host(): string {
+    return Environment.registrationPreview.host;
+  }
+
+  ionViewWillEnter(): void {
+    document.documentElement.classList.add('noChrome', 'noAlertBanner');
+  }
+
+  async ionViewDidEnter(): Promise<void> {
+    this.hasEntered = true;
+    await this.resized();
+  }
+
+  ionViewWillLeave(): void {
+    document.documentElement.classList.remove('noChrome', 'noAlertBanner');
+  }
+
+  protected async back(): Promise<void> {
+    await this.navigation.navigateBack('/app/manage/md/regForms');
+  }
+
+  private receiveMessage(data: unknown): void {
+    const step = typeof data === 'string' ? stepOf(data) : undefined;
+    if (step !== undefined) this.childPage.set(step);
+  }
+
+  /** Looks for who is left of an earlier try, and begins. */
+  private async resized(): Promise<void> {
+    const look = { message: 'regForms.test.checking' };
+    const known = await this.loader.withLoader(
+      () => this.samples.find(this.details().primaryEmail),
+      30_000,
+      look,
+    );
+    if (known) await this.askAbout(known);
+    else this.load(this.start());
+  }
+
+  private start(): string {
+    const type = this.previewType();
+    return type === 'club'
+      ? `/club/register/${encodeURIComponent(this.currentClub().club)}`
+      : `/welcome/joinTeam/${this.register.convertBase(type, 10, 29)}`;
+  }
+
+  private async askAbout(member: Contact): Promise<void> {
+    const alert = await this.alerts.create({
+      header: 'regForms.test.found',
+      message: 'regForms.test.foundText',
+      backdropDismiss: false,
+      buttons: [
+        { text: 'regForms.test.exit', role: 'cancel' },
+        { text: 'regForms.test.simulate', role: 'login' },
+        { text: 'regForms.test.delete', role: 'delete' },
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    if (role === 'login') await this.simulateLogin(member);
+    else if (role === 'delete' && (await this.samples.deleteMember(member))) this.load(this.start());
+    else await this.back();
+  }
+
+  private async simulateLogin({ userAccountId }: Contact): Promise<void> {
+    const [activity] = await this.book.updateUserActivity([userAccountId]);
+    if (!activity?.identifier) return this.toasts.presentToast('regForms.noPreview');
+    const { club } = this.currentClub();
+    this.load(assumeLink({ userAccountId, userHash: activity.identifier, lastClubCode: club }));
+  }
+
+  /** An empty page between makes the frame begin anew at the address that it had. */
+  private load(path: string): void {
+    const frame = this.theFrame()?.nativeElement;
+    if (!frame || !this.host) return;
+    this.childPage.set('');
+    frame.src = 'about:blank';
+    requestAnimationFrame(() => setTimeout(() => (frame.src = this.host + path), 100));
+  }
+
+  protected async copy(text: string): Promise<void> {
+    await this.clipboard.write({ string: text }, text);
+  }
+
+  protected postMessage(command: Row['command']): void {
+    if (this.host)
+      this.theFrame()?.nativeElement.contentWindow?.postMessage(JSON.stringify(command), this.host);
+  }
+}
