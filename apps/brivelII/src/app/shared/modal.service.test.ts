@@ -1,10 +1,10 @@
-import { Component, type Type } from '@angular/core';
+import { Component } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { expect, it, vi } from 'vitest';
-import { ModalScreen, ModalService } from './modal.service';
+import { type Modal, ModalScreen, ModalService } from './modal.service';
 
 @Component({ template: '' })
 class FormComponent extends ModalScreen<string> {
@@ -41,7 +41,7 @@ it('opens a screen once for two quick taps, and again later', async () => {
   });
   vi.stubGlobal('matchMedia', () => ({ matches: false }));
   const modals = TestBed.inject(ModalService);
-  const screen = async (): Promise<Type<ModalScreen<string>>> => FormComponent;
+  const screen: Modal<object, string> = async () => FormComponent;
   const first = modals.open(screen, {});
   expect(await modals.open(screen, {})).toBeUndefined();
   await vi.waitFor(() => expect(dismiss).toHaveLength(1));
