@@ -36,7 +36,7 @@ export interface HomeSlots {
   refresh?: Job;
   /** The club's own page, which stands beside all that on a wide window. */
   club?: Panel;
-  /** A button over the page, with the id "quickLinksBut". */
+  /** A row below the events, with the id "quickLinksBut". */
   button?: Panel;
   /** Whether that button presses itself, as on an administrator's first day. */
   pressesItself?: Job<boolean>;

@@ -246,8 +246,10 @@ export class AvailabilityViewComponent {
 
   private async asksToChange(): Promise<boolean> {
     const text = 'event.doYouWantToChange';
+    const { userAccountId, firstName: name } = this.contact();
+    const isMe = userAccountId === this.rights.currentUser().userAccountId;
     const alert = await this.alerts.create({
-      header: `${text}.${this.event().eventType}`,
+      header: isMe ? `${text}.${this.event().eventType}` : this.language.text(`${text}.other`, { name }),
       buttons: [
         { text: `${text}.no`, role: 'cancel' },
         { text: `${text}.yes`, role: 'yes' },

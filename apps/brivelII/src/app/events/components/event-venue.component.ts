@@ -1,4 +1,4 @@
-import { Component, computed, inject, input } from '@angular/core';
+import { Component, computed, inject, input, signal } from '@angular/core';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -40,6 +40,8 @@ export class EventVenueComponent {
     const isKnown = (latitude && longitude) || Environment.googleMapsApiKey;
     return isKnown ? this.utils.setUpTheMap(this.venue()) : '';
   });
+  /** Without a connection the address says enough. */
+  protected readonly failedMap = signal('');
   protected readonly lines = computed(() => {
     const { address1, address2, address3, city, state, postCode } = this.venue();
     return [address1, address2, city, state, postCode, address3].filter((line) => line?.trim()).join(', ');

@@ -107,6 +107,8 @@ export class DashboardComponent {
   /** Until they are loaded their shape holds the place, so that nothing below it jumps. */
   protected readonly hasEvents = this.slots.some(({ events }) => events);
   protected readonly events = this.load(this.slots.flatMap(({ events }) => events ?? []));
+  /** It stands among the rest, so that it never covers an answer. */
+  protected readonly button = this.load(this.slots.flatMap(({ button }) => button ?? []));
   protected readonly prompts = this.load(this.slots.flatMap(({ prompts }) => prompts ?? []));
   private readonly invitation = this.load(this.slots.flatMap(({ invite }) => invite ?? []));
   private readonly prompted = toSignal(inject(FirstStepsService).steps);

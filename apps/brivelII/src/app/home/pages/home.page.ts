@@ -8,7 +8,6 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { MobileHomeService } from '@app/shared/data/mobile-home.service';
 import { Environment } from '@common/environment';
 import type { ViewDidEnter } from '@ionic/angular';
-import { IonFab } from '@ionic/angular/ion-fab';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
 import { combineLatest, EMPTY, filter, first, from, Subject, switchMap, tap } from 'rxjs';
@@ -23,7 +22,7 @@ import { hasPage } from '../data/tabs';
 /** The first thing that a signed-in person sees. */
 @Component({
   selector: 'app-home',
-  imports: [DashboardComponent, IonFab, IonNav, NgComponentOutlet],
+  imports: [DashboardComponent, IonNav, NgComponentOutlet],
   providers: [DayOneService, HomeChecksService, PlayCricketCheckService],
   templateUrl: './home.page.html',
 })
@@ -42,7 +41,6 @@ export class HomePage implements ViewDidEnter {
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
   protected readonly clubPage = this.isMobile ? undefined : this.load(({ home }) => home?.club);
   protected readonly slides = this.isMobile && Environment.slidesOnPhones ? MobileSlidesComponent : undefined;
-  protected readonly button = this.load(({ home }) => home?.button);
 
   private readonly entered = new Subject<void>();
 

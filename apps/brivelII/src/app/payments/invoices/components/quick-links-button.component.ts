@@ -1,7 +1,9 @@
 import { Component, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { IonFabButton } from '@ionic/angular/ion-fab-button';
 import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { cashOutline } from 'ionicons/icons';
@@ -10,16 +12,18 @@ import { QuickLinksService } from '../data/quick-links.service';
 /** On the first page of who manages a team: the short ways to its money. */
 @Component({
   selector: 'app-quick-links-button',
-  imports: [IonFabButton, IonIcon, TranslatePipe],
+  imports: [IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
   template: `
     @if (isShown()) {
-      <ion-fab-button
-        id="quickLinksBut"
-        [attr.aria-label]="'quickLinks.title' | translate"
-        (click)="links.open()"
-      >
-        <ion-icon name="cash-outline" />
-      </ion-fab-button>
+      <ion-list>
+        <ion-item button id="quickLinksBut" (click)="links.open()">
+          <ion-icon slot="start" name="cash-outline" />
+          <ion-label>
+            <h3>{{ 'quickLinks.title' | translate }}</h3>
+            <p>{{ 'quickLinks.explained' | translate }}</p>
+          </ion-label>
+        </ion-item>
+      </ion-list>
     }
   `,
 })
