@@ -1,5 +1,6 @@
 import type { Modal } from '@app/shared/modal.service';
-import type { Contact } from '@common/wire/contacts';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { ClubRecord } from '@common/wire/session';
 
 // What other areas may open here.
 
@@ -14,3 +15,9 @@ export const manageClubOptions: Modal<object, 'admins' | 'support'> = () =>
 /** What a member is in the club, and may do there. */
 export const editClubRoles: Modal<{ contact: Contact }, Contact> = () =>
   import('./pages/edit-club-roles.page').then((m) => m.EditClubRolesPage);
+
+/** Moves members from one team to another. Closes with how many it has changed. */
+export const teamMigration: Modal<
+  { members: readonly Contact[]; currentClub: ClubRecord; contactLabels: readonly ContactLabel[] },
+  { changes: number }
+> = () => import('./pages/team-migration.page').then((m) => m.TeamMigrationComponent);

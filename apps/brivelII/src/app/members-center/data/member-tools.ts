@@ -81,7 +81,25 @@ export const memberTools: MemberTool[] = [
 
   { action: 'squadAllocator', group: 'season', icon: 'people-outline' },
   { action: 'squadDeAllocator', group: 'season', icon: 'person-remove-outline' },
-  { action: 'teamMigration', group: 'season', icon: 'shuffle-outline' },
+  {
+    action: 'teamMigration',
+    group: 'season',
+    icon: 'shuffle-outline',
+    run: async (table, app) => {
+      const [{ ModalService }, { teamMigration }] = await Promise.all([
+        import('@app/shared/modal.service'),
+        import('@app/manage-club/manage-club.screens'),
+      ]);
+      const inputs = {
+        members: table.allMembers() ?? [],
+        currentClub: table.currentClub(),
+        contactLabels: table.contactLabels(),
+      };
+      const look = { cssClass: 'migrationModal', backdropDismiss: false };
+      const result = await app.get(ModalService).open(teamMigration, inputs, look);
+      if (result?.changes) await table.reload();
+    },
+  },
   { action: 'sendSeasonOptIn', group: 'season', icon: 'checkbox-outline' },
   {
     action: 'editShirtNumbers',

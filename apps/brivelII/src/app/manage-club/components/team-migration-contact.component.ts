@@ -1,0 +1,77 @@
+import { Component, computed, inject, input, output } from '@angular/core';
+import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import type { Contact } from '@common/wire/contacts';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** A member of a team that others leave, to tick, or of the one that they come to. */
+@Component({
+  selector: 'app-team-migration-contact',
+  imports: [TranslatePipe, UserImageComponent],
+  template: `
+    @let person = contact();
+    <button
+      type="button"
+      role="checkbox"
+      [attr.aria-checked]="selected()"
+      [disabled]="whichList() === 'to'"
+      (click)="selectionChange.emit(true)"
+    >
+      @if (whichList() === 'from') {
+        <input type="checkbox" tabindex="-1" aria-hidden="true" [checked]="selected()" />
+      }
+      <app-user-image [width]="36" [contact]="person" />
+      <b class="clip">{{ person.firstName }} {{ person.lastName }}</b>
+      <span class="born">{{ person.dob }}</span>
+      <span class="soft">{{ 'teamMigration.age' | translate }}: {{ calculatedAge() }}</span>
+    </button>
+  `,
+  styles: `
+    :host {
+      display: block;
+    }
+    button {
+      display: flex;
+      align-items: center;
+      gap: var(--space-2);
+      inline-size: 100%;
+      block-size: 60px;
+      padding-inline: var(--space-3);
+      font: var(--text-small);
+      text-align: start;
+    }
+    button:disabled {
+      color: inherit;
+      cursor: default;
+    }
+    b {
+      flex: 1;
+      min-inline-size: 0;
+    }
+    input {
+      inline-size: 20px;
+      block-size: 20px;
+      accent-color: var(--first-text);
+      pointer-events: none;
+    }
+    .born {
+      inline-size: 100px;
+    }
+    @media (width < 569px) {
+      .born {
+        display: none;
+      }
+    }
+  `,
+})
+export class TeamMigrationContactComponent {
+  private readonly utils = inject(ContactUtilsService);
+
+  readonly contact = input.required<Contact>();
+  /** Only those who leave can be ticked. */
+  readonly whichList = input.required<'from' | 'to'>();
+  readonly selected = input(false);
+  readonly selectionChange = output<true>();
+
+  protected readonly calculatedAge = computed(() => this.utils.calculatedAge(this.contact().dob));
+}

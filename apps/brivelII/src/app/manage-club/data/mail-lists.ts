@@ -1,0 +1,51 @@
+import type { ForwardedEmail, MailEventItem } from '@common/wire/manage-club';
+
+export const mailLists = ['Sent', 'Opens', 'Bounced', 'NotSent', 'Complaints'] as const;
+export type MailList = (typeof mailLists)[number];
+
+/** Each person stands once in a list, with the first thing that put them there. */
+export function recipientLists(items: readonly MailEventItem[]): Record<MailList, MailEventItem[]> {
+  const those = (belongs: (item: MailEventItem) => boolean) => {
+    const people = new Map<unknown, MailEventItem>();
+    for (const item of items) {
+      const person = item.userAccountId ?? item.obscuredUserName ?? item.id;
+      if (belongs(item) && !people.has(person)) people.set(person, item);
+    }
+    return [...people.values()];
+  };
+  const wasHeld = ({ event, failed, reason = '', deliveryStatus }: MailEventItem) =>
+    event === 'email' ? !failed && !!deliveryStatus : reason.startsWith('suppress-');
+  return {
+    Sent: those((item) => !wasHeld(item)),
+    Opens: those(({ opened }) => !!opened),
+    Bounced: those((item) => !!item.failed && !wasHeld(item)),
+    NotSent: those(wasHeld),
+    Complaints: those(({ event }) => event === 'complained'),
+  };
+}
+
+const HALF_HOUR = 1_800_000;
+const DAY = 86_400_000;
+
+/** Whether the figures of an e-mail that only the log knows can be shown, read anew, or are lost. */
+export function freshness(
+  { targetSends, statsLastScanned = 0, sent }: ForwardedEmail,
+  now = Date.now(),
+): 'counted' | 'old' | 'none' {
+  const isSettled = statsLastScanned > now - HALF_HOUR || statsLastScanned > sent + 5 * DAY;
+  if (targetSends || isSettled) return 'counted';
+  return sent > now - 21 * DAY ? 'old' : 'none';
+}
+
+/** Never more than there are people, and in percent of them. */
+export function opensOf({ webhookOpens, recipientCount }: ForwardedEmail): { count: number; share: number } {
+  const count = Math.min(webhookOpens, recipientCount);
+  return { count, share: recipientCount ? Math.round((100 * count) / recipientCount) : 0 };
+}
+
+/** "0.50": in percent of those who got it. */
+export function complaintRate({ webhookSpamComplaints, webhookDelivered }: ForwardedEmail): string {
+  const rate = webhookDelivered ? (100 * webhookSpamComplaints) / webhookDelivered : 0;
+  const [whole, part = ''] = rate.toFixed(3).split('.');
+  return `${whole}.${part.replace(/0$/, '')}`;
+}

@@ -1,0 +1,246 @@
+import { Component, computed, inject, resource, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { playCricketOptIn } from '@app/club/club.screens';
+import { CurrencyUtilsService } from '@app/payments/accounts/data/currency-utils.service';
+import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import { ModalService } from '@app/shared/modal.service';
+import { twitterSearch } from '@app/shared/shared.screens';
+import { Task } from '@app/shared/task';
+import { CRICKET } from '@common/scores';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSelect } from '@ionic/angular/ion-select';
+import { IonSelectOption } from '@ionic/angular/ion-select-option';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronBack, informationCircleOutline, searchOutline } from 'ionicons/icons';
+import { changedProperties, type ClubEdits, readDay } from '../data/club-changes';
+import { ManageService } from '../data/manage.service';
+
+type Consent = 'photo' | 'publication';
+
+/** What holds for the whole club: its season, consents, newsfeed, currency and handle. */
+@Component({
+  selector: 'app-edit-club-details',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonInput,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSelect,
+    IonSelectOption,
+    IonSkeletonText,
+    IonTitle,
+    IonToggle,
+    IonToolbar,
+    TranslatePipe,
+  ],
+  templateUrl: './edit-club-details.page.html',
+})
+export class EditClubDetailsPage {
+  private readonly account = inject(UserAccountService);
+  private readonly actions = inject(UserActionService);
+  private readonly alerts = inject(AlertsService);
+  private readonly cps = inject(ClubProductsService);
+  private readonly currencies = inject(CurrencyUtilsService);
+  private readonly dates = inject(DateTimeService);
+  private readonly info = inject(MoreInfoService);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
+  private readonly manage = inject(ManageService);
+  private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
+  private readonly toasts = inject(ToastService);
+
+  protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
+    requireSync: true,
+  });
+  protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
+  private readonly clubCode = this.currentClub().club;
+  protected readonly changeProps = signal<ClubEdits>({});
+  protected readonly newsfeedPermission = [0, 1, 2, 4];
+  protected readonly consents: Consent[] = ['photo', 'publication'];
+
+  protected readonly clubSeasons = resource({
+    loader: () => this.cps.getAllClubSeasons({ emptyOffline: true }),
+  });
+  private readonly specs = resource({ loader: () => this.currencies.getOtherCountrySpecs() });
+  protected readonly currencyList = computed(() => {
+    const codes = new Set((this.specs.value() ?? []).flatMap(({ currency }) => currency));
+    const names = new Intl.DisplayNames([this.language.locale()], { type: 'currency' });
+    return [...codes]
+      .map((code) => ({ code: code.toLowerCase(), name: `${names.of(code) ?? code} (${code})` }))
+      .sort((one, other) => one.name.localeCompare(other.name));
+  });
+
+  /** As the club has it, with what was changed here. */
+  protected readonly club = computed(() => {
+    const club = this.currentClub();
+    return { ...club, ...changedProperties(club, this.changeProps()) };
+  });
+  protected readonly showECB = computed(() => {
+    const { sportCodeId, countryCode } = this.currentClub();
+    return sportCodeId === CRICKET && countryCode?.toUpperCase() === 'GB';
+  });
+  protected readonly ecbChoice = computed(() => {
+    const { ecbOptIn, ecbOptOut } = this.currentClub().registrationSettings ?? {};
+    return ecbOptIn ? 'on' : ecbOptOut ? 'off' : '';
+  });
+  protected readonly hasCutOff = computed(
+    () => this.dayIsWrong() || (this.club().registrationSettings?.juniorCutOffDate ?? -1) > 1,
+  );
+  protected readonly cutOffDay = computed(() => {
+    const time = this.club().registrationSettings?.juniorCutOffDate ?? -1;
+    return time > 1 ? this.dates.fromMillis(time).toFormat('yyyy-MM-dd') : '';
+  });
+  protected readonly dayIsWrong = signal(false);
+  protected readonly notChanged = computed(() => !Object.keys(this.changeProps()).length);
+  protected readonly cantSave = computed(() => this.notChanged() || this.dayIsWrong());
+
+  constructor() {
+    addIcons({ chevronBack, informationCircleOutline, searchOutline });
+  }
+
+  ionViewWillEnter(): void {
+    this.manage.setChildOpen('editClubDetails');
+  }
+
+  ionViewWillLeave(): void {
+    this.manage.setChildOpen('');
+  }
+
+  protected valueChanged(change: ClubEdits): void {
+    this.changeProps.update((changes) => ({ ...changes, ...change }));
+  }
+
+  protected setDateValues(isOn: boolean): void {
+    if (isOn === this.hasCutOff()) return;
+    this.dayIsWrong.set(false);
+    const juniorCutOffDate = isOn ? this.dates.getLocal().startOf('day').toMillis() : -1;
+    this.valueChanged({ juniorCutOffDate });
+  }
+
+  /** A mistyped day takes nothing away: it waits until it is a day. */
+  protected dateChanged(text: string): void {
+    const juniorCutOffDate = readDay(text, this.dates);
+    this.dayIsWrong.set(juniorCutOffDate === undefined);
+    if (juniorCutOffDate !== undefined && text !== this.cutOffDay()) this.valueChanged({ juniorCutOffDate });
+  }
+
+  protected consentOf(kind: Consent): boolean {
+    return this.club().clientSettings?.[`${kind}ConsentAdminOnly`] === true;
+  }
+
+  protected setConsent(kind: Consent, isOn: boolean): void {
+    if (isOn !== this.consentOf(kind)) this.valueChanged({ [`${kind}ConsentAdminOnly`]: isOn });
+  }
+
+  protected showMoreInfoConsent(tap: Event, kind: Consent): void {
+    const heading = `clubTools.details.${kind}Consent`;
+    void this.info.moreInfo(tap, { heading, message: `clubTools.details.${kind}ConsentInfo` });
+  }
+
+  protected showMoreInfoTeamNews(tap: Event): void {
+    const heading = 'clubTools.details.teamNews';
+    void this.info.moreInfo(tap, { heading, message: 'clubTools.details.teamNewsInfo' });
+  }
+
+  protected async ecbAdmin(): Promise<void> {
+    const inputs = {
+      isUser: false,
+      currentClub: this.currentClub(),
+      currentUser: this.account.getCurrentUser(),
+    };
+    await this.modals.open(playCricketOptIn, inputs, { cssClass: 'small-modal' });
+  }
+
+  protected readonly searchTwitter = new Task(async () => {
+    const handle = withoutAt(this.club().socialHandles?.twitter ?? '');
+    if (!handle) return;
+    const users = await this.account.searchTwitter(handle);
+    if (!users.length) {
+      const buttons = [{ text: 'validate.okButton', role: 'cancel' }];
+      const alert = await this.alerts.create({
+        header: 'twitter.tryAgain',
+        message: 'twitter.noUsers',
+        buttons,
+      });
+      return alert.present();
+    }
+    if (users.some(({ screenName }) => withoutAt(screenName) === handle)) return;
+    const isChosen = await this.alerts.confirm(
+      'clubTools.details.handleNotRecognised',
+      'clubTools.details.isChooseOne',
+      'twitter.choose',
+    );
+    const chosen = isChosen && (await this.modals.open(twitterSearch, { twitterUsers: users }));
+    if (chosen && chosen.screenName) this.valueChanged({ twitter: chosen.screenName.value });
+  });
+
+  protected readonly saveChanges = new Task(async () => {
+    const isSure = await this.alerts.confirm(
+      'clubTools.details.save',
+      'clubTools.details.saveChanges',
+      'clubTools.details.save',
+    );
+    if (!isSure) return;
+    const saved = await this.loader.withLoader(() => this.send(), undefined, { spinner: 'bubbles' });
+    if (!saved) return;
+    this.actions.record('savedEditClubDetails');
+    this.changeProps.set({});
+    await this.leave();
+  });
+
+  /** Others may have changed the club meanwhile. */
+  private async send(): Promise<boolean> {
+    const latest = await this.account.getLatestDravoVoucher(this.clubCode);
+    if (!latest) return false;
+    const changes = changedProperties(latest, this.changeProps());
+    const answer = await this.account.updateClubWS(changes, this.clubCode);
+    if (typeof answer === 'string') void this.toasts.presentToast(answer);
+    return typeof answer !== 'string';
+  }
+
+  async canDeactivate(): Promise<boolean> {
+    if (this.notChanged()) return true;
+    return this.alerts.confirm(
+      'clubTools.details.back',
+      'clubTools.details.backText',
+      'clubTools.details.goBack',
+    );
+  }
+
+  protected async leave(): Promise<void> {
+    await this.navigation.navigateBack('/app/manage');
+  }
+}
+
+const withoutAt = (handle: string) => handle.trim().replace(/^@/, '');

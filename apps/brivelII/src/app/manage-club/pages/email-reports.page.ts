@@ -1,0 +1,316 @@
+import { Component, computed, inject, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { broadcastComposer } from '@app/chats/chats.screens';
+import { ChatService } from '@app/chats/data/chat.service';
+import { contactDetail } from '@app/contacts/contacts.screens';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { ModalService, panel } from '@app/shared/modal.service';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { Task } from '@app/shared/task';
+import type { ForwardedEmail, MailEventItem } from '@common/wire/manage-club';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonCheckbox } from '@ionic/angular/ion-checkbox';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInfiniteScroll } from '@ionic/angular/ion-infinite-scroll';
+import { IonInfiniteScrollContent } from '@ionic/angular/ion-infinite-scroll-content';
+import { IonModal } from '@ionic/angular/ion-modal';
+import { IonSearchbar } from '@ionic/angular/ion-searchbar';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  chevronBack,
+  close,
+  ellipsisHorizontal,
+  eyeOutline,
+  informationCircleOutline,
+  refreshOutline,
+  swapVerticalOutline,
+  warningOutline,
+} from 'ionicons/icons';
+import { BrivelMailService } from '../data/brivel-mail.service';
+import {
+  complaintRate,
+  freshness,
+  type MailList,
+  mailLists,
+  opensOf,
+  recipientLists,
+} from '../data/mail-lists';
+import { ManageService } from '../data/manage.service';
+import { ReasonPipe } from '../pipes/reason.pipe';
+
+const PAGE = 50;
+
+/** What became of the e-mails that the club sent to many. */
+@Component({
+  selector: 'app-email-reports',
+  imports: [
+    DateTimePipe,
+    DependantInEventComponent,
+    IonButton,
+    IonButtons,
+    IonCheckbox,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonInfiniteScroll,
+    IonInfiniteScrollContent,
+    IonModal,
+    IonSearchbar,
+    IonSpinner,
+    IonTitle,
+    IonToolbar,
+    ReasonPipe,
+    SafePipe,
+    StandardHeaderComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './email-reports.page.html',
+  styleUrl: './email-reports.page.css',
+})
+export class EmailReportsPage {
+  private readonly brivelMailService = inject(BrivelMailService);
+  private readonly chats = inject(ChatService);
+  private readonly info = inject(MoreInfoService);
+  private readonly language = inject(LanguageService);
+  private readonly manage = inject(ManageService);
+  private readonly modals = inject(ModalService);
+  private readonly sheets = inject(ActionSheetController);
+
+  private readonly members = toSignal(inject(AddressBookService).viewAddressBook);
+  protected readonly contactMap = computed(
+    () => new Map(this.members()?.map((member) => [member.userAccountId, member])),
+  );
+
+  protected readonly search = signal('');
+  /** Undefined while the first page is on its way, or when it can't be read. */
+  private readonly emails = signal<ForwardedEmail[] | undefined>(undefined);
+  protected readonly hasMore = signal(false);
+  protected readonly viewEmailList = computed(() => {
+    const wanted = this.search().trim().toLowerCase();
+    return this.emails()?.filter(({ subject, toUserName = '', userAccountId }) => {
+      const { firstName = '', lastName = '' } = this.contactMap().get(userAccountId) ?? {};
+      return `${subject} ${toUserName} ${firstName} ${lastName}`.toLowerCase().includes(wanted);
+    });
+  });
+  protected readonly hasSpamComplaints = computed(
+    () => !!this.emails()?.some(({ webhookSpamComplaints }) => webhookSpamComplaints > 0),
+  );
+  protected readonly showSpam = signal(false);
+  protected readonly forwardEmailIdFocus = computed(
+    () =>
+      this.viewEmailList()?.find(({ webhookSpamComplaints }) => webhookSpamComplaints > 0)?.forwardedEmailId,
+  );
+
+  /** Whose detail is open. */
+  protected readonly email = signal<ForwardedEmail | undefined>(undefined);
+  protected readonly openId = computed(() => this.email()?.forwardedEmailId);
+  protected readonly selected = signal<MailList>('Sent');
+  private readonly items = signal<MailEventItem[]>([]);
+  protected readonly reading = signal(false);
+  private readonly isSorted = signal(false);
+  protected readonly lists = computed(() => recipientLists(this.items()));
+  protected readonly shown = computed(() => {
+    const list = this.lists()[this.selected()];
+    const reason = (item: MailEventItem) => item.reason ?? '';
+    return this.isSorted() ? [...list].sort((a, b) => reason(a).localeCompare(reason(b))) : list;
+  });
+  protected readonly hasReasons = computed(
+    () => this.selected() === 'Bounced' || this.selected() === 'NotSent',
+  );
+  protected readonly counters = computed(() => {
+    const email = this.email();
+    if (!email) return [];
+    const { targetSends, recipientCount, fails, webhookSpamComplaints } = email;
+    const counts: Record<MailList, number> = {
+      Sent: recipientCount,
+      Opens: opensOf(email).count,
+      Bounced: fails,
+      NotSent: Math.max(0, (targetSends ?? recipientCount) - recipientCount),
+      Complaints: webhookSpamComplaints,
+    };
+    return mailLists.map((name) => ({ name, count: counts[name] }));
+  });
+  protected readonly mode = signal<'' | 'select'>('');
+  private readonly chosen = signal<ReadonlySet<string>>(new Set());
+  protected readonly selectingCount = computed(() => this.chosen().size);
+
+  protected readonly previewed = signal<ForwardedEmail | undefined>(undefined);
+  protected readonly processedStoredContentUrl = signal('');
+
+  protected readonly freshness = freshness;
+  protected readonly opensOf = opensOf;
+  protected readonly complaintRate = complaintRate;
+
+  constructor() {
+    addIcons({ chevronBack, close, ellipsisHorizontal, eyeOutline, informationCircleOutline });
+    addIcons({ refreshOutline, swapVerticalOutline, warningOutline });
+    void this.loadMore.run();
+  }
+
+  ionViewWillEnter(): void {
+    this.manage.setChildOpen('emailReports');
+  }
+
+  ionViewWillLeave(): void {
+    this.manage.setChildOpen('');
+  }
+
+  protected filter(text: string): void {
+    this.search.set(text);
+  }
+
+  protected readonly loadMore = new Task(async () => {
+    const known = this.emails() ?? [];
+    const page = await this.brivelMailService.getForwardedEmailsReports(known.length);
+    this.hasMore.set(page?.length === PAGE);
+    if (page) this.emails.set([...known, ...page]);
+  });
+
+  protected async more({ target }: Event): Promise<void> {
+    await this.loadMore.run();
+    await (target as HTMLIonInfiniteScrollElement).complete();
+  }
+
+  protected async openBounceData(email: ForwardedEmail, list: MailList = 'Sent'): Promise<void> {
+    this.email.set(email);
+    this.selected.set(list);
+    this.items.set([]);
+    this.stopChase();
+    await this.readStats(email);
+  }
+
+  /** Another e-mail may have been opened meanwhile: its detail isn't that of this one. */
+  protected async readStats(email: ForwardedEmail): Promise<void> {
+    this.reading.set(true);
+    const [entry] = (await this.brivelMailService.getEmailEventStats(email)) ?? [];
+    // The time of the reading stands on the e-mail itself.
+    this.emails.update((emails) => emails && [...emails]);
+    if (this.email() !== email) return;
+    this.items.set(entry?.items ?? []);
+    this.reading.set(false);
+  }
+
+  protected closeEmail(): void {
+    this.email.set(undefined);
+    this.stopChase();
+  }
+
+  protected select(list: MailList): void {
+    this.selected.set(list);
+    this.stopChase();
+  }
+
+  protected sortBy(): void {
+    this.isSorted.update((isSorted) => !isSorted);
+  }
+
+  /** Why somebody didn't get it; without a person, what the figures of an e-mail are. */
+  protected reason(tap: Event, item?: MailEventItem): void {
+    tap.stopPropagation();
+    const heading = 'clubTools.mail.' + (item ? 'reason' : 'stats');
+    const said = item?.deliveryStatus?.description || item?.deliveryStatus?.message;
+    const word = item?.reason && this.brivelMailService.convertNoSendReason(item.reason);
+    void this.info.moreInfo(tap, {
+      heading,
+      message: item ? said || word || 'clubTools.mail.noReason' : 'clubTools.mail.statsInfo',
+    });
+  }
+
+  protected explainNotSent(tap: Event): void {
+    tap.stopPropagation();
+    const heading = 'clubTools.mail.lists.NotSent';
+    void this.info.moreInfo(tap, { heading, message: 'clubTools.mail.notSentInfo' });
+  }
+
+  protected async checkUser(tap: Event, item: MailEventItem): Promise<void> {
+    if (this.mode() === 'select') return this.toggle(item);
+    const member = this.contactMap().get(item.userAccountId ?? 0);
+    const text = (key: string) => this.language.text(`clubTools.mail.${key}`);
+    const sheet = await this.sheets.create({
+      header: member ? `${member.firstName} ${member.lastName}` : item.obscuredUserName,
+      buttons: [
+        ...(member
+          ? [
+              { text: text('viewProfile'), data: 'view' },
+              { text: text('chat'), data: 'chat' },
+            ]
+          : []),
+        ...(this.hasReasons() ? [{ text: text('bouncedInfo'), data: 'info' }] : []),
+        { text: this.language.text('Cancel'), role: 'cancel' },
+      ],
+    });
+    await sheet.present();
+    const { data } = await sheet.onDidDismiss<'view' | 'chat' | 'info'>();
+    if (data === 'info') this.reason(tap, item);
+    if (!member) return;
+    const { userAccountId: contactId } = member;
+    if (data === 'view') await this.modals.open(contactDetail, { contactId }, panel);
+    if (data === 'chat') await this.chats.findAndOpenStandardChat(contactId, true);
+  }
+
+  protected isChosen({ id }: MailEventItem): boolean {
+    return this.chosen().has(id);
+  }
+
+  private toggle({ id }: MailEventItem): void {
+    const chosen = new Set(this.chosen());
+    if (!chosen.delete(id)) chosen.add(id);
+    this.chosen.set(chosen);
+  }
+
+  protected toggleChase(): void {
+    if (this.mode()) this.stopChase();
+    else this.mode.set('select');
+  }
+
+  private stopChase(): void {
+    this.mode.set('');
+    this.chosen.set(new Set());
+  }
+
+  protected selectAll(): void {
+    const members = this.shown().filter(({ userAccountId = 0 }) => this.contactMap().has(userAccountId));
+    this.chosen.set(new Set(members.map(({ id }) => id)));
+  }
+
+  /** Writes to those who were chosen. */
+  protected async pushNotifications(): Promise<void> {
+    const recipientUserAccounts = this.shown().flatMap((item) =>
+      this.isChosen(item) ? (this.contactMap().get(item.userAccountId ?? 0) ?? []) : [],
+    );
+    const inputs = { sendType: 'broadcast', showChoice: true, isModal: true } as const;
+    await this.modals.open(
+      broadcastComposer,
+      { ...inputs, recipientUserAccounts, suggestedMessage: this.email()?.subject },
+      panel,
+    );
+    this.stopChase();
+  }
+
+  protected async preview(tap: Event, email: ForwardedEmail): Promise<void> {
+    tap.stopPropagation();
+    this.processedStoredContentUrl.set('');
+    this.previewed.set(email);
+    const url = await this.brivelMailService.getMailContent(email.forwardedEmailId);
+    if (this.previewed() === email) this.processedStoredContentUrl.set(url || '');
+  }
+
+  protected closeModal(): void {
+    this.previewed.set(undefined);
+  }
+}

@@ -1,0 +1,188 @@
+import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
+import { ClubRolesService } from '@app/contacts/data/club-roles.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { isLive } from '@common/members';
+import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
+import type { ClubRecord } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  arrowForwardOutline,
+  notificationsOffOutline,
+  notificationsOutline,
+  peopleOutline,
+} from 'ionicons/icons';
+import { TeamMigrationContactComponent } from '../components/team-migration-contact.component';
+
+type Side = 'team1' | 'team2';
+
+/** Moves members from one team to another. */
+@Component({
+  selector: 'app-team-migration',
+  imports: [
+    CdkFixedSizeVirtualScroll,
+    CdkVirtualForOf,
+    CdkVirtualScrollViewport,
+    ContactLabelIconComponent,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSpinner,
+    IonTitle,
+    IonToolbar,
+    TeamMigrationContactComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './team-migration.page.html',
+  styleUrl: './team-migration.page.css',
+})
+export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
+  private readonly account = inject(UserAccountService);
+  private readonly language = inject(LanguageService);
+  private readonly roles = inject(ClubRolesService);
+  private readonly teams = inject(ChooseTeamService);
+  private readonly toasts = inject(ToastService);
+
+  readonly members = input.required<readonly Contact[]>();
+  readonly currentClub = input.required<ClubRecord>();
+  readonly contactLabels = input.required<readonly ContactLabel[]>();
+
+  protected readonly sides: Side[] = ['team1', 'team2'];
+  protected readonly itemHeight = 60;
+  protected readonly identify = (_: number, { userAccountId }: Contact) => userAccountId;
+  private readonly people = linkedSignal(() => this.members());
+  protected readonly team1 = signal<ContactLabel | undefined>(undefined);
+  protected readonly team2 = signal<ContactLabel | undefined>(undefined);
+  protected readonly team1List = computed(() => this.on(this.team1()));
+  protected readonly team2List = computed(() => this.on(this.team2()));
+  private readonly ticked = signal<ReadonlySet<number>>(new Set());
+  protected readonly selected = computed(
+    () => this.team1List()?.filter(({ userAccountId }) => this.ticked().has(userAccountId)) ?? [],
+  );
+  protected readonly sendNotifications = signal(true);
+  private changes = 0;
+
+  constructor() {
+    super();
+    addIcons({ arrowForwardOutline, notificationsOffOutline, notificationsOutline, peopleOutline });
+  }
+
+  protected teamOf(side: Side): ContactLabel | undefined {
+    return side === 'team1' ? this.team1() : this.team2();
+  }
+
+  protected canMove(): boolean {
+    const [from, to] = [this.team1(), this.team2()];
+    return !!from && !!to && from.contactLabelId !== to.contactLabelId && !!this.selected().length;
+  }
+
+  protected async selectTeam(side: Side): Promise<void> {
+    const options = { allSections: true, notMultiple: true };
+    const chosen = await this.teams.chooseTeam(this.account.getCurrentUser(), 'event', options);
+    const team = this.contactLabels().find(
+      ({ contactLabelId }) => contactLabelId === chosen?.[0]?.contactLabelId,
+    );
+    if (!team) return;
+    if (side === 'team2') return this.team2.set(team);
+    this.team1.set(team);
+    this.ticked.set(new Set());
+  }
+
+  protected toggle({ userAccountId }: Contact): void {
+    const ticked = new Set(this.ticked());
+    if (!ticked.delete(userAccountId)) ticked.add(userAccountId);
+    this.ticked.set(ticked);
+  }
+
+  protected isTicked({ userAccountId }: Contact): boolean {
+    return this.ticked().has(userAccountId);
+  }
+
+  protected toggleAll(): void {
+    const all = this.team1List() ?? [];
+    const isAll = this.selected().length === all.length;
+    this.ticked.set(new Set(isAll ? [] : all.map(({ userAccountId }) => userAccountId)));
+  }
+
+  protected toggleNotifications(): void {
+    this.sendNotifications.update((isOn) => !isOn);
+    const key = this.sendNotifications() ? 'notificationsOn' : 'notificationsOff';
+    void this.toasts.presentToast(`teamMigration.${key}`);
+  }
+
+  /** On the new team first: whom the server refuses stays where they are. */
+  protected readonly doMove = new Task(async () => {
+    const [from, to] = [this.team1(), this.team2()];
+    if (!from || !to || !this.canMove()) return;
+    let moved = 0;
+    for (const member of this.selected()) {
+      if (!(await this.move(member, from, to))) break;
+      moved++;
+    }
+    if (moved) void this.toasts.presentToast(this.language.text('teamMigration.moved', { count: moved }));
+  });
+
+  protected async backClicked(): Promise<void> {
+    if (!this.doMove.running()) await this.close({ changes: this.changes });
+  }
+
+  private async move(member: Contact, from: ContactLabel, to: ContactLabel): Promise<boolean> {
+    const { userAccountId } = member;
+    const place = placeOn(member, from);
+    if (!place) return true;
+    const { clubRoleId } = place.clubRole;
+    const known = placeOn(member, to);
+    const added =
+      known ??
+      (await this.roles.addLabel(userAccountId, to.contactLabelId, clubRoleId, {}, this.sendNotifications()));
+    if (!added) return false;
+    this.changes++;
+    this.update(member, (places) => [...places.filter((other) => other !== known), added]);
+    if (!(await this.roles.unLabelUser(userAccountId, from.contactLabelId, place.addressLabelId)))
+      return false;
+    this.update(member, (places) =>
+      places.filter(({ addressLabelId }) => addressLabelId !== place.addressLabelId),
+    );
+    return true;
+  }
+
+  private update({ userAccountId }: Contact, change: (places: AddressLabel[]) => AddressLabel[]): void {
+    this.people.update((people) =>
+      people.map((member) =>
+        member.userAccountId === userAccountId
+          ? { ...member, addressLabels: change(member.addressLabels) }
+          : member,
+      ),
+    );
+  }
+
+  private on(team: ContactLabel | undefined): Contact[] | undefined {
+    return team && this.people().filter((member) => placeOn(member, team));
+  }
+}
+
+const placeOn = ({ addressLabels }: Contact, { contactLabelId }: ContactLabel) =>
+  addressLabels.find((place) => isLive(place) && place.contactLabelId === contactLabelId);

@@ -1,0 +1,20 @@
+import { inject, Pipe, type PipeTransform } from '@angular/core';
+import { LanguageService } from '@app/platform/data/language.service';
+
+const words: Record<string, string> = {
+  'suppress-bounce': 'bounced',
+  'suppress-complaint': 'complaint',
+  'suppress-unsubscribe': 'unsubscribe',
+  generic: 'other',
+};
+
+/** Why an e-mail didn't arrive, in a word. */
+@Pipe({ name: 'ReasonPipe' })
+export class ReasonPipe implements PipeTransform {
+  private readonly language = inject(LanguageService);
+
+  transform(reason: string | undefined): string {
+    const word = reason && Object.hasOwn(words, reason) ? words[reason] : undefined;
+    return word ? this.language.text(`clubTools.mail.words.${word}`) : (reason ?? '');
+  }
+}

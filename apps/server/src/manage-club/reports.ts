@@ -1,0 +1,155 @@
+import type {
+  EmailEventStat,
+  ForwardedEmail,
+  ManageClubMethods,
+  MailEventItem,
+} from '@common/wire/manage-club';
+import { randomUUID } from 'node:crypto';
+import { at, day, Dice } from '../demo/tools';
+import { type Handlers, insist, type Session } from '../handlers';
+import { areaState, type World } from '../world';
+
+interface Bulletin {
+  forwardedEmailId: number;
+  brivelUuid: string;
+  club: string;
+  key: string;
+  subject: string;
+  sent: number;
+  html: string;
+}
+
+const PAGE = 50;
+/** Of older ones only the log of deliveries knows. */
+const COUNTED = 14 * day;
+const subjects = ['This week’s matches', 'Training in the holidays', 'Volunteers for Saturday', 'Club news'];
+
+/** What the clubs sent to all members, week by week. */
+export const bulletinsOf = areaState((world: World): Bulletin[] =>
+  [...world.clubs.values()].flatMap(({ club, title }) =>
+    Array.from({ length: world.members(club).length > 1 ? 60 : 0 }, (_, week) => {
+      const subject = subjects[week % subjects.length] ?? '';
+      return {
+        ...{ forwardedEmailId: world.nextId('mail'), brivelUuid: randomUUID(), key: randomUUID() },
+        ...{ club, subject, sent: at(-1 - week * 7, 18) },
+        html: `<html xmlns="http://www.w3.org/1999/xhtml"><head><title>${subject}</title>
+<style>body { margin: 24px; color: #161b18; font: 17px/1.5 system-ui }</style></head>
+<body><h1>${subject}</h1><p>All times and places are in the app’s calendar.</p><p>${title}</p></body></html>`,
+      };
+    }),
+  ),
+);
+
+const reasons = ['suppress-bounce', 'suppress-complaint', 'suppress-unsubscribe', 'generic'];
+
+/** How it came to each member who has an address. */
+function recordsOf({ world, club }: Session, mail: Bulletin): (EmailEventStat & { complained: boolean })[] {
+  return world.members(club).flatMap(({ userAccountId }) => {
+    const { email = '' } = world.accounts.get(userAccountId) ?? {};
+    const dice = new Dice(userAccountId * 1000 + mail.forwardedEmailId);
+    const noSendReason = dice.chance(0.05) ? dice.pick(reasons) : undefined;
+    const isSent = !noSendReason;
+    const permanentFail = isSent && dice.chance(0.03);
+    const isOpened = isSent && !permanentFail && dice.chance(0.6);
+    if (!email) return [];
+    return {
+      ...{ brivelMailEventId: mail.forwardedEmailId * 10_000 + userAccountId, userAccountId },
+      ...{
+        obscuredUserName: email.replace(/^(..)[^@]*/, '$1…'),
+        created: mail.sent,
+        tags: [mail.brivelUuid],
+      },
+      ...(isOpened && { latestOpen: mail.sent + 3_600_000 * dice.between(1, 40) }),
+      ...(noSendReason && { noSendReason }),
+      ...(permanentFail && { permanentFail, noSendReason: 'generic' }),
+      complained: isOpened && dice.chance(0.01),
+    };
+  });
+}
+
+function reportOf(session: Session, mail: Bulletin): ForwardedEmail {
+  const records = recordsOf(session, mail);
+  const sent = records.filter(({ noSendReason, permanentFail }) => !noSendReason || permanentFail);
+  const fails = sent.filter(({ permanentFail }) => permanentFail).length;
+  const administrator = session.world.members(session.club).find((member) => member.administrator);
+  const { forwardedEmailId, brivelUuid, subject, key } = mail;
+  return {
+    ...{ forwardedEmailId, brivelUuid, subject, sent: mail.sent },
+    ...{ userAccountId: administrator?.userAccountId ?? 0, toUserName: 'All members' },
+    storedContentUrl: `/brivel/mail/${key}`,
+    ...(mail.sent > Date.now() - COUNTED && { targetSends: records.length }),
+    recipientCount: sent.length,
+    webhookDelivered: sent.length - fails,
+    webhookOpens: sent.filter(({ latestOpen }) => latestOpen).length,
+    webhookSpamComplaints: sent.filter(({ complained }) => complained).length,
+    ...{ fails, failRate: sent.length ? Math.round((100 * fails) / sent.length) : 0 },
+  };
+}
+
+const ofClub = ({ world, club }: Session) => bulletinsOf(world).filter((mail) => mail.club === club);
+
+function mayRead({ member, administrator }: Session): void {
+  const isManager = administrator || member.roles.some((role) => role.isManager);
+  insist(isManager, 'Only managers can see what became of the club’s e-mails');
+}
+
+export const reportHandlers: Handlers<ManageClubMethods> = {
+  getForwardedEmailsReports: ({ offset = 0 }, session) => {
+    mayRead(session);
+    const page = ofClub(session).slice(offset, offset + PAGE);
+    return { emails: page.map((mail) => reportOf(session, mail)) };
+  },
+  getForwardedEmails: ({ brivelUuids }, session) => {
+    mayRead(session);
+    const asked = ofClub(session).filter(
+      ({ brivelUuid }) => !brivelUuids || brivelUuids.includes(brivelUuid),
+    );
+    return { emails: asked.map((mail) => reportOf(session, mail)) };
+  },
+  getEmailEventStats: ({ forwardedEmailId }, session) => {
+    mayRead(session);
+    const mail = ofClub(session).find((known) => known.forwardedEmailId === forwardedEmailId);
+    insist(mail, 'There is no such e-mail');
+    return { emailEventStats: recordsOf(session, mail) };
+  },
+  getBrivelMailEvents: ({ forwardedEmailId, targetUserAccountId }, session) => {
+    mayRead(session);
+    const records = ofClub(session)
+      .filter((mail) => !forwardedEmailId || mail.forwardedEmailId === forwardedEmailId)
+      .flatMap((mail) => recordsOf(session, mail));
+    const isAsked = ({ userAccountId }: EmailEventStat) =>
+      !targetUserAccountId || userAccountId === targetUserAccountId;
+    return { brivelMailEvents: records.filter(isAsked) };
+  },
+  getMailStatusMap: (_, session) => {
+    mayRead(session);
+    const [latest] = ofClub(session);
+    const records = latest ? recordsOf(session, latest) : [];
+    return Object.fromEntries(
+      records.map(({ userAccountId, noSendReason }) => [userAccountId, noSendReason ?? 'delivered']),
+    );
+  },
+  statsScanner: ({ brivelUuids }, session) => {
+    mayRead(session);
+    const asked = ofClub(session).filter(({ brivelUuid }) => brivelUuids.includes(brivelUuid));
+    return { stats: { events: asked.map((mail) => ({ items: logOf(session, mail) })) } };
+  },
+};
+
+/** One line for each thing that happened. */
+function logOf(session: Session, mail: Bulletin): MailEventItem[] {
+  return recordsOf(session, mail).flatMap((record) => {
+    const { userAccountId, obscuredUserName, tags, noSendReason, permanentFail, latestOpen } = record;
+    const line = (event: string, more: Partial<MailEventItem> = {}): MailEventItem => ({
+      ...{ id: `${record.brivelMailEventId}-${event}`, event, timestamp: record.created },
+      ...{ userAccountId, obscuredUserName, tags },
+      ...more,
+    });
+    if (noSendReason || permanentFail) return line('failed', { failed: true, reason: noSendReason });
+    return [
+      line('delivered'),
+      ...(latestOpen ? [line('opened', { opened: true, timestamp: latestOpen })] : []),
+      ...(record.complained ? [line('complained')] : []),
+    ];
+  });
+}
