@@ -214,6 +214,8 @@ export const Environment = {
   /** Mail to a team's address at this domain reaches the whole team. */
   teamMailDomain: 'team.brivel.test',
 
+  /** Clubs build their questions with the forms of 2022. Without it all have the earlier ones. */
+  newRegistrationForms: true,
   /**
    * Administrators try the registration in a frame. `host` serves the pages in it, to the page at `parentOrigin`.
    * Without an origin nothing is sent, and nothing taken.

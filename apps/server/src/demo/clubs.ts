@@ -92,6 +92,8 @@ export function seedClubs(world: World): void {
   const years = ['Year 7', 'Year 8', 'Year 9'].map((name) =>
     world.addTeam({ club: brannocs.club, name: `${name} Football`, kind: 'team', parentId: 0 }),
   );
+  // It still has the earlier registration form.
+  brannocs.createdDateTimestamp = at(-2400);
   brannocs.requireOptInSeasonId = seasonId(brannocs.club);
   join(world, brannocs.club, cast.seun, [years[0], 'Manager']).administrator = true;
   join(world, brannocs.club, cast.noor, [years[0], 'Guardian']);

@@ -29,3 +29,18 @@ export const regQuestionEditor: Modal<
 /** The questions as a member answers them, on devices of three sizes. */
 export const regFormPreview: Modal<{ data: PreviewData; url: string }, void> = () =>
   import('./pages/reg-form-preview.page').then((m) => m.RegFormPreviewModal);
+
+/** The same for clubs with the earlier form. */
+export const classicRegOptions: Modal<
+  { clubRegistrationOptions: RegistrationOption[]; currentClub: ClubRecord },
+  void
+> = () => import('./pages/classic-reg-options.page').then((m) => m.ClassicRegOptionsPage);
+
+export const regQuestionBuilder: Modal<
+  {
+    theRegOption: RegistrationOption | undefined;
+    clubRegistrationOptionsLength: number;
+    currentClub: ClubRecord;
+  },
+  'changes'
+> = () => import('./pages/reg-question-builder.page').then((m) => m.RegQuestionBuilder);

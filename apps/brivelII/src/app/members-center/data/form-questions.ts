@@ -6,10 +6,6 @@ export const ageGroups = ['ALL', 'ADULTS', 'JUNIORS', 'GUARDIANS'] as const sati
 export const isDeletedQuestion = ({ clubOption, deleted = -1 }: RegistrationOption) =>
   (clubOption?.deleted ?? deleted) > -1;
 
-/** The club asks it; others are suggestions of the product. */
-export const isClubQuestion = ({ dravoVoucherId, clubOption }: RegistrationOption) =>
-  dravoVoucherId > 0 || !!clubOption?.dravoVoucherId;
-
 const isPrivacy = ({ tag = '' }: RegistrationOption) =>
   tag.toLowerCase().replaceAll(' ', '') === 'privacynotice';
 
@@ -38,5 +34,25 @@ export function countQuestions(options: readonly RegistrationOption[]) {
     questionCount: standing.length,
     liveQuestionCount: live,
     notLiveQuestionCount: standing.length - live,
+  };
+}
+
+/** Where a question stands once it was dropped among those that are shown, and what to ask the server for. */
+export function placeAfterDrop(
+  options: readonly RegistrationOption[],
+  shown: readonly RegistrationOption[],
+  from: number,
+  to: number,
+) {
+  const [moved, target] = [shown[from], shown[to]];
+  if (!moved || !target || moved === target) return undefined;
+  const others = options.filter((option) => option !== moved);
+  const place = others.indexOf(target) + (from < to ? 1 : 0);
+  const id = moved.clubOption?.clubRegistrationOptionId;
+  const orderIndex = target.clubOption?.orderIndex;
+  const isPlaced = id !== undefined && orderIndex !== undefined;
+  return {
+    options: [...others.slice(0, place), moved, ...others.slice(place)],
+    wish: isPlaced ? { clubRegistrationOptionId: id, orderIndex } : {},
   };
 }

@@ -13,8 +13,10 @@ import { StandardHeaderComponent } from '@app/shared/components/standard-header.
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { Environment } from '@common/environment';
 import { isCurrent, isLive } from '@common/members';
 import type { RegistrationOption } from '@common/wire/registration';
+import type { ClubRecord } from '@common/wire/session';
 import type { ViewDidEnter } from '@ionic/angular';
 import { IonButton } from '@ionic/angular/ion-button';
 import { IonContent } from '@ionic/angular/ion-content';
@@ -36,8 +38,16 @@ import { countQuestions } from '../data/form-questions';
 import { MedicalReviewService } from '../data/medical-review.service';
 import { RegistrationSettingsService, type SettingName } from '../data/registration-settings.service';
 import { WelcomeMailService } from '../data/welcome-mail.service';
-import { regOptionsList, regQuestionEditor } from '../reg-forms.screens';
+import {
+  classicRegOptions,
+  regOptionsList,
+  regQuestionBuilder,
+  regQuestionEditor,
+} from '../reg-forms.screens';
 
+/** Clubs that were made later never had the earlier form. */
+const newFormsSince = 1_659_308_400_000;
+const centred = { cssClass: 'modal-fullscreen-center' };
 const switches = ['registrationCompulsory', 'newMembersInactive', 'postcodeRequired', 'waitingRoom'] as const;
 
 /** How people join the club: what they are asked, whether they wait, and the mail that greets them. */
@@ -80,6 +90,13 @@ export class RegFormsSettingsPage implements ViewDidEnter {
   protected readonly hasFullPreview = hasPage('manage/fullPreview/club', inject(Router).config);
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
   protected readonly settings = computed(() => this.saved.settingsOf(this.currentClub()));
+  protected readonly isDeveloper = toSignal(this.account.isDeveloper, { initialValue: false });
+  private readonly isNew = Environment.newRegistrationForms;
+  /** A new club has no earlier form. */
+  private readonly usesNew = computed(() => {
+    const { createdDateTimestamp } = this.currentClub();
+    return this.isNew && (!!this.settings().use2022Forms || createdDateTimestamp > newFormsSince);
+  });
 
   private readonly clubRegistrationOptions = signal<RegistrationOption[] | undefined>(undefined);
   protected readonly counts = computed(() => {
@@ -148,13 +165,48 @@ export class RegFormsSettingsPage implements ViewDidEnter {
 
   protected async reviewRegForm(): Promise<void> {
     const currentClub = this.currentClub();
-    await this.modals.open(regOptionsList, { currentClub }, { cssClass: 'modal-fullscreen-center' });
+    const form = this.isNew && !this.settings().use2022Forms ? await this.upgrade(currentClub) : 'stay';
+    if (form === 'preview') return this.previews.previewForm({ viewAs: 'ALL', justLive: true });
+    if (this.usesNew()) {
+      await this.modals.open(regOptionsList, { currentClub }, centred);
+    } else {
+      const clubRegistrationOptions = this.clubRegistrationOptions() ?? [];
+      await this.modals.open(classicRegOptions, { clubRegistrationOptions, currentClub }, centred);
+    }
     await this.getClubQuestions();
+  }
+
+  /** A club that has no earlier form to lose gets the new one without a question. */
+  private async upgrade(club: ClubRecord): Promise<'preview' | 'stay'> {
+    const { createdDateTimestamp, editedRegistrationOptions = -1 } = club;
+    let wants = createdDateTimestamp > newFormsSince || editedRegistrationOptions < 0 ? 'upgrade' : undefined;
+    if (!wants) {
+      const alert = await this.alerts.create({
+        header: 'regForms.upgrade.header',
+        message: 'regForms.upgrade.message',
+        buttons: [
+          { text: 'regForms.previewIt', role: 'preview' },
+          { text: 'regForms.upgrade.yes', role: 'upgrade' },
+          { text: 'regForms.upgrade.no', role: 'cancel' },
+        ],
+      });
+      await alert.present();
+      wants = (await alert.onDidDismiss()).role;
+    }
+    if (wants === 'upgrade') await this.saved.save(club.club, 'use2022Forms', true);
+    return wants === 'preview' ? 'preview' : 'stay';
   }
 
   protected async addQuestion(): Promise<void> {
     const inputs = { theRegOption: undefined, currentClub: this.currentClub() };
-    const closed = await this.modals.open(regQuestionEditor, inputs, { ...panel, backdropDismiss: false });
+    const clubRegistrationOptionsLength = this.counts()?.questionCount ?? 0;
+    const closed = this.usesNew()
+      ? await this.modals.open(regQuestionEditor, inputs, { ...panel, backdropDismiss: false })
+      : await this.modals.open(
+          regQuestionBuilder,
+          { ...inputs, clubRegistrationOptionsLength },
+          { ...centred, backdropDismiss: false },
+        );
     if (closed === 'changes') await this.getClubQuestions();
   }
 

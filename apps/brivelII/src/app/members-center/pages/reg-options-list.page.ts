@@ -37,7 +37,7 @@ import {
   toggleOutline,
 } from 'ionicons/icons';
 import { FormPreviewService } from '../data/form-preview.service';
-import { ageGroups, filterRegistarOptions, type FormSegment, isClubQuestion } from '../data/form-questions';
+import { ageGroups, filterRegistarOptions, type FormSegment, placeAfterDrop } from '../data/form-questions';
 import { withoutTags } from '../data/question-text';
 import { optionMenu, regQuestionEditor } from '../reg-forms.screens';
 
@@ -92,8 +92,6 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
   );
   protected readonly showToggleBtn = signal(false);
   private justDropped = false;
-
-  protected readonly isClubQuestion = isClubQuestion;
 
   constructor() {
     super();
@@ -173,19 +171,13 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
 
   protected async reorderItems({ previousIndex, currentIndex }: CdkDragDrop<unknown>): Promise<void> {
     const shown = this.filteredRegisterQuestions() ?? [];
-    const [moved, target] = [shown[previousIndex], shown[currentIndex]];
-    if (!moved || !target || moved === target) return;
-    this.justDropped = true;
     const before = this.registerOptions() ?? [];
-    const others = before.filter((option) => option !== moved);
-    const place = others.indexOf(target) + (previousIndex < currentIndex ? 1 : 0);
-    this.registerOptions.set([...others.slice(0, place), moved, ...others.slice(place)]);
-    const id = moved.clubOption?.clubRegistrationOptionId;
-    const orderIndex = target.clubOption?.orderIndex;
-    const isPlaced = id !== undefined && orderIndex !== undefined;
-    const wish = isPlaced ? { clubRegistrationOptionId: id, orderIndex } : {};
+    const placed = placeAfterDrop(before, shown, previousIndex, currentIndex);
+    if (!placed) return;
+    this.justDropped = true;
+    this.registerOptions.set(placed.options);
     const saved = await this.loader
-      .withLoader(() => this.ros.reorder(wish), undefined, { spinner: 'bubbles' })
+      .withLoader(() => this.ros.reorder(placed.wish), undefined, { spinner: 'bubbles' })
       .catch(() => false as const);
     this.registerOptions.set(saved || before);
     this.justDropped = false;

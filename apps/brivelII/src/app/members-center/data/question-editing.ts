@@ -1,0 +1,295 @@
+import { type CdkDragDrop, moveItemInArray } from '@angular/cdk/drag-drop';
+import {
+  afterNextRender,
+  computed,
+  Directive,
+  ElementRef,
+  inject,
+  Injector,
+  input,
+  type OnInit,
+  signal,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
+import { sectionName } from '@app/registration/data/section-name';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { Environment } from '@common/environment';
+import { isLive } from '@common/members';
+import { choicesOf, sectionTags } from '@common/registration-options';
+import type {
+  ClubRegistrationOption,
+  RegistrationOption,
+  RegistrationQuestionType,
+} from '@common/wire/registration';
+import type { ClubRecord } from '@common/wire/session';
+import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
+import { addIcons } from 'ionicons';
+import {
+  addOutline,
+  chevronBack,
+  closeOutline,
+  informationCircleOutline,
+  medkitOutline,
+  reorderThreeOutline,
+  trashOutline,
+} from 'ionicons/icons';
+import { joinChoices, markupToText, textToMarkup } from './question-text';
+
+/** As the list of types names a yes or no that decides about photos. */
+type AnswerType = RegistrationQuestionType | 'booleanPhoto';
+
+const blank = (): RegistrationOption => ({
+  ...{ registrationOptionId: -1, dravoVoucherId: 0, tag: 'General', title: '', description: '' },
+  ...{ type: 'TEXT', newRegistrations: false, clubOption: unset, value: null },
+});
+const unset: ClubRegistrationOption = {
+  ...{ clubRegistrationOptionId: 0, dravoVoucherId: 0, deleted: -1, isLive: false, ageGroup: 'ALL' },
+  ...{ required: false, requiresGuardian: false, contactLabelIds: [], orderIndex: 0, edited: -1 },
+};
+
+/** A question while it is changed. Closes with "changes" once something was saved. */
+@Directive()
+export abstract class QuestionEditing extends ModalScreen<'changes'> implements OnInit {
+  protected readonly alerts = inject(AlertsService);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef);
+  private readonly injector = inject(Injector);
+  private readonly language = inject(LanguageService);
+  protected readonly ros = inject(ClubRegistrationOptionsService);
+  private readonly sheets = inject(ActionSheetController);
+  private readonly toasts = inject(ToastService);
+
+  /** None for a new one. */
+  readonly theRegOption = input<RegistrationOption>();
+  readonly currentClub = input.required<ClubRecord>();
+
+  readonly questions = signal(blank());
+  readonly settings = computed(() => this.questions().clubOption ?? unset);
+  readonly localOptions = signal<string[]>([]);
+  readonly localType = signal<AnswerType>('TEXT');
+  readonly localDescription = signal('');
+  readonly addDescription = signal(false);
+  readonly unsavedChanges = signal(0);
+  protected changesCount = 0;
+
+  readonly tags = sectionTags;
+  readonly tagName = (tag: string) => sectionName(tag, this.language);
+  readonly ageGroupChoices = this.language.text('regForms.registrationOptions.ageGroups').split(', ');
+  readonly answerTypes = signal(this.typesInOrder());
+  private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
+  readonly sectionContactLabels = computed(() =>
+    (this.labels() ?? []).filter((label) => isLive(label) && label.displayAddressBook),
+  );
+  readonly hasChoices = computed(() => this.questions().type.startsWith('MULT'));
+  readonly shown = computed(() => ({ ...this.questions(), options: this.localOptions() }));
+  readonly isNew = computed(() => this.questions().registrationOptionId < 1);
+  /** What all clubs are offered is kept in one club. */
+  readonly isTemplate = computed(() => {
+    const { templateClub } = Environment;
+    return !!templateClub && this.currentClub().voucherCode === templateClub;
+  });
+  protected readonly isOwn = computed(() => this.questions().dravoVoucherId > 0);
+  readonly canDelete = computed(() => !this.isNew() && (this.isOwn() || this.isTemplate()));
+  readonly hasText = computed(() => !!(this.questions().title.trim() || this.questions().description));
+  /** One that stands there twice: nobody could tell which was chosen. */
+  readonly sameChoice = computed(() => {
+    const choices = this.localOptions().map((choice) => choice.trim());
+    return this.hasChoices()
+      ? choices.find((choice, at) => choice && choices.indexOf(choice) !== at)
+      : undefined;
+  });
+  readonly isReady = computed(() => {
+    const hasChoice = this.localOptions().some((choice) => choice.trim());
+    return this.hasText() && !this.sameChoice() && (!this.hasChoices() || hasChoice);
+  });
+  readonly isSaved = signal(false);
+
+  constructor() {
+    super();
+    addIcons({
+      addOutline,
+      chevronBack,
+      closeOutline,
+      informationCircleOutline,
+      medkitOutline,
+      reorderThreeOutline,
+      trashOutline,
+    });
+  }
+
+  ngOnInit(): void {
+    const given = this.theRegOption();
+    if (!given) return;
+    const clubOption = { ...unset, ...given.clubOption };
+    this.questions.set({ ...structuredClone(given), clubOption, value: null });
+    this.localOptions.set(choicesOf(given));
+    this.localDescription.set(markupToText(given.description ?? ''));
+    this.addDescription.set(!!given.description);
+    this.localType.set(given.type === 'BOOLEAN' && given.photoPermission ? 'booleanPhoto' : given.type);
+  }
+
+  private typesInOrder() {
+    const list = (key: string) => this.language.text(`regForms.registrationOptions.${key}`).split(', ');
+    const names = list('typeChoices');
+    const known = list('typeValues').map((type, index) => ({
+      type: type as AnswerType,
+      readableType: names[index] ?? type,
+    }));
+    const photo = this.language.text('regForms.registrationOptions.photo');
+    return [...known, { type: 'booleanPhoto' as const, readableType: photo }];
+  }
+
+  private bumpChanges(): void {
+    this.unsavedChanges.update((count) => count + 1);
+  }
+
+  change(fields: Partial<RegistrationOption>): void {
+    this.questions.update((question) => ({ ...question, ...fields }));
+    this.bumpChanges();
+  }
+
+  decide(fields: Partial<ClubRegistrationOption>): void {
+    this.change({ clubOption: { ...this.settings(), ...fields } });
+  }
+
+  changeTag(tag: string): void {
+    if (tag === this.questions().tag) return;
+    this.change({ tag });
+    if (tag !== 'Declarations') return;
+    const first = ({ type }: { type: string }) => (type === 'DECLARATION' ? 0 : 1);
+    this.answerTypes.update((types) =>
+      [...types].sort((a, b) => first(a) - first(b) || b.type.localeCompare(a.type)),
+    );
+  }
+
+  typeChanged(localType: AnswerType): void {
+    if (localType === this.localType()) return;
+    this.localType.set(localType);
+    const photoPermission = localType === 'booleanPhoto';
+    const type = localType === 'booleanPhoto' ? 'BOOLEAN' : localType;
+    const clubOption = { ...this.settings(), ...(type === 'BOOLEAN' && { required: true }) };
+    this.change({ type, photoPermission, clubOption });
+    if (this.hasChoices() && !this.localOptions().length) this.localOptions.set(['', '']);
+  }
+
+  updateModel(text: string, field: 'title' | 'description'): void {
+    if (field === 'title') return this.change({ title: text });
+    this.localDescription.set(text);
+    this.change({ description: textToMarkup(text) });
+  }
+
+  optionIn(index: number, text: string): void {
+    if (this.localOptions()[index] === text) return;
+    this.localOptions.update((options) => options.map((option, at) => (at === index ? text : option)));
+    this.bumpChanges();
+  }
+
+  addAnswers(): void {
+    this.localOptions.update((options) => [...options, '']);
+    this.bumpChanges();
+    afterNextRender(
+      () => {
+        const fields = this.element.nativeElement.querySelectorAll<HTMLIonInputElement>('.choice ion-input');
+        void fields[fields.length - 1]?.setFocus();
+      },
+      { injector: this.injector },
+    );
+  }
+
+  removeAnswers(index: number): void {
+    this.localOptions.update((options) => options.filter((_, at) => at !== index));
+    this.bumpChanges();
+  }
+
+  reorderItems({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {
+    if (previousIndex === currentIndex) return;
+    const options = [...this.localOptions()];
+    moveItemInArray(options, previousIndex, currentIndex);
+    this.localOptions.set(options);
+    this.bumpChanges();
+  }
+
+  async explainWhy(key: string): Promise<void> {
+    const alert = await this.alerts.create({ message: `regForms.explainWhy.${key}`, buttons: ['Ok'] });
+    await alert.present();
+  }
+
+  readonly save = new Task(async () => {
+    const { dravoVoucherId, title } = this.currentClub();
+    const owner = this.isTemplate() ? await this.chooseOwner(dravoVoucherId, title) : dravoVoucherId;
+    if (owner === undefined) return;
+    const optionValues = joinChoices(this.localOptions());
+    const options = optionValues ? optionValues.split('\n,') : [];
+    const edits = this.unsavedChanges();
+    const saved = await this.ros.saveRegistrationOption({
+      ...this.questions(),
+      ...{ options, optionValues, dravoVoucherId: owner },
+    });
+    if (!saved) return;
+    this.changesCount++;
+    this.isSaved.set(true);
+    // What was typed meanwhile is still to be saved.
+    this.unsavedChanges.update((count) => count - edits);
+    if (saved.registrationOptionId === -1) return this.close('changes');
+    const { registrationOptionId, clubOption } = saved;
+    const { clubRegistrationOptionId = 0, orderIndex = 0 } = clubOption ?? {};
+    this.questions.update((question) => ({
+      ...question,
+      ...{ registrationOptionId, dravoVoucherId: saved.dravoVoucherId },
+      clubOption: { ...(question.clubOption ?? unset), clubRegistrationOptionId, orderIndex, dravoVoucherId },
+    }));
+    void this.toasts.presentToast('regForms.questionSaved');
+  });
+
+  another(): void {
+    const { tag } = this.questions();
+    this.questions.set({ ...blank(), tag });
+    this.localOptions.set([]);
+    this.localType.set('TEXT');
+    this.localDescription.set('');
+    this.addDescription.set(false);
+    this.isSaved.set(false);
+  }
+
+  private async chooseOwner(club: number, title: string): Promise<number | undefined> {
+    const text = (key: string) => this.language.text(`regForms.owner.${key}`, { title });
+    const sheet = await this.sheets.create({
+      header: text('header'),
+      buttons: [
+        { text: text('everybody'), data: -1 },
+        { text: text('club'), data: club },
+        { text: this.language.text('Cancel'), role: 'cancel' },
+      ],
+    });
+    await sheet.present();
+    return (await sheet.onDidDismiss<number>()).data;
+  }
+
+  readonly delete = new Task(async () => {
+    const yes = 'regForms.delete';
+    if (!(await this.alerts.confirm(yes, 'regForms.areYouSureDelete', yes))) return;
+    const { registrationOptionId, clubOption } = this.questions();
+    const isClubs = this.isOwn() || !!clubOption?.clubRegistrationOptionId;
+    if (!isClubs) void this.toasts.presentToast('regForms.deleteBrivelSuggestion');
+    const isDeleted = isClubs
+      ? await this.ros.doDelete('deleteClubRegistrationOption', clubOption?.clubRegistrationOptionId ?? 0)
+      : await this.ros.doDelete('deleteRegistrationOption', registrationOptionId);
+    if (!isDeleted) return;
+    void this.toasts.presentToast('regForms.deleted');
+    await this.close('changes');
+  });
+
+  override async mayLeave(): Promise<boolean> {
+    const text = 'regForms.unsaved';
+    return !this.unsavedChanges() || this.alerts.confirm(`${text}.header`, `${text}.message`, `${text}.yes`);
+  }
+
+  async onCancel(): Promise<void> {
+    if (await this.mayLeave()) await this.close(this.changesCount ? 'changes' : undefined);
+  }
+}

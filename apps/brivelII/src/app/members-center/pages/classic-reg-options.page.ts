@@ -1,0 +1,164 @@
+import {
+  CdkDrag,
+  type CdkDragDrop,
+  CdkDragHandle,
+  CdkDragPreview,
+  CdkDropList,
+} from '@angular/cdk/drag-drop';
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
+import { sectionName } from '@app/registration/data/section-name';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { Task } from '@app/shared/task';
+import type { RegistrationOption } from '@common/wire/registration';
+import type { ClubRecord } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { addOutline, chevronBack, informationCircleOutline, reorderThreeOutline } from 'ionicons/icons';
+import { FormPreviewService } from '../data/form-preview.service';
+import { filterRegistarOptions, placeAfterDrop } from '../data/form-questions';
+import { regQuestionBuilder } from '../reg-forms.screens';
+
+type List = 'main' | 'privacy';
+
+/** The questions of a club with the earlier form, and below them what it says about people's data. */
+@Component({
+  selector: 'app-classic-reg-options',
+  imports: [
+    CdkDrag,
+    CdkDragHandle,
+    CdkDragPreview,
+    CdkDropList,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonTitle,
+    IonToggle,
+    IonToolbar,
+    SafePipe,
+    TranslatePipe,
+  ],
+  templateUrl: './classic-reg-options.page.html',
+  styleUrl: './reg-options-list.page.css',
+})
+export class ClassicRegOptionsPage extends ModalScreen<void> {
+  private readonly alerts = inject(AlertsService);
+  private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
+  private readonly previews = inject(FormPreviewService);
+  private readonly ros = inject(ClubRegistrationOptionsService);
+
+  readonly clubRegistrationOptions = input.required<RegistrationOption[]>();
+  readonly currentClub = input.required<ClubRecord>();
+
+  private readonly options = linkedSignal(() => this.clubRegistrationOptions());
+  private readonly regOptionsNotPrivacy = computed(() =>
+    filterRegistarOptions(this.options(), 'Registration Form', 'ALL'),
+  );
+  private readonly privacyOptions = computed(() =>
+    filterRegistarOptions(this.options(), 'Privacy notice', 'ALL'),
+  );
+  /** Suggestions only: the club has none of its own, and so no privacy notices either. */
+  protected readonly brivelQuestions = computed(
+    () => !!this.options().length && this.options().every(({ clubOption }) => !clubOption),
+  );
+  protected readonly lists = computed(() => [
+    { list: 'main' as const, questions: this.regOptionsNotPrivacy() },
+    ...(this.brivelQuestions() ? [] : [{ list: 'privacy' as const, questions: this.privacyOptions() }]),
+  ]);
+  /** The lists that show their switches. */
+  protected readonly switching = signal<Record<List, boolean>>({ main: false, privacy: false });
+
+  constructor() {
+    super();
+    addIcons({ addOutline, chevronBack, informationCircleOutline, reorderThreeOutline });
+  }
+
+  protected readonly sectionOf = ({ tag }: RegistrationOption) => sectionName(tag, this.language);
+
+  protected marksOf({ clubOption }: RegistrationOption, index: number): string {
+    if (!clubOption) return '';
+    const text = (key: string) => this.language.text(`regForms.${key}`);
+    const { required, ageGroup, requiresGuardian, isLive, contactLabelIds } = clubOption;
+    const marks = [
+      ...(required ? [text('marks.required')] : []),
+      text(`groups.${ageGroup}`),
+      ...(requiresGuardian ? [text('marks.guardian')] : []),
+      text(`marks.${isLive ? 'live' : 'notLive'}`),
+      ...(contactLabelIds?.length ? [text('marks.sections')] : []),
+    ];
+    return `${index + 1}: ${marks.join(' · ')}`;
+  }
+
+  protected async onCancel(): Promise<void> {
+    await this.close();
+  }
+
+  protected toggleMakeLive(list: List): void {
+    this.switching.update((switching) => ({ ...switching, [list]: !switching[list] }));
+  }
+
+  protected readonly makeAllLive = new Task(async () => {
+    for (const question of this.regOptionsNotPrivacy()) await this.makeLive(question, true);
+  });
+
+  /** The switch shows it at once, and goes back when the server refused. */
+  protected async makeLive(question: RegistrationOption, isLive: boolean): Promise<void> {
+    const { clubOption } = question;
+    if (!clubOption || clubOption.isLive === isLive) return;
+    const show = (changed: RegistrationOption['clubOption']) =>
+      this.options.update((options) =>
+        options.map((one) =>
+          one.registrationOptionId === question.registrationOptionId ? { ...one, clubOption: changed } : one,
+        ),
+      );
+    show({ ...clubOption, isLive });
+    const { clubRegistrationOptionId } = clubOption;
+    const saved = await this.ros.toggleLive('clubRegistrationOptionLive', {
+      clubRegistrationOptionId,
+      isLive,
+    });
+    show(saved || { ...clubOption });
+  }
+
+  protected async doMainListReorder(drop: CdkDragDrop<unknown>, list: List): Promise<void> {
+    const shown = list === 'main' ? this.regOptionsNotPrivacy() : this.privacyOptions();
+    const before = this.options();
+    const placed = placeAfterDrop(before, shown, drop.previousIndex, drop.currentIndex);
+    if (!placed) return;
+    this.options.set(placed.options);
+    this.options.set((await this.ros.reorder(placed.wish)) || before);
+  }
+
+  /** Without a question it makes another. */
+  protected async editQuestion(theRegOption?: RegistrationOption): Promise<void> {
+    const currentClub = this.currentClub();
+    const inputs = { theRegOption, currentClub, clubRegistrationOptionsLength: this.options().length };
+    const look = { cssClass: 'modal-fullscreen-center', backdropDismiss: false };
+    if ((await this.modals.open(regQuestionBuilder, inputs, look)) !== 'changes') return;
+    const options = await this.ros.getClubRegistrationOptions(currentClub, true);
+    if (options) this.options.set(options);
+  }
+
+  protected async previewPrivacy(): Promise<void> {
+    await this.previews.previewForm({ viewAs: 'PRIVACY', justLive: false });
+  }
+
+  protected async explainWhy(key: string): Promise<void> {
+    const alert = await this.alerts.create({ message: `regForms.explainWhy.${key}`, buttons: ['Ok'] });
+    await alert.present();
+  }
+}

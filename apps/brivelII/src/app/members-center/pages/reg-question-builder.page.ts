@@ -1,0 +1,91 @@
+import { Component, computed, input } from '@angular/core';
+import { RegQuestionComponent } from '@app/shared/components/reg-question.component';
+import { Task } from '@app/shared/task';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { QuestionFieldsComponent } from '../components/question-fields.component';
+import { QuestionEditing } from '../data/question-editing';
+
+/** One question of the earlier form, below a look at it as members get it. */
+@Component({
+  selector: 'app-reg-question-builder',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonTitle,
+    IonToolbar,
+    QuestionFieldsComponent,
+    RegQuestionComponent,
+    TranslatePipe,
+  ],
+  template: `
+    <ion-header>
+      <ion-toolbar>
+        <ion-buttons slot="start">
+          <ion-button fill="clear" (click)="onCancel()">
+            <ion-icon slot="start" name="chevron-back" />{{ 'Back' | translate }}
+          </ion-button>
+        </ion-buttons>
+        <ion-title
+          ><h1 class="clip">{{ 'regForms.' + title() | translate }}</h1></ion-title
+        >
+        @if (showSave()) {
+          <ion-buttons slot="end">
+            <ion-button [disabled]="!unsavedChanges() || !isReady() || save.running()" (click)="save.run()">{{
+              'Save' | translate
+            }}</ion-button>
+          </ion-buttons>
+        }
+      </ion-toolbar>
+    </ion-header>
+    <ion-content>
+      <h2 class="head">{{ 'regForms.previewIt' | translate }}</h2>
+      <app-reg-question class="card" [question]="shown()" [currentClub]="currentClub()" />
+      <h2 class="head">{{ 'regForms.questionBuilder' | translate }}</h2>
+      @if (isNew()) {
+        <p class="soft">{{ 'regForms.count' | translate: { count: clubRegistrationOptionsLength() } }}</p>
+      }
+      <app-question-fields [editor]="this" />
+      @if (brivelQuestion()) {
+        <ion-button expand="block" [disabled]="takeOver.running()" (click)="takeOver.run()">{{
+          'regForms.takeOver' | translate
+        }}</ion-button>
+      } @else if (!isNew()) {
+        <ion-button fill="clear" color="danger" [disabled]="delete.running()" (click)="delete.run()">
+          <ion-icon slot="start" name="trash-outline" />{{ 'regForms.delete' | translate }}
+        </ion-button>
+      }
+    </ion-content>
+  `,
+})
+export class RegQuestionBuilder extends QuestionEditing {
+  /** How many the club has. */
+  readonly clubRegistrationOptionsLength = input(0);
+
+  /** The product suggests it, and the club doesn't ask it yet. */
+  protected readonly brivelQuestion = computed(
+    () => !this.isNew() && !this.isOwn() && !this.settings().dravoVoucherId,
+  );
+  protected readonly showSave = computed(() => !this.brivelQuestion());
+  protected readonly title = computed(() => {
+    if (this.brivelQuestion()) return 'suggestedQuestion';
+    return this.isNew() ? 'newQuestion' : 'editQuestion';
+  });
+
+  protected readonly takeOver = new Task(async () => {
+    const { required, ageGroup } = this.settings();
+    const { registrationOptionId } = this.questions();
+    if (await this.ros.linkRegistrationOption(registrationOptionId, required, ageGroup)) {
+      await this.close('changes');
+    }
+  });
+}
