@@ -200,3 +200,13 @@ export function readPosition(position: unknown): { shirtNo?: string; position?: 
     return undefined;
   }
 }
+
+/** A member's number in the club, and until when it holds, where they have them. */
+export function clubMembershipOf(address: Pick<ContactAddress, 'clubData'> | null | undefined): {
+  number?: string;
+  expiry?: string;
+} {
+  const { number, expiry } = address?.clubData?.clubMembership ?? {};
+  const isSet = (text: string | -1 | undefined): text is string => !!text && Number(text) !== -1;
+  return { ...(isSet(number) && { number }), ...(isSet(expiry) && { expiry }) };
+}

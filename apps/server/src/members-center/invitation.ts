@@ -8,7 +8,7 @@ export const invitationMail = `<html><body class="mail">
 <p style="margin-bottom:16px">Hello !{firstName},</p>
 <p id="first" style="margin-bottom:16px">!{clubName} now runs its teams, matches and payments with Brivel, and you are on the list.</p>
 <p id="second" style="margin-bottom:16px">Please look through your details first. After that you can install the app.</p>
-<p style="margin-bottom:16px"><strong>Check my details</strong></p>
+<p style="margin-bottom:16px"><strong id="action">Check my details</strong></p>
 <p>Sent with Brivel</p>
 </body></html>`;
 

@@ -8,6 +8,7 @@ import type { ClubSeason } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { Request } from '@common/wire/wire';
 import type { AppVersionsReport } from './data/club-usage';
+import type { MatchRow, PlayCricketPlayer } from './data/member-matching';
 import type { MemberTool } from './data/member-tools';
 
 // What other areas may open here.
@@ -88,3 +89,32 @@ export const guardianReview: Modal<
   { members: Contact[]; currentClub: ClubRecord; contactLabels: ContactLabel[] },
   void
 > = () => import('./pages/review-guardians.page').then((m) => m.ReviewGuardiansComponent);
+
+/** Gives members the numbers that they have elsewhere. True when something has changed. */
+export const memberMatching: Modal<
+  {
+    playerData: string[][] | PlayCricketPlayer[];
+    forMemNum: boolean;
+    currentClub: ClubRecord;
+    contactLabels: ContactLabel[];
+  },
+  boolean
+> = () => import('./pages/pc-user-import.page').then((m) => m.PcUserImportComponent);
+
+export const matchMemberPicker: Modal<
+  { matched: MatchRow; listMembers: Contact[]; teams: (member: Contact) => string },
+  Contact
+> = () => import('./pages/match-member-picker.page').then((m) => m.MatchMemberPickerComponent);
+
+type ForTicked = { callBack: (() => unknown) | undefined };
+
+/** Beside the table of all members, for those who are ticked there. */
+export const inviteEmail: StackPage<
+  ForTicked & { isSeasonOptIn: boolean; currentClub: ClubRecord; currentUser: CurrentUser }
+> = () => import('./pages/invite-email.page').then((m) => m.InviteEmailComponent);
+
+export const squadAllocator: StackPage<ForTicked> = () =>
+  import('./pages/squad-allocator.page').then((m) => m.SquadAllocatorComponent);
+
+export const squadDeAllocator: StackPage<ForTicked> = () =>
+  import('./pages/squad-de-allocator.page').then((m) => m.SquadDeAllocatorComponent);

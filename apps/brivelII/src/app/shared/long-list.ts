@@ -75,6 +75,10 @@ export class LongList<Row> {
     });
     effect((onCleanup) => {
       const { element } = this;
+      // In a dialog that still opens it has no height yet.
+      const sizes = new ResizeObserver(() => this.update());
+      if (element) sizes.observe(element);
+      onCleanup(() => sizes.disconnect());
       const on = (name: string, heard: () => void) => {
         element?.addEventListener(name, heard, { passive: true });
         onCleanup(() => element?.removeEventListener(name, heard));

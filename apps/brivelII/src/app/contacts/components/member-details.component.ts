@@ -1,3 +1,4 @@
+import { clubMembershipOf } from '@common/members';
 import { Component, computed, inject, output, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
@@ -50,6 +51,7 @@ type Consent = 'isFirstAider' | 'photoPermission' | 'publicationConsent';
 })
 export class MemberDetailsComponent {
   protected readonly view = inject(MemberViewService);
+  protected readonly membershipOf = clubMembershipOf;
   protected readonly contacting = inject(MemberContactService);
   private readonly profiles = inject(MemberProfileService);
   private readonly attributes = inject(UserAttributesService);

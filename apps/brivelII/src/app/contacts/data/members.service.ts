@@ -80,7 +80,7 @@ export class MembersService {
   async getInvitation(
     club: string,
     firstName: string,
-    text?: { first: string; second: string },
+    text?: { first: string; second: string; action: string },
   ): Promise<string | false> {
     const page = await this.getMessageTemplate(INVITATION);
     if (!page) return false;
@@ -93,6 +93,7 @@ export class MembersService {
     return body
       .replace(/<p id="first"[^>]*>[^]*?<\/p>/, (own) => first ?? own)
       .replace(/<p id="second"[^>]*>[^]*?<\/p>/, (own) => second ?? own)
+      .replace(/<strong id="action">[^<]*/, (own) => (text ? `<strong>${escapeMarkup(text.action)}` : own))
       .replace(/!\{(\w+)\}/g, (merge, name: string) => fields[name] ?? merge);
   }
 }

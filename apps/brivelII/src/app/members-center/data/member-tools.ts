@@ -65,7 +65,15 @@ export const memberTools: MemberTool[] = [
       );
     },
   },
-  { action: 'pcMatch', group: 'main', icon: 'git-compare-outline' },
+  {
+    action: 'pcMatch',
+    group: 'main',
+    icon: 'git-compare-outline',
+    run: async (table, app) => {
+      const { ImportMembersService } = await import('./import-members.service');
+      if (await app.get(ImportMembersService).matchPCData()) await table.reload();
+    },
+  },
   {
     action: 'ehUpload',
     group: 'main',
@@ -79,8 +87,24 @@ export const memberTools: MemberTool[] = [
     run: (table, app) => uploadRegistrations(app, true),
   },
 
-  { action: 'squadAllocator', group: 'season', icon: 'people-outline' },
-  { action: 'squadDeAllocator', group: 'season', icon: 'person-remove-outline' },
+  {
+    action: 'squadAllocator',
+    group: 'season',
+    icon: 'people-outline',
+    run: async (table) => {
+      const { squadAllocator } = await import('../members-center.screens');
+      await table.occupy(squadAllocator, {});
+    },
+  },
+  {
+    action: 'squadDeAllocator',
+    group: 'season',
+    icon: 'person-remove-outline',
+    run: async (table) => {
+      const { squadDeAllocator } = await import('../members-center.screens');
+      await table.occupy(squadDeAllocator, {});
+    },
+  },
   {
     action: 'teamMigration',
     group: 'season',
@@ -100,7 +124,12 @@ export const memberTools: MemberTool[] = [
       if (result?.changes) await table.reload();
     },
   },
-  { action: 'sendSeasonOptIn', group: 'season', icon: 'checkbox-outline' },
+  {
+    action: 'sendSeasonOptIn',
+    group: 'season',
+    icon: 'checkbox-outline',
+    run: (table) => sendInvites(table, true),
+  },
   {
     action: 'editShirtNumbers',
     group: 'season',
@@ -146,8 +175,21 @@ export const memberTools: MemberTool[] = [
       if (await app.get(ImportMembersService).importContacts()) await table.reload();
     },
   },
-  { action: 'sendInvites', group: 'general', icon: 'mail-open-outline' },
-  { action: 'membershipNumbers', group: 'general', icon: 'keypad-outline' },
+  {
+    action: 'sendInvites',
+    group: 'general',
+    icon: 'mail-open-outline',
+    run: (table) => sendInvites(table, false),
+  },
+  {
+    action: 'membershipNumbers',
+    group: 'general',
+    icon: 'keypad-outline',
+    run: async (table, app) => {
+      const { ImportMembersService } = await import('./import-members.service');
+      if (await app.get(ImportMembersService).importNumbers()) await table.reload();
+    },
+  },
   {
     action: 'fixDobs',
     group: 'general',
@@ -174,6 +216,19 @@ export const memberTools: MemberTool[] = [
     },
   },
 ];
+
+/** Ticks whom it concerns first; the person may change that meanwhile. */
+async function sendInvites(table: MembersTableService, isSeasonOptIn: boolean) {
+  const { inviteEmail } = await import('../members-center.screens');
+  const season = table.currentClub().requireOptInSeasonId;
+  table.tick(
+    (table.viewMembers() ?? []).filter(({ address }) =>
+      isSeasonOptIn ? address && address.requireOptInSeasonId !== season : address?.contactAccount,
+    ),
+  );
+  const [currentClub, currentUser] = [table.currentClub(), table.currentUser()];
+  await table.occupy(inviteEmail, { isSeasonOptIn, currentClub, currentUser });
+}
 
 async function reviewFamily(table: MembersTableService, app: Injector, { userAccountId }: Contact) {
   const [{ ModalService }, { familyLinks }] = await Promise.all([

@@ -1,6 +1,6 @@
 import type { CentreMember } from '@app/payments/invoices/data/centre-member';
 import { isPaid } from '@common/invoices';
-import { isLive } from '@common/members';
+import { clubMembershipOf, isLive } from '@common/members';
 import { sumOf } from '@common/money';
 import { choicesOf, chosenIn } from '@common/registration-options';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
@@ -135,7 +135,7 @@ export function profileValue(key: string, member: CentreMember, tools: ProfileTo
     seasonOptIn: () => yes(seasonId > 0 && address.requireOptInSeasonId === seasonId),
     ehCovid: () => yes(member.brivelSettings?.ehParticipation),
     pcMatch: () => address.clubData?.playCricket?.memberId,
-    ngbReg: () => address.clubData?.clubMembership?.number,
+    ngbReg: () => clubMembershipOf(address).number,
     mobile: () => numberOf(member),
     shirtNo: () => position && position.shirtNo,
     position: () => position && position.position,

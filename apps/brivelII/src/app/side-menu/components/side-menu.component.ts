@@ -17,7 +17,7 @@ import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService } from '@app/shared/modal.service';
 import { OnboardingSlidesService } from '@app/sign-up/data/onboarding-slides.service';
 import { strivo } from '@app/team/team.screens';
-import { isLive } from '@common/members';
+import { clubMembershipOf, isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import { IonBadge } from '@ionic/angular/ion-badge';
 import { IonContent } from '@ionic/angular/ion-content';
@@ -103,10 +103,7 @@ export class SideMenuComponent {
   protected readonly newImage = signal(false);
   protected readonly otherLanguage = computed(() => (this.language.current() === 'en' ? 'es' : 'en'));
 
-  protected readonly cardNumber = computed(() => {
-    const number = this.user().address?.clubData?.clubMembership?.number;
-    return number && number !== '-1' ? number : '';
-  });
+  protected readonly cardNumber = computed(() => clubMembershipOf(this.user().address).number ?? '');
 
   /** The member's teams that play in the fitness league. */
   protected readonly strivoTeams = computed(() => {

@@ -1,0 +1,68 @@
+import { Component, inject } from '@angular/core';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close } from 'ionicons/icons';
+import { SquadsService } from '../data/squads.service';
+
+/** So many are shown; more would push the teams out of sight. */
+const SHOWN = 30;
+
+/** Who is ticked in the table beside this. */
+@Component({
+  selector: 'app-ticked-members',
+  imports: [IonIcon, TranslatePipe, UserImageComponent],
+  template: `
+    <p class="soft">{{ 'squads.how' | translate }}</p>
+    @if (squads.selectedUsers(); as members) {
+      @if (members.length) {
+        <p class="chips">
+          @for (member of members.slice(0, shown); track member.userAccountId) {
+            <button type="button" class="chip" animate.enter="comes" (click)="squads.unselect(member)">
+              <app-user-image [width]="24" [contact]="member" />
+              {{ member.firstName }}
+              <ion-icon
+                name="close"
+                [attr.aria-label]="'squads.unselect' | translate: { name: member.firstName }"
+              />
+            </button>
+          }
+        </p>
+        <p>
+          <b>{{ 'squads.selected' | translate: { count: members.length } }}</b>
+        </p>
+      }
+    }
+  `,
+  styles: `
+    :host {
+      display: grid;
+      gap: var(--space-3);
+    }
+    .chips {
+      display: flex;
+      flex-wrap: wrap;
+      gap: var(--space-2);
+    }
+    .chip {
+      min-block-size: 36px;
+    }
+    .comes {
+      animation: comes var(--move);
+    }
+    @keyframes comes {
+      from {
+        opacity: 0;
+      }
+    }
+  `,
+})
+export class TickedMembersComponent {
+  protected readonly squads = inject(SquadsService);
+  protected readonly shown = SHOWN;
+
+  constructor() {
+    addIcons({ close });
+  }
+}

@@ -1,0 +1,49 @@
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import { expect, test } from 'vitest';
+import { candidatesOf, faultyLine, matchNames, numberRows, withNumber } from './member-matching';
+
+const member = (firstName: string, lastName: string, number?: string | -1) =>
+  ({
+    ...{ firstName, lastName, deleted: -1 },
+    address: { deleted: -1, clubData: number && { clubMembership: { number } } },
+    addressLabels: [{ contactLabelId: 1, deletedTimestamp: -1, clubRole: { isPlayer: false } }],
+  }) as unknown as Contact;
+
+test('gives a number back to its owner before names count', () => {
+  const twin = member('Joan', 'Bloggs');
+  const owner = member('Joan', 'Bloggs', '20');
+  const rows = numberRows([
+    ['Joanne Bloggs', '20'],
+    ['Jo Bloggs', '21', '31/08/2027'],
+    ['Joan Bloggs', ''],
+    ['Joanna Bloggs', '22'],
+  ]);
+  const matched = matchNames(rows, [twin, owner, member('Cher', '', -1)], true);
+  expect(matched.map(({ name, member: found, alreadyMatched }) => [name, found, !!alreadyMatched])).toEqual([
+    ['Jo Bloggs', undefined, false],
+    ['Joanna Bloggs', twin, false],
+    ['Joanne Bloggs', owner, true],
+  ]);
+});
+
+test('names the line whose number is none', () => {
+  expect(
+    faultyLine([
+      ['A', '1'],
+      ['B', ''],
+      ['C', '12a'],
+    ]),
+  ).toEqual({ line: 3, value: '12a' });
+  expect(faultyLine([['A', '1']])).toBeUndefined();
+});
+
+test('asks only players of this season for Play-Cricket', () => {
+  const labels = [{ contactLabelId: 1, deletedDate: -1, archiveSeasonId: 0 } as ContactLabel];
+  expect(candidatesOf([member('A', 'B')], labels, true)).toHaveLength(1);
+  expect(candidatesOf([member('A', 'B')], labels, false)).toEqual([]);
+});
+
+test('keeps what else the club knows', () => {
+  const clubData = { autoPay: { paymentMethod: 'STRIPE' }, clubMembership: { number: '20', expiry: 'x' } };
+  expect(withNumber(clubData, true)).toEqual({ ...clubData, clubMembership: { number: -1, expiry: -1 } });
+});

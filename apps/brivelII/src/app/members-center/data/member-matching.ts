@@ -1,0 +1,117 @@
+import { isCurrent, isDeletedMember, isLive, isWaiting } from '@common/members';
+import type { ClubData, Contact, ContactLabel } from '@common/wire/contacts';
+
+/** A player as Play-Cricket lists them. */
+export interface PlayCricketPlayer {
+  name: string;
+  member_id: number;
+}
+
+/** A name that came from outside, with the number there and the member who has it. */
+export interface MatchRow {
+  id: number;
+  name: string;
+  first: string;
+  last: string;
+  number: string;
+  expiry: string;
+  member?: Contact;
+  /** The member has this number already. */
+  alreadyMatched?: boolean;
+}
+
+const nameRow = (id: number, name: string, number: string, expiry = ''): MatchRow => {
+  const [first = '', ...others] = name.trim().split(/\s+/);
+  return { id, name: name.trim(), first, last: others.join(' '), number, expiry };
+};
+
+export const playerRows = (players: readonly PlayCricketPlayer[]): MatchRow[] =>
+  players.map(({ name, member_id }, id) => nameRow(id, name, String(member_id)));
+
+/** A row without a number has nothing to give. */
+export const numberRows = (rows: readonly string[][]): MatchRow[] =>
+  rows.flatMap(([name = '', number = '', expiry = ''], id) =>
+    number.trim() ? nameRow(id, name, number, expiry) : [],
+  );
+
+/** The first row, from 1, whose number is none. */
+export function faultyLine(rows: readonly string[][]): { line: number; value: string } | undefined {
+  const at = rows.findIndex(([, number = '']) => Number.isNaN(Number(number)));
+  return at < 0 ? undefined : { line: at + 1, value: rows[at]?.[1] ?? '' };
+}
+
+/** Who may get a number: members on something of this season, for Play-Cricket those who play. */
+export function candidatesOf(
+  members: readonly Contact[],
+  labels: readonly ContactLabel[],
+  forMemNum: boolean,
+): Contact[] {
+  const current = new Set(
+    labels.filter((label) => isLive(label) && isCurrent(label)).map(({ contactLabelId }) => contactLabelId),
+  );
+  return members.filter((member) => {
+    if (!member.address) return true;
+    const isPlaced = member.addressLabels.some(
+      (place) => isLive(place) && current.has(place.contactLabelId) && (forMemNum || place.clubRole.isPlayer),
+    );
+    return !isDeletedMember(member) && !isWaiting(member) && isPlaced;
+  });
+}
+
+export function storedNumber({ address }: Contact, forMemNum: boolean): string {
+  const { clubMembership, playCricket } = address?.clubData ?? {};
+  const stored = forMemNum ? clubMembership?.number : playCricket?.memberId;
+  return stored === undefined || Number(stored) === -1 ? '' : String(stored);
+}
+
+/** Finds the owner of each number, else somebody of that name whom no other row has. */
+export function matchNames(
+  rows: readonly MatchRow[],
+  candidates: readonly Contact[],
+  forMemNum: boolean,
+): MatchRow[] {
+  const free = new Set(candidates);
+  const take = (fits: (member: Contact) => boolean) => {
+    for (const member of free) {
+      if (!fits(member)) continue;
+      free.delete(member);
+      return member;
+    }
+    return undefined;
+  };
+  const byNumber = new Map(
+    rows.map((row) => [row, take((member) => storedNumber(member, forMemNum) === row.number)]),
+  );
+  return rows
+    .map((row): MatchRow => {
+      const owner = byNumber.get(row);
+      if (owner) return { ...row, member: owner, alreadyMatched: true };
+      return { ...row, member: row.first ? take((member) => isSameName(member, row)) : undefined };
+    })
+    .sort(sortByAttentionFirst);
+}
+
+const start = (name: string) => name.trim().toLowerCase().slice(0, 3);
+
+function isSameName({ firstName, lastName }: Contact, { first, last }: MatchRow): boolean {
+  const isSameLast = lastName.trim().toLowerCase() === last.trim().toLowerCase();
+  return isSameLast && start(firstName) === start(first);
+}
+
+/** What needs a look comes first. */
+export function sortByAttentionFirst(a: MatchRow, b: MatchRow): number {
+  const rank = ({ member, alreadyMatched }: MatchRow) => (alreadyMatched ? 2 : member ? 1 : 0);
+  return rank(a) - rank(b) || a.last.localeCompare(b.last);
+}
+
+/** All that the club keeps of a member, with the number; without a row that is taken away. */
+export function withNumber(clubData: ClubData | undefined, forMemNum: boolean, row?: MatchRow): ClubData {
+  if (!forMemNum) {
+    const playCricket = { ...clubData?.playCricket, memberId: row ? Number(row.number) : -1 };
+    return { ...clubData, playCricket };
+  }
+  return {
+    ...clubData,
+    clubMembership: { ...clubData?.clubMembership, number: row?.number ?? -1, expiry: row?.expiry || -1 },
+  };
+}

@@ -1,0 +1,131 @@
+import { computed, inject, Injectable } from '@angular/core';
+import { ClubRolesService } from '@app/contacts/data/club-roles.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ProgressService } from '@app/shared/data/progress.service';
+import { firstKnown } from '@common/first-known';
+import { isLive, withLabelsBelow } from '@common/members';
+import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
+import { filter } from 'rxjs';
+import { MembersTableService } from './members-table.service';
+
+export interface SquadLabel {
+  contactLabel: ContactLabel;
+  /** How many others it stands below. */
+  depthIndex: number;
+  /** How many of the ticked members are on it. */
+  count: number;
+}
+
+const isOn = ({ addressLabels }: Contact, { contactLabelId }: ContactLabel) =>
+  addressLabels.some((place) => isLive(place) && place.contactLabelId === contactLabelId);
+
+/** Puts all ticked members on a team, or takes them off it. Made for the table of all members. */
+@Injectable()
+export class SquadsService {
+  private readonly alerts = inject(AlertsService);
+  private readonly centre = inject(PaymentCenterService);
+  private readonly labels = inject(ContactLabelService);
+  private readonly language = inject(LanguageService);
+  private readonly progress = inject(ProgressService);
+  private readonly roles = inject(ClubRolesService);
+  private readonly table = inject(MembersTableService);
+  private readonly toasts = inject(ToastService);
+
+  readonly selectedUsers = this.table.selectedUsers;
+  /** Of the sections that the table shows, in the club's order. */
+  readonly viewContactLabels = computed<SquadLabel[]>(() => {
+    const byId = this.table.labels();
+    const sections = this.table.currentSections().map(({ contactLabelId }) => contactLabelId);
+    const within = sections.length ? withLabelsBelow(sections, byId) : undefined;
+    const depths = new Map<number, number>();
+    return this.labels
+      .flattenLabelTree(false, false, this.table.contactLabels())
+      .filter(({ contactLabelId }) => !within || within.has(contactLabelId))
+      .map((contactLabel) => {
+        const { contactLabelId, parentContactLabelId } = contactLabel;
+        const depthIndex = (depths.get(parentContactLabelId) ?? -1) + 1;
+        depths.set(contactLabelId, depthIndex);
+        const count = this.selectedUsers().filter((member) => isOn(member, contactLabel)).length;
+        return { contactLabel, depthIndex, count };
+      });
+  });
+
+  unselect({ userAccountId }: Contact): void {
+    this.table.tick(this.selectedUsers().filter((member) => member.userAccountId !== userAccountId));
+  }
+
+  /** Who is there already keeps their role. */
+  async allocate(label: ContactLabel, sendNotifications: boolean): Promise<void> {
+    const members = this.selectedUsers().filter((member) => !isOn(member, label));
+    const { name, contactLabelId } = label;
+    if (!members.length) {
+      const why = this.selectedUsers().length ? 'allThere' : 'nobody';
+      return void this.toasts.presentToast(this.language.text(`squads.${why}`, { name }));
+    }
+    if (!(await this.ask('add', members.length, name))) return;
+    const known = this.roles.watchClubRoles().pipe(filter((roles) => !!roles?.length));
+    const player = (await firstKnown(known)).find(({ isPlayer, isManager }) => isPlayer && !isManager);
+    if (!player) return void this.toasts.presentToast('contactsImport.noPlayer');
+    await this.each('add', members, name, async ({ userAccountId, addressLabels }) => {
+      const place = await this.roles.addLabel(
+        ...([userAccountId, contactLabelId, player.clubRoleId, {}, sendNotifications] as const),
+      );
+      return place && [...addressLabels, place];
+    });
+  }
+
+  async deAllocate(label: ContactLabel): Promise<void> {
+    const { name, contactLabelId } = label;
+    const members = this.selectedUsers().filter((member) => isOn(member, label));
+    const others = members.filter(({ addressLabels }) =>
+      addressLabels.some((place) => isLive(place) && place.contactLabelId !== contactLabelId),
+    );
+    if (!(await this.ask('remove', members.length, name, members.length - others.length))) return;
+    await this.each('remove', members, name, async ({ userAccountId, addressLabels }) => {
+      const isHere = (place: AddressLabel) => isLive(place) && place.contactLabelId === contactLabelId;
+      let left = addressLabels;
+      for (const { addressLabelId } of addressLabels.filter(isHere)) {
+        if (!(await this.roles.unLabelUser(userAccountId, contactLabelId, addressLabelId))) return false;
+        left = left.filter((place) => place.addressLabelId !== addressLabelId);
+      }
+      return left;
+    });
+  }
+
+  private ask(what: 'add' | 'remove', count: number, name: string, alone = 0): Promise<boolean> {
+    const question = this.language.text(`squads.${what}.question`, { count, name });
+    const warning = alone ? ` ${this.language.text('squads.alone', { count: alone })}` : '';
+    return this.alerts.confirm(`squads.${what}.title`, question + warning, 'Yes');
+  }
+
+  private async each(
+    what: 'add' | 'remove',
+    members: Contact[],
+    name: string,
+    work: (member: Contact) => Promise<AddressLabel[] | false>,
+  ): Promise<void> {
+    const changed: Contact[] = [];
+    await this.progress.each(
+      `squads.${what}.title`,
+      members,
+      async (member) => {
+        const addressLabels = await work(member);
+        if (addressLabels) changed.push({ ...member, addressLabels });
+      },
+      { canStop: true },
+    );
+    this.centre.pushMembers(changed);
+    const done = new Set(changed.map(({ userAccountId }) => userAccountId));
+    const left = members.filter(({ userAccountId }) => !done.has(userAccountId));
+    // Who is left stays ticked, for another try.
+    this.table.tick(left);
+    const result = this.language.text(`squads.${what}.done`, { count: changed.length, name });
+    if (!left.length) return void this.toasts.presentToast(result);
+    const names = left.map(({ firstName, lastName }) => `${firstName} ${lastName}`).join(', ');
+    void this.toasts.presentToastWithOptions(this.language.text('squads.left', { names }), result);
+  }
+}

@@ -1,0 +1,198 @@
+import { Component, inject, input, type OnInit, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { mailPreview } from '@app/chats/chats.screens';
+import { MembersService } from '@app/contacts/data/members.service';
+import { ClubProductsService } from '@app/payments/products/data/club-products.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
+import { ModalService } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonNav } from '@ionic/angular/ion-nav';
+import { IonTextarea } from '@ionic/angular/ion-textarea';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronBack } from 'ionicons/icons';
+
+/** Writes to the ticked members: an invitation to the app, or the question whether they stay for the season. */
+@Component({
+  selector: 'app-invite-email',
+  imports: [
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonInput,
+    IonTextarea,
+    IonTitle,
+    IonToolbar,
+    TranslatePipe,
+  ],
+  template: `
+    <ion-header>
+      <ion-toolbar>
+        <ion-buttons slot="start">
+          <ion-button fill="clear" [attr.aria-label]="'Cancel' | translate" (click)="onCancel()">
+            <ion-icon slot="icon-only" name="chevron-back" />
+          </ion-button>
+        </ion-buttons>
+        <ion-title>
+          <h1>{{ text('title') | translate }}</h1>
+        </ion-title>
+      </ion-toolbar>
+    </ion-header>
+    <ion-content>
+      <p class="soft">{{ text('explain') | translate }}</p>
+      <ion-input
+        labelPlacement="stacked"
+        [label]="'inviteEmail.subject' | translate"
+        [value]="emailSubject()"
+        (ionInput)="emailSubject.set($event.detail.value ?? '')"
+      />
+      <ion-textarea
+        labelPlacement="stacked"
+        [autoGrow]="true"
+        [rows]="4"
+        [label]="'inviteEmail.first' | translate"
+        [value]="stParagraph()"
+        (ionInput)="stParagraph.set($event.detail.value ?? '')"
+      />
+      <ion-textarea
+        labelPlacement="stacked"
+        [autoGrow]="true"
+        [rows]="4"
+        [label]="text('second') | translate"
+        [value]="ndParagraph()"
+        (ionInput)="ndParagraph.set($event.detail.value ?? '')"
+      />
+      <section class="card">
+        <p>
+          <b>{{ 'inviteEmail.to' | translate: { count: selectedUsers().length } }}</b>
+        </p>
+        <p class="soft">{{ text('unique') | translate }}</p>
+      </section>
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        <div class="foot">
+          <ion-button fill="outline" [disabled]="preview.running()" (click)="preview.run()">{{
+            'inviteEmail.preview' | translate
+          }}</ion-button>
+          <ion-button [disabled]="!isComplete() || sendEmail.running()" (click)="sendEmail.run()">{{
+            'inviteEmail.send' | translate
+          }}</ion-button>
+          @if (sendEmail.error(); as error) {
+            <p role="alert">{{ error }}</p>
+          }
+          <p class="soft">{{ 'inviteEmail.test' | translate }}</p>
+        </div>
+      </ion-toolbar>
+    </ion-footer>
+  `,
+  styles: `
+    section {
+      display: grid;
+      gap: var(--space-2);
+    }
+    .foot {
+      display: grid;
+      grid-template-columns: 1fr 1fr;
+      gap: var(--space-2) var(--space-3);
+    }
+    .foot p {
+      grid-column: 1 / -1;
+    }
+    .foot .soft {
+      font: var(--text-note);
+    }
+  `,
+})
+export class InviteEmailComponent implements OnInit {
+  private readonly alerts = inject(AlertsService);
+  private readonly language = inject(LanguageService);
+  private readonly members = inject(MembersService);
+  private readonly modals = inject(ModalService);
+  private readonly stack = inject(IonNav, { optional: true });
+  private readonly toasts = inject(ToastService);
+  private readonly wss = inject(WebsocketService);
+
+  readonly isSeasonOptIn = input(false);
+  readonly currentClub = input.required<ClubRecord>();
+  readonly currentUser = input.required<CurrentUser>();
+  /** It was left: the table takes its ticks away. */
+  readonly callBack = input<() => unknown>();
+
+  /** Whoever is ticked in the table now. */
+  protected readonly selectedUsers = toSignal(inject(ClubProductsService).getSelectedUsers(), {
+    initialValue: [],
+  });
+  protected readonly emailSubject = signal('');
+  protected readonly stParagraph = signal('');
+  protected readonly ndParagraph = signal('');
+
+  protected readonly preview = new Task(async () => {
+    const html = await this.members.getInvitation(
+      this.currentClub().title ?? '',
+      this.selectedUsers()[0]?.firstName ?? this.currentUser().firstName,
+      {
+        ...{ first: this.stParagraph(), second: this.ndParagraph() },
+        action: this.language.text(this.text('action')),
+      },
+    );
+    if (html) await this.modals.open(mailPreview, { subject: this.emailSubject(), html });
+  });
+
+  protected readonly sendEmail = new Task(async () => {
+    const userAccountIds = this.selectedUsers().map(({ userAccountId }) => userAccountId);
+    const count = userAccountIds.length;
+    const question = this.language.text('inviteEmail.question', { count });
+    if (count && !(await this.alerts.confirm(this.text('title'), question, 'inviteEmail.send'))) return;
+    const { sent } = await this.wss.request('inviteEmails', {
+      ...{ isSeasonOptIn: this.isSeasonOptIn(), userAccountIds, subject: this.emailSubject().trim() },
+      paragraphs: [this.stParagraph(), this.ndParagraph()].map((text) => text.trim()).filter(Boolean),
+    });
+    const left = count - sent;
+    if (!count) return void this.toasts.presentToast('inviteEmail.testSent');
+    const result = this.language.text(`inviteEmail.${left ? 'sentSome' : 'sent'}`, { count: sent, left });
+    void this.toasts.presentToast(result);
+    await this.onCancel();
+  });
+
+  constructor() {
+    addIcons({ chevronBack });
+  }
+
+  ngOnInit(): void {
+    const club = this.currentClub().title ?? '';
+    const begin = (name: string) => this.language.text(this.text(name), { club });
+    this.emailSubject.set(begin('beginSubject'));
+    this.stParagraph.set(begin('beginFirst'));
+    this.ndParagraph.set(begin('beginSecond'));
+  }
+
+  protected isComplete(): boolean {
+    return !!this.emailSubject().trim() && !!(this.stParagraph().trim() || this.ndParagraph().trim());
+  }
+
+  protected text(name: string): string {
+    return `inviteEmail.${this.isSeasonOptIn() ? 'optIn' : 'invite'}.${name}`;
+  }
+
+  protected async onCancel(): Promise<void> {
+    await this.stack?.popToRoot();
+    this.callBack()?.();
+  }
+}

@@ -1,0 +1,88 @@
+import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
+import { Component, computed, input, signal } from '@angular/core';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { Contact } from '@common/wire/contacts';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonSearchbar } from '@ionic/angular/ion-searchbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import type { MatchRow } from '../data/member-matching';
+
+/** Which member a name from outside stands for. */
+@Component({
+  selector: 'app-match-member-picker',
+  imports: [
+    CdkFixedSizeVirtualScroll,
+    CdkVirtualForOf,
+    CdkVirtualScrollViewport,
+    IonContent,
+    IonSearchbar,
+    TranslatePipe,
+    UserImageComponent,
+    VimblyHeaderComponent,
+  ],
+  template: `
+    <app-vimbly-header
+      [otherTitle]="'memberMatching.pick' | translate: { count: shown().length }"
+      [swipeClose]="false"
+    />
+    <ion-content [scrollY]="false">
+      <div class="page">
+        <p>{{ 'memberMatching.whoIs' | translate: { name: matched().name } }}</p>
+        <ion-searchbar
+          [placeholder]="'Search' | translate"
+          (ionInput)="typed.set($event.detail.value ?? '')"
+        />
+        <cdk-virtual-scroll-viewport class="card list" itemSize="56">
+          <button *cdkVirtualFor="let member of shown()" type="button" (click)="close(member)">
+            <app-user-image size="small" [contact]="member" />
+            <span class="clip">
+              {{ member.firstName }} {{ member.lastName }}
+              <small class="soft clip">{{ teams()(member) }}</small>
+            </span>
+          </button>
+        </cdk-virtual-scroll-viewport>
+      </div>
+    </ion-content>
+  `,
+  styles: `
+    .page {
+      display: flex;
+      flex-direction: column;
+      gap: var(--space-2);
+      block-size: 100%;
+    }
+    cdk-virtual-scroll-viewport {
+      flex: 1;
+    }
+    button {
+      display: flex;
+      align-items: center;
+      gap: var(--space-3);
+      inline-size: 100%;
+      block-size: 56px;
+      padding-inline: var(--space-4);
+      text-align: start;
+    }
+    small {
+      display: block;
+      font: var(--text-note);
+    }
+  `,
+})
+export class MatchMemberPickerComponent extends ModalScreen<Contact> {
+  readonly matched = input.required<MatchRow>();
+  readonly listMembers = input.required<Contact[]>();
+  readonly teams = input.required<(member: Contact) => string>();
+
+  protected readonly typed = signal('');
+  protected readonly shown = computed(() => {
+    const wanted = this.typed().trim().toLowerCase();
+    return this.listMembers().filter((member) =>
+      [`${member.firstName} ${member.lastName}`, this.teams()(member)].some((text) =>
+        text.toLowerCase().includes(wanted),
+      ),
+    );
+  });
+}

@@ -1,0 +1,244 @@
+import {
+  Component,
+  computed,
+  type ElementRef,
+  inject,
+  input,
+  type OnInit,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
+import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { markup } from '@app/platform/data/markup';
+import { ToastService } from '@app/platform/data/toast.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ProgressService } from '@app/shared/data/progress.service';
+import { LongList } from '@app/shared/long-list';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { firstKnown } from '@common/first-known';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { ClubRecord } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSearchbar } from '@ionic/angular/ion-searchbar';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { checkmark, close, help } from 'ionicons/icons';
+import {
+  candidatesOf,
+  faultyLine,
+  matchNames,
+  type MatchRow,
+  numberRows,
+  type PlayCricketPlayer,
+  playerRows,
+  sortByAttentionFirst,
+  withNumber,
+} from '../data/member-matching';
+import { matchMemberPicker } from '../members-center.screens';
+
+const PAUSE = 300;
+const ROW = 49;
+const HEAD = 41;
+
+/** Finds the members to whom numbers from outside belong, and keeps them there. */
+@Component({
+  selector: 'app-pc-user-import',
+  imports: [
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonIcon,
+    IonSearchbar,
+    IonSpinner,
+    IonToolbar,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './pc-user-import.page.html',
+  styleUrl: './pc-user-import.page.css',
+})
+export class PcUserImportComponent extends ModalScreen<boolean> implements OnInit {
+  private readonly alerts = inject(AlertsService);
+  private readonly book = inject(AddressBookService);
+  private readonly centre = inject(PaymentCenterService);
+  private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
+  private readonly people = inject(ContactUtilsService);
+  private readonly progress = inject(ProgressService);
+  private readonly toasts = inject(ToastService);
+
+  /** The rows of a sheet, or players of Play-Cricket. */
+  readonly playerData = input.required<string[][] | PlayCricketPlayer[]>();
+  readonly forMemNum = input(false);
+  readonly currentClub = input.required<ClubRecord>();
+  readonly contactLabels = input.required<ContactLabel[]>();
+
+  protected readonly rows = signal<MatchRow[] | undefined>(undefined);
+  protected readonly typed = signal('');
+  /** False once a number was taken from a member. */
+  protected readonly saveDisabled = signal(true);
+  private readonly candidates = signal<Contact[]>([]);
+
+  protected readonly hasExpiry = computed(() => !!this.rows()?.some(({ expiry }) => expiry));
+  protected readonly counts = computed(() => {
+    const rows = this.rows() ?? [];
+    const pcMatched = rows.filter(({ alreadyMatched }) => alreadyMatched).length;
+    const matched = rows.filter(({ member }) => member).length;
+    return { pcMatched, nameMatched: matched - pcMatched, unmatched: rows.length - matched };
+  });
+  private readonly shown = computed(() => {
+    const wanted = this.typed().trim().toLowerCase();
+    const rows = this.rows() ?? [];
+    if (!wanted) return rows;
+    return rows.filter(({ name, member }) =>
+      [name, member && this.teamsOf(member)].some((text) => text?.toLowerCase().includes(wanted)),
+    );
+  });
+  private readonly teams = computed(() =>
+    this.people.teamsTeller(this.contactLabels(), this.currentClub().addressBookId),
+  );
+
+  private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
+  private readonly body = viewChild<ElementRef<HTMLElement>>('body');
+  protected readonly list = new LongList<MatchRow>({
+    rows: this.shown,
+    key: ({ id }) => id,
+    height: () => ROW,
+    scroller: this.scroller,
+    body: this.body,
+    covered: () => HEAD,
+  });
+
+  protected readonly save = new Task(async () => {
+    this.typed.set('');
+    const changed = (this.rows() ?? []).filter(({ member, alreadyMatched }) => member && !alreadyMatched);
+    if (!changed.length) return this.close(true);
+    const question = this.language.text('memberMatching.saveText', { count: changed.length });
+    if (!(await this.alerts.confirm('memberMatching.saveTitle', question, 'Yes'))) return;
+    const saved = new Set<number>();
+    const isComplete = await this.progress.each(
+      'memberMatching.saving',
+      changed,
+      async (row) => {
+        if (row.member && (await this.keep(row.member, row))) saved.add(row.id);
+        await new Promise((next) => setTimeout(next, PAUSE));
+      },
+      { canStop: true },
+    );
+    if (isComplete && saved.size === changed.length) return this.close(true);
+    this.rows.update((rows) =>
+      rows
+        ?.map((row) => (saved.has(row.id) ? { ...row, alreadyMatched: true } : row))
+        .sort(sortByAttentionFirst),
+    );
+    if (saved.size) this.saveDisabled.set(false);
+    const left = changed.filter(({ id }) => !saved.has(id)).map(({ name }) => name);
+    void this.toasts.presentToastWithOptions(left.join(', '), 'memberMatching.notSaved');
+  });
+
+  constructor() {
+    super();
+    addIcons({ checkmark, close, help });
+  }
+
+  async ngOnInit(): Promise<void> {
+    const data = this.playerData();
+    const sheet = this.forMemNum() ? (data as string[][]) : [];
+    const fault = faultyLine(sheet);
+    if (fault) return this.refuse(fault);
+    const members = await firstKnown(this.centre.getMembers());
+    const candidates = candidatesOf(members, this.contactLabels(), this.forMemNum());
+    const rows = this.forMemNum() ? numberRows(sheet) : playerRows(data as PlayCricketPlayer[]);
+    const matched = matchNames(rows, candidates, this.forMemNum());
+    const taken = new Set(matched.map(({ member }) => member));
+    this.candidates.set(candidates.filter((member) => !taken.has(member)));
+    this.rows.set(matched);
+  }
+
+  protected teamsOf(member: Contact): string {
+    return this.teams()(member);
+  }
+
+  protected async unmatch(row: MatchRow): Promise<void> {
+    const { member } = row;
+    if (!member) return;
+    const kind = this.forMemNum() ? 'hasNumber' : 'hasPcId';
+    const question = `memberMatching.${row.alreadyMatched ? kind : 'removeByName'}`;
+    if (!(await this.alerts.confirm('memberMatching.removeTitle', question, 'Yes'))) return;
+    let free: Contact | undefined = member;
+    if (row.alreadyMatched) {
+      free = await this.keep(member);
+      if (!free) return;
+      this.saveDisabled.set(false);
+    }
+    this.candidates.update((candidates) => [...candidates, free]);
+    this.change({ ...row, member: undefined, alreadyMatched: undefined });
+  }
+
+  protected async allMemberList(row: MatchRow): Promise<void> {
+    const member = await this.modals.open(
+      matchMemberPicker,
+      {
+        listMembers: this.people.sortContacts(this.candidates()),
+        matched: row,
+        teams: this.forMemNum() ? () => '' : this.teams(),
+      },
+      { cssClass: 'fullHeight480' },
+    );
+    if (!member) return;
+    this.candidates.update((candidates) => candidates.filter((one) => one !== member));
+    this.change({ ...row, member });
+  }
+
+  protected leave(): Promise<void> {
+    return this.close(!this.saveDisabled());
+  }
+
+  protected override async mayLeave(): Promise<boolean> {
+    await this.leave();
+    return false;
+  }
+
+  private change(changed: MatchRow): void {
+    this.rows.update((rows) => rows?.map((row) => (row.id === changed.id ? changed : row)));
+  }
+
+  /** The member as they are now; without a row their number is taken away. Nothing when that wasn't saved. */
+  private async keep(member: Contact, row?: MatchRow): Promise<Contact | undefined> {
+    const { address, userAccountId } = member;
+    if (!address) return undefined;
+    const clubData = withNumber(address.clubData, this.forMemNum(), row);
+    const saved = await this.book.updateProfileFields({
+      addressId: address.addressId,
+      addressBookId: address.addressBookId,
+      targetUserAccountId: userAccountId,
+      updateFields: { address: { clubData } },
+    });
+    return saved ? { ...member, address: { ...address, clubData } } : undefined;
+  }
+
+  private async refuse({ line, value }: { line: number; value: string }): Promise<void> {
+    const [where, why] = ['invalidLine', 'invalidWhy'].map((key) =>
+      this.language.text(`memberMatching.${key}`, { line }),
+    );
+    const alert = await this.alerts.create({
+      header: 'memberMatching.invalid',
+      message: markup`${where ?? ''} <strong>${value}</strong>. ${why ?? ''}`,
+      buttons: ['Ok'],
+      backdropDismiss: false,
+    });
+    await alert.present();
+    await alert.onDidDismiss();
+    await this.close(false);
+  }
+}

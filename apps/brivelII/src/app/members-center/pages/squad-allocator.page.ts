@@ -1,0 +1,139 @@
+import { Component, computed, inject, input, signal } from '@angular/core';
+import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import type { ContactLabel } from '@common/wire/contacts';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonNav } from '@ionic/angular/ion-nav';
+import { IonSearchbar } from '@ionic/angular/ion-searchbar';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronBack, notificationsOffOutline, notificationsOutline } from 'ionicons/icons';
+import { TickedMembersComponent } from '../components/ticked-members.component';
+import { kindsOf } from '../data/label-kinds';
+import { SquadsService } from '../data/squads.service';
+
+/** Puts all ticked members on a team. */
+@Component({
+  selector: 'app-squad-allocator',
+  imports: [
+    ContactLabelIconComponent,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSearchbar,
+    IonTitle,
+    IonToolbar,
+    TickedMembersComponent,
+    TranslatePipe,
+  ],
+  providers: [SquadsService],
+  template: `
+    <ion-header>
+      <ion-toolbar>
+        <ion-buttons slot="start">
+          <ion-button fill="clear" [attr.aria-label]="'Cancel' | translate" (click)="onCancel()">
+            <ion-icon slot="icon-only" name="chevron-back" />
+          </ion-button>
+        </ion-buttons>
+        <ion-title>
+          <h1>{{ 'manageClub.membersCenter.squadAllocator' | translate }}</h1>
+        </ion-title>
+        <ion-buttons slot="end">
+          <ion-button
+            fill="clear"
+            [attr.aria-label]="'squads.notify' | translate"
+            [attr.aria-pressed]="sendNotifications()"
+            (click)="toggleNotifications()"
+          >
+            <ion-icon
+              slot="icon-only"
+              [name]="sendNotifications() ? 'notifications-outline' : 'notifications-off-outline'"
+            />
+          </ion-button>
+        </ion-buttons>
+      </ion-toolbar>
+    </ion-header>
+    <ion-content>
+      <h2>{{ 'squads.add.heading' | translate }}</h2>
+      <p class="soft">{{ 'squads.' + (sendNotifications() ? 'notified' : 'notNotified') | translate }}</p>
+      <app-ticked-members />
+      <ion-searchbar
+        [placeholder]="'chooseTeam.search' | translate"
+        (ionInput)="typed.set($event.detail.value ?? '')"
+      />
+      <ion-list>
+        @for (entry of shown(); track entry.contactLabel.contactLabelId) {
+          <ion-item
+            button
+            [detail]="false"
+            [disabled]="!squads.selectedUsers().length"
+            [style.--padding-start.px]="16 + 20 * entry.depthIndex"
+            (click)="selectTeam(entry.contactLabel)"
+          >
+            <app-contact-label-icon slot="start" [contactLabel]="entry.contactLabel" />
+            <ion-label class="clip">
+              <h3>{{ entry.contactLabel.name }}</h3>
+              <p>
+                @for (kind of kindsOf(entry.contactLabel); track kind; let first = $first) {
+                  {{ first ? '' : '· ' }}{{ 'clubTools.structure.kinds.' + kind | translate }}
+                }
+              </p>
+            </ion-label>
+          </ion-item>
+        }
+      </ion-list>
+    </ion-content>
+  `,
+  styles: `
+    h2 {
+      font: var(--kit-title);
+    }
+  `,
+})
+export class SquadAllocatorComponent {
+  protected readonly squads = inject(SquadsService);
+  private readonly stack = inject(IonNav, { optional: true });
+
+  /** It was left: the table takes its ticks away. */
+  readonly callBack = input<() => unknown>();
+
+  protected readonly kindsOf = kindsOf;
+  protected readonly sendNotifications = signal(true);
+  protected readonly typed = signal('');
+  protected readonly shown = computed(() => {
+    const wanted = this.typed().trim().toLowerCase();
+    return this.squads
+      .viewContactLabels()
+      .filter(({ contactLabel }) => contactLabel.name.toLowerCase().includes(wanted));
+  });
+
+  constructor() {
+    addIcons({ chevronBack, notificationsOffOutline, notificationsOutline });
+  }
+
+  protected toggleNotifications(): void {
+    this.sendNotifications.update((sends) => !sends);
+  }
+
+  protected async selectTeam(label: ContactLabel): Promise<void> {
+    await this.squads.allocate(label, this.sendNotifications());
+  }
+
+  protected async onCancel(): Promise<void> {
+    await this.stack?.popToRoot();
+    this.callBack()?.();
+  }
+}

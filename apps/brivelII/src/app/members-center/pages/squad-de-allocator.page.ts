@@ -1,0 +1,109 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonNav } from '@ionic/angular/ion-nav';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronBack, trashOutline } from 'ionicons/icons';
+import { TickedMembersComponent } from '../components/ticked-members.component';
+import { kindsOf } from '../data/label-kinds';
+import { SquadsService } from '../data/squads.service';
+
+/** Takes all ticked members off a team. */
+@Component({
+  selector: 'app-squad-de-allocator',
+  imports: [
+    ContactLabelIconComponent,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonTitle,
+    IonToolbar,
+    TickedMembersComponent,
+    TranslatePipe,
+  ],
+  providers: [SquadsService],
+  template: `
+    <ion-header>
+      <ion-toolbar>
+        <ion-buttons slot="start">
+          <ion-button fill="clear" [attr.aria-label]="'Cancel' | translate" (click)="onCancel()">
+            <ion-icon slot="icon-only" name="chevron-back" />
+          </ion-button>
+        </ion-buttons>
+        <ion-title>
+          <h1>{{ 'manageClub.membersCenter.squadDeAllocator' | translate }}</h1>
+        </ion-title>
+      </ion-toolbar>
+    </ion-header>
+    <ion-content>
+      <h2>{{ 'squads.remove.heading' | translate }}</h2>
+      <app-ticked-members />
+      @if (shown().length) {
+        <ion-list>
+          @for (entry of shown(); track entry.contactLabel.contactLabelId) {
+            <ion-item [style.--padding-start.px]="16 + 20 * entry.depthIndex">
+              <app-contact-label-icon slot="start" [contactLabel]="entry.contactLabel" />
+              <ion-label class="clip">
+                <h3>{{ entry.contactLabel.name }}</h3>
+                <p>
+                  {{ 'squads.count' | translate: { count: entry.count } }}
+                  @for (kind of kindsOf(entry.contactLabel); track kind) {
+                    · {{ 'clubTools.structure.kinds.' + kind | translate }}
+                  }
+                </p>
+              </ion-label>
+              <ion-button
+                slot="end"
+                fill="clear"
+                [attr.aria-label]="'squads.removeFrom' | translate: { name: entry.contactLabel.name }"
+                (click)="squads.deAllocate(entry.contactLabel)"
+              >
+                <ion-icon slot="icon-only" name="trash-outline" />
+              </ion-button>
+            </ion-item>
+          }
+        </ion-list>
+      }
+    </ion-content>
+  `,
+  styles: `
+    h2 {
+      font: var(--kit-title);
+    }
+  `,
+})
+export class SquadDeAllocatorComponent {
+  protected readonly squads = inject(SquadsService);
+  private readonly stack = inject(IonNav, { optional: true });
+
+  /** It was left: the table takes its ticks away. */
+  readonly callBack = input<() => unknown>();
+
+  protected readonly kindsOf = kindsOf;
+  /** Where somebody of those who are ticked is. */
+  protected readonly shown = computed(() => this.squads.viewContactLabels().filter(({ count }) => count));
+
+  constructor() {
+    addIcons({ chevronBack, trashOutline });
+  }
+
+  protected async onCancel(): Promise<void> {
+    await this.stack?.popToRoot();
+    this.callBack()?.();
+  }
+}

@@ -1,0 +1,57 @@
+import type { Page } from '@playwright/test';
+import { expect, test } from '../journey';
+
+test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
+test.beforeEach(({ page }) => {
+  test.skip((page.viewportSize()?.width ?? 0) < 600, 'Phones have no table of members');
+});
+
+async function open(page: Page, tool: string): Promise<void> {
+  await page.goto('/app/manage/membersCenter');
+  await page.getByPlaceholder('Search members, teams, keywords').fill('Haddad');
+  await page.locator('tbody').getByText('Sami', { exact: true }).waitFor();
+  await page.getByRole('button', { name: 'Tools', exact: true }).click();
+  await page.locator('ion-modal').getByText(tool, { exact: true }).click();
+}
+
+test('puts ticked members on a team, and takes them off again', async ({ page, server }) => {
+  const { world } = server;
+  const teams = () => {
+    const member = world.membership('saltmarsh', world.personNamed('Sami Haddad').userAccountId);
+    return member?.roles.map(({ teamId }) => world.teams.get(teamId)?.name);
+  };
+  await open(page, 'Squad allocator');
+  await page.getByRole('checkbox', { name: 'Sami Haddad', exact: true }).check();
+  const allocator = page.locator('app-squad-allocator');
+  await allocator.getByText('Under 14 Herons', { exact: true }).click();
+  await page.getByRole('button', { name: 'Yes', exact: true }).click();
+  await expect(page.getByText('1 member is on Under 14 Herons now')).toBeVisible();
+  expect(teams()).toContain('Under 14 Herons');
+
+  await open(page, 'Squad de-allocator');
+  await page.getByRole('checkbox', { name: 'Sami Haddad', exact: true }).check();
+  await page.getByRole('button', { name: 'Remove them from Under 14 Herons', exact: true }).click();
+  await page.getByRole('button', { name: 'Yes', exact: true }).click();
+  await expect(page.getByText('1 member left Under 14 Herons')).toBeVisible();
+  expect(teams()).not.toContain('Under 14 Herons');
+});
+
+test('gives members the numbers of a list', async ({ page, server }) => {
+  await open(page, 'Import member numbers');
+  const choosing = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: 'Choose a file', exact: true }).click();
+  const buffer = Buffer.from('Noor Haddad,20417,31/08/2027\nN. Body,20418,');
+  await (await choosing).setFiles({ name: 'numbers.csv', mimeType: 'text/csv', buffer });
+  const matching = page.locator('app-pc-user-import');
+  await expect(matching.getByText('Names Matched: 1')).toBeVisible();
+  await matching.getByRole('button', { name: 'Choose a member', exact: true }).click();
+  await page.locator('app-match-member-picker').getByPlaceholder('Search').fill('Wren Ito');
+  await page
+    .locator('app-match-member-picker')
+    .getByRole('button', { name: /Wren Ito/ })
+    .click();
+  await matching.getByRole('button', { name: 'Save', exact: true }).click();
+  await page.getByRole('button', { name: 'Yes', exact: true }).click();
+  await expect(matching).toBeHidden();
+  expect(server.received('updateProfile')).toHaveLength(2);
+});
