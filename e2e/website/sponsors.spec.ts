@@ -4,14 +4,12 @@ test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
 const late = { timeout: 30_000 };
 
-test('an administrator finds the sponsors among the tools, and renames one', async ({ page }) => {
+test('an administrator finds the sponsors among the tools, and renames one', async ({ page, isMobile }) => {
   await page.goto('/app/manage');
   await page.locator('app-manage-club').getByText('Sponsors', { exact: true }).first().click(late);
-  const tutorial = page.locator('app-site-tutorial');
-  await tutorial.getByRole('button', { name: 'Close', exact: true }).click(late);
-  await expect(tutorial).toHaveCount(0);
   const list = page.locator('app-sponsor-list');
-  if (!(await list.isVisible())) await page.getByText('Headline sponsors', { exact: true }).click();
+  // Beside the groups a wide window shows the first one by itself.
+  if (isMobile) await page.getByText('Headline sponsors', { exact: true }).click(late);
   await list.getByRole('button', { name: 'Edit Heron Cycles', exact: true }).click(late);
   const editor = page.locator('app-add-sponsor');
   await expect(editor.getByRole('button', { name: 'Done', exact: true })).toBeDisabled(late);

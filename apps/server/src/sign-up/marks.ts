@@ -21,7 +21,8 @@ export const marksOf = areaState((world) => ({
 /** The people of the demo know the app: they have told the club about themselves, and seen their tools and what is new. */
 function doneBy({ dob, gender }: Account): Map<string, UserAction> {
   const news = ['seenPollPrompt', 'seenPublishedEventUpdate'];
-  const names = dob && gender ? ['hasCompletedProfile', 'seenAdminMenu', ...news] : [];
+  const site = ['seenSitesPageBuilder', 'seenSitesAddSponsors', 'seenSitesSettings'];
+  const names = dob && gender ? ['hasCompletedProfile', 'seenAdminMenu', ...news, ...site] : [];
   return new Map(names.map((name) => [name, { name, latestDate: at(-200) }]));
 }
 

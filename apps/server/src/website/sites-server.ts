@@ -33,7 +33,10 @@ export const sitesServerPaths = (world: World): Paths => ({
       return {};
     }
     const { publishPost } = fields as PublishRequest;
-    for (const route of publishPost?.publishUrls ?? []) {
+    const routes = publishPost?.publishUrls ?? [];
+    // Every page shows the parts that all of them share.
+    const isShared = routes.some((route) => /^partial=partials.*menu\.ejs/.test(route));
+    for (const route of isShared ? [...pages.keys()].map((url) => `page=${url}`) : routes) {
       const [, url] = /^page=(.*?)(&np=true)?$/.exec(route) ?? [];
       const page = [...(siteFor(world, club)?.pages.values() ?? [])].find(
         (one) => one.url === url && (one.deleted ?? -1) < 1,

@@ -6,7 +6,9 @@ import type {
   BotIntent,
   ContentBlock,
   FaqBlockData,
+  MenuItem,
   PageLayout,
+  SiteImage,
   SitePage,
   SiteSettings,
   Sponsor,
@@ -17,6 +19,7 @@ import type { LinkTarget } from './data/link-target';
 import type { PublishTask } from './data/publish-routes';
 import type { PublishChoice } from './data/publish.service';
 import type { SiteFilm } from './data/site-video';
+import type { TemplateChoice } from './data/template-choice';
 
 // What other areas may open here.
 
@@ -26,9 +29,54 @@ export const contentReader: Modal<
   void
 > = () => import('./pages/content-reader.page').then((m) => m.ContentReaderModalComponent);
 
-/** Makes the record of a new page; with `createNews` that of an article. */
-export const createPage = undefined as
-  Modal<{ createNews?: boolean; clearPage?: boolean; currentClub: ClubRecord }, SitePage> | undefined;
+/** Makes the record of a page, or changes it; with `createNews` that of an article. Who opens it saves it. */
+export const createPage: Modal<
+  {
+    pageData?: SitePage;
+    menuItem?: MenuItem;
+    createNews?: boolean;
+    clearPage?: boolean;
+    noContent?: boolean;
+    currentClub: ClubRecord;
+  },
+  SitePage
+> = () => import('./pages/create-page.page').then((m) => m.CreatePageComponent);
+
+/** What kind of page it becomes. */
+export const selectTemplate: Modal<
+  { anchorText: string; pageName: string; currentClub: ClubRecord; pageData?: SitePage },
+  TemplateChoice
+> = () => import('./pages/select-template.page').then((m) => m.SelectTemplateComponent);
+
+/** Chooses pictures of the website, or brings new ones. With `singleImage` there is one at most. */
+export const siteImageLibrary: Modal<
+  {
+    imageBlockData: SiteImage[] | undefined;
+    singleImage: boolean;
+    heading: string;
+    allowVideo: boolean;
+    saveButton: string;
+    purpose: string;
+    tags: string[];
+  },
+  SiteImage[]
+> = () => import('./pages/site-image-library.page').then((m) => m.SiteImageLibraryComponent);
+
+/** Adds or changes an entry of the site's menu. */
+export const editMenuItem: Modal<
+  {
+    menuItem?: MenuItem;
+    currentLength: number;
+    parentPath: string;
+    canBeSubMenu: boolean;
+    heading?: string;
+  },
+  MenuItem | 'delete'
+> = () => import('./pages/edit-menu-item.page').then((m) => m.EditMenuItemComponent);
+
+/** Whether the menu lies on top of the pages. */
+export const menuSettings: Modal<{ horizontal: boolean }, boolean> = () =>
+  import('./pages/menu-settings.page').then((m) => m.MenuSettingsComponent);
 
 /** Writes the text of a page. */
 export const pageEditor = undefined as Modal<{ webPage: SitePage }, unknown> | undefined;
@@ -67,6 +115,18 @@ export const publishTasks: Modal<
 /** Takes the address of a film. Open it with `WebImagesService`. */
 export const siteVideoLink: Modal<object, SiteFilm> = () =>
   import('./pages/site-video-link.page').then((m) => m.SiteVideoLinkComponent);
+
+/** How search engines see the site. */
+export const seoReview: Modal<object, void> = () =>
+  import('./pages/seo-review.page').then((m) => m.SeoReviewComponent);
+
+/** Where old addresses lead now. */
+export const redirectMap: Modal<object, void> = () =>
+  import('./pages/redirect-map.page').then((m) => m.RedirectMapComponent);
+
+/** The way to the club's own domain. */
+export const launchSteps: Modal<object, void> = () =>
+  import('./pages/launch-steps.page').then((m) => m.LaunchProgressComponent);
 
 /** A strip of the club's sponsors, for the newsfeed. */
 export const newsfeedSponsors: StackPage<{ currentClub: ClubRecord }> = () =>

@@ -77,6 +77,11 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     return this.changeRecord(() => ({ clubEmail }));
   }
 
+  /** The club's own domain, which the site shall have. */
+  saveDomain(domain: string): Promise<boolean> {
+    return this.changeRecord(({ setup }) => ({ setup: { ...setup, domain } }));
+  }
+
   /** Whether sponsors stand in the club's mails, or with `onNewsfeed` among the posts. */
   saveSiteSponsorsInEmail(value: boolean | string, onNewsfeed = false): Promise<boolean> {
     return this.changeRecord(() =>

@@ -12,6 +12,21 @@ export const siteTutorials: { SITE_SETTINGS: SiteTutorial } & Partial<
       { svg: 'site-publish.svg', description: 'siteTutorial.settings.publish', calloutPOS: 'right' },
     ],
   },
+  HEADER_FOOTER: {
+    title: 'siteTutorial.headerFooter.title',
+    steps: [
+      { svg: 'site-pages.svg', description: 'siteTutorial.headerFooter.header', calloutPOS: 'center' },
+      { svg: 'site-sponsors.svg', description: 'siteTutorial.headerFooter.footer', calloutPOS: 'center' },
+    ],
+  },
+  PAGE_BUILDER: {
+    title: 'siteTutorial.builder.title',
+    steps: [
+      { svg: 'site-pages.svg', description: 'siteTutorial.builder.menu' },
+      { svg: 'site-pages.svg', description: 'siteTutorial.builder.pages', calloutPOS: 'center' },
+      { svg: 'site-publish.svg', description: 'siteTutorial.builder.publish', calloutPOS: 'right' },
+    ],
+  },
   ADD_SPONSORS: {
     title: 'siteTutorial.sponsors.title',
     steps: [

@@ -1,0 +1,123 @@
+import { Component, computed, inject, input, model, resource } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import type { EventVenue } from '@common/wire/events';
+import type { PageTemplate, SitePageData } from '@common/wire/website';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonCheckbox } from '@ionic/angular/ion-checkbox';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSelect } from '@ionic/angular/ion-select';
+import { IonSelectOption } from '@ionic/angular/ion-select-option';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { addOutline, close } from 'ionicons/icons';
+
+/** What a calendar, a contact page or an index of news needs to know. */
+@Component({
+  selector: 'app-configure-template',
+  imports: [
+    IonButton,
+    IonCheckbox,
+    IonIcon,
+    IonInput,
+    IonItem,
+    IonList,
+    IonSelect,
+    IonSelectOption,
+    IonToggle,
+    TranslatePipe,
+  ],
+  templateUrl: './configure-template.component.html',
+  styles: `
+    :host {
+      display: grid;
+      gap: var(--space-4);
+    }
+    h2,
+    h3 {
+      font: var(--kit-title);
+    }
+    h3 {
+      margin-block-start: var(--space-3);
+      font: var(--kit-small);
+    }
+    .venue {
+      display: flex;
+      align-items: center;
+    }
+  `,
+})
+export class ConfigureTemplateComponent {
+  private readonly events = inject(EventFixtureService);
+  private readonly labelService = inject(ContactLabelService);
+
+  readonly template = input.required<PageTemplate>();
+  readonly data = model.required<SitePageData>();
+
+  protected readonly name = computed(() => this.template().toLowerCase());
+  private readonly labels = toSignal(this.labelService.currentContactLabels);
+  protected readonly kinds = ['fixtures', 'training', 'socials'] as const;
+  /** Teams with the section above the first of each; for an index the sections themselves. */
+  protected readonly teamLabels = computed(() => {
+    const labels = this.labels() ?? [];
+    const isCalendar = this.name() === 'calendar';
+    const chosen = new Set(isCalendar ? this.data().teamIds : this.data().newsSectionIds);
+    const shown = this.labelService
+      .flattenLabelTree(true, false, labels)
+      .filter(
+        ({ displayTeam, displayAddressBook, deletedDate }) =>
+          deletedDate === -1 && (isCalendar ? displayTeam : displayAddressBook),
+      );
+    let last = 0;
+    return shown.map((label) => {
+      const parentId = isCalendar ? label.parentSectionContactLabelId : 0;
+      const section = parentId !== last && labels.find(({ contactLabelId }) => contactLabelId === parentId);
+      last = parentId;
+      return { label, section: section ? section.name : '', status: chosen.has(label.contactLabelId) };
+    });
+  });
+  private readonly venueList = resource({
+    params: () => this.name() === 'contact' || undefined,
+    loader: async () => (await this.events.getEventFixtureAddresses()) || undefined,
+  });
+  protected readonly venues = computed(() => this.venueList.value());
+
+  constructor() {
+    addIcons({ addOutline, close });
+  }
+
+  protected change(changes: Partial<SitePageData>): void {
+    this.data.update((data) => ({ ...data, ...changes }));
+  }
+
+  protected toggleKind(kind: (typeof this.kinds)[number], isOn: boolean): void {
+    this.change({ [kind]: isOn });
+  }
+
+  protected toggleLabel(id: number, isOn: boolean): void {
+    const field = this.name() === 'calendar' ? 'teamIds' : 'newsSectionIds';
+    const others = (this.data()[field] ?? []).filter((other) => other !== id);
+    this.change({ [field]: isOn ? [...others, id] : others });
+  }
+
+  protected addAddress(): void {
+    this.change({ locations: [...(this.data().locations ?? []), 0] });
+  }
+
+  protected selectAddress(addressId: number, row: number): void {
+    this.change({ locations: this.data().locations?.map((id, at) => (at === row ? addressId : id)) });
+  }
+
+  protected removeAddress(row: number): void {
+    this.change({ locations: this.data().locations?.filter((_, at) => at !== row) });
+  }
+
+  protected nameOf({ venueName, address1, city, postCode }: EventVenue): string {
+    return [venueName, address1, [city, postCode].filter(Boolean).join(' ')].filter(Boolean).join(', ');
+  }
+}

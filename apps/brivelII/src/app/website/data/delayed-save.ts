@@ -1,0 +1,28 @@
+import { signal } from '@angular/core';
+
+const WAITS = 5000;
+
+/** Saves by itself once a person has paused, and keeps what couldn't be saved for the next time. */
+export class DelayedSave {
+  readonly pending = signal(false);
+  private timer?: ReturnType<typeof setTimeout>;
+  private version = 0;
+
+  /** `save` answers whether it was done. */
+  constructor(private readonly save: () => Promise<boolean>) {}
+
+  later(): void {
+    this.version++;
+    this.pending.set(true);
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => void this.now(), WAITS);
+  }
+
+  async now(): Promise<void> {
+    clearTimeout(this.timer);
+    if (!this.pending()) return;
+    const { version } = this;
+    // What was changed meanwhile has its own turn.
+    if ((await this.save()) && version === this.version) this.pending.set(false);
+  }
+}

@@ -1,0 +1,41 @@
+/** Who gets what visitors write, as the form shows it. */
+export interface EmailListRow {
+  label: string;
+  /** With commas between them. */
+  emails: string;
+  /** A key of the dictionary, or empty. */
+  error: string;
+  /** What is wrong, for the error. */
+  piece: string;
+}
+
+const address = /^[\w.-]+@([\w-]+\.)+[\w-]{2,}$/;
+
+export function rowsOf(lists: Record<string, string[]>): EmailListRow[] {
+  return Object.entries(lists)
+    .filter(([, emails]) => emails)
+    .map(([label, emails]) => ({ label: label.trim(), emails: emails.join(', '), error: '', piece: '' }));
+}
+
+/** The rows with what is wrong in them, and the lists; none while something is. */
+export function checkRows(rows: readonly EmailListRow[]): {
+  rows: EmailListRow[];
+  lists?: Record<string, string[]>;
+} {
+  const lists: Record<string, string[]> = {};
+  const checked = rows.map((row, at): EmailListRow => {
+    const label = row.label.replace(/[^A-Za-z0-9]/g, '');
+    if (!label) return { ...row, label, piece: '', error: at ? 'website.settings.noLabel' : '' };
+    const pieces = row.emails.split(',').map((piece) => piece.trim());
+    const wrong = pieces.filter((piece) => !address.test(piece)).at(-1);
+    // Two names may be the same once they are cleaned: then it is one list.
+    lists[label] = [...new Set([...(lists[label] ?? []), ...pieces.filter((piece) => address.test(piece))])];
+    return {
+      ...row,
+      label,
+      piece: wrong ?? '',
+      error: wrong === undefined ? '' : 'website.settings.wrongEmail',
+    };
+  });
+  return checked.some(({ error }) => error) ? { rows: checked } : { rows: checked, lists };
+}

@@ -1,0 +1,24 @@
+import type { SitePage } from '@common/wire/website';
+import { expect, it } from 'vitest';
+import { addressOf, folderOf, isTaken } from './page-address';
+
+it.each([
+  ['Contact Us', 'Information', '', 'contactUs'],
+  ['Fixtures & Results', 'Calendar', '', 'fixturesResults'],
+  ['Über Uns', 'Information', '', 'berUns'],
+  ['Club Awards', 'News article', '', 'news/clubAwards'],
+  ['Club Awards', 'News article', 'club-news', 'club-news/clubAwards'],
+  ['Under 12s', 'Information', folderOf('teams/under11s'), 'teams/under12s'],
+  ['!?', 'Information', 'teams', ''],
+  ['Home', 'Information', folderOf('/'), 'home'],
+])('gives the page “%s” (%s, in “%s”) the address %s', (name, template, folder, address) => {
+  expect(addressOf(name, template, folder)).toBe(address);
+});
+
+it('lets no two pages share a name or an address', () => {
+  const page = (uuid: string, url: string, pageName: string) => ({ uuid, url, pageName }) as SitePage;
+  const pages = [page('a', 'about', 'About'), page('b', '/', 'Home')];
+  expect(isTaken(page('a', 'about', 'About'), pages)).toBe(false);
+  expect(isTaken(page('c', 'home', 'Home'), pages)).toBe(true);
+  expect(isTaken(page('c', 'about', 'About us'), pages)).toBe(true);
+});

@@ -1,0 +1,37 @@
+import type { SitePage } from '@common/wire/website';
+import { expect, it } from 'vitest';
+import { checkRows, rowsOf } from './email-lists';
+import { reviewPages } from './seo-review';
+
+const row = (label: string, emails: string) => ({ label, emails, error: '', piece: '' });
+
+it.each([
+  ['cleans the names', [row('First team!', 'a@b.co, c@d.co')], { Firstteam: ['a@b.co', 'c@d.co'] }],
+  [
+    'joins lists of one name',
+    [row('Coaches', 'a@b.co'), row('Coaches:', 'c@d.co')],
+    { Coaches: ['a@b.co', 'c@d.co'] },
+  ],
+  ['leaves out the first list without a name', [row('', 'a@b.co'), row('x', 'c@d.co')], { x: ['c@d.co'] }],
+  ['refuses a comma too much', [row('x', 'a@b.co, ')], undefined],
+  ['refuses other lists without a name', [row('x', 'a@b.co'), row('?', 'c@d.co')], undefined],
+])('%s', (_, rows, lists) => expect(checkRows(rows).lists).toEqual(lists));
+
+it('names the address that is wrong', () => {
+  const [checked] = checkRows(rowsOf({ general: ['a@b.co', 'me'] })).rows;
+  expect(checked).toMatchObject({ error: 'website.settings.wrongEmail', piece: 'me' });
+});
+
+it('finds titles that are there twice, and descriptions that are too short', () => {
+  const page = (url: string, title: string, length: number) =>
+    ({ url, title, pageName: title, description: 'x'.repeat(length) }) as SitePage;
+  const pages = [page('a', 'News', 79), page('b', 'News', 119), page('/', 'Home', 120), page('c', 'Us', 0)];
+  const rows = reviewPages(pages, 'Our club', (title) => `${title} | Our club`);
+  expect(rows.map((one) => [one.pageObj.url, one.titleError, one.descriptionError])).toEqual([
+    ['/', '', ''],
+    ['a', '', 'website.seo.veryShort'],
+    ['b', 'website.seo.twice', 'website.seo.short'],
+    ['c', '', 'website.seo.none'],
+  ]);
+  expect(rows[0]?.h1).toBe('Our club');
+});

@@ -1,0 +1,241 @@
+import { Component, computed, inject, input, linkedSignal, type OnInit, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { mediaAddress } from '@app/platform/data/addresses';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { DndDirective } from '@app/shared/directives/dnd.directive';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { ClubRecord } from '@common/wire/session';
+import type { MenuItem, SitePage } from '@common/wire/website';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonTextarea } from '@ionic/angular/ion-textarea';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close, cloudUploadOutline, informationCircleOutline } from 'ionicons/icons';
+import { addressOf, folderOf, isTaken } from '../data/page-address';
+import { SiteSettingsService } from '../data/site-settings.service';
+import { WebImagesService } from '../data/web-images.service';
+import { blankPage } from '../data/web-pages';
+import { WebPagesService } from '../data/web-pages.service';
+import { pageEditor, selectTemplate, siteImageLibrary } from '../website.screens';
+
+/** Their text is written in the editor of pages. */
+const written = ['Information', 'News article'];
+
+/** The name, the address and the kind of a page. */
+@Component({
+  selector: 'app-create-page',
+  imports: [
+    DndDirective,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonInput,
+    IonTextarea,
+    IonTitle,
+    IonToggle,
+    IonToolbar,
+    TranslatePipe,
+  ],
+  templateUrl: './create-page.page.html',
+  styleUrl: './create-page.page.css',
+})
+export class CreatePageComponent extends ModalScreen<SitePage> implements OnInit {
+  private readonly alerts = inject(AlertsService);
+  private readonly images = inject(WebImagesService);
+  private readonly info = inject(MoreInfoService);
+  private readonly modals = inject(ModalService);
+  private readonly sitePages = inject(WebPagesService);
+  private readonly toasts = inject(ToastService);
+  private readonly utils = inject(GeneralUtilsService);
+
+  readonly pageData = input<SitePage>();
+  /** The entry of the menu that the page is made for. */
+  readonly menuItem = input<MenuItem>();
+  readonly clearPage = input<boolean>();
+  readonly createNews = input<boolean>();
+  /** Only what stands here can be changed. */
+  readonly noContent = input<boolean>();
+  readonly currentClub = input.required<ClubRecord>();
+
+  private readonly pages = toSignal(this.sitePages.getViewAllPages());
+  private readonly siteSettings = toSignal(inject(SiteSettingsService).getViewSiteSettings());
+  private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
+  protected readonly page = linkedSignal<SitePage>(
+    () =>
+      this.pageData() ?? {
+        ...blankPage(),
+        dravoVoucherId: this.currentClub().dravoVoucherId,
+        template: this.createNews() ? 'News article' : '',
+      },
+  );
+  protected readonly isNew = computed(() => !this.pageData()?.url);
+  protected readonly isHome = computed(() => this.page().template === 'home');
+  protected readonly isWritten = computed(() => written.includes(this.page().template));
+  protected readonly hasEditor = !!pageEditor;
+  protected readonly hasChanges = signal(false);
+  private warned = false;
+  private folder = '';
+
+  protected readonly urlInvalid = computed(() => {
+    const page = this.page();
+    if (this.isHome()) return false;
+    return !page.url || isTaken(page, this.pages() ?? []);
+  });
+  protected readonly canFinish = computed(() => {
+    const { pageName, title, template } = this.page();
+    return !!pageName.trim() && !!title.trim() && !!template && !!this.pages() && !this.urlInvalid();
+  });
+  protected readonly picture = computed(() => {
+    const source = this.page().bannerImageUrl || this.siteSettings()?.defaultHeaderImage;
+    return source && mediaAddress(source);
+  });
+  /** The teams or sections that the page is about. */
+  protected readonly chosenLabels = computed(() => {
+    const { template, data } = this.page();
+    const ids = template === 'Calendar' ? data.teamIds : template === 'News index' ? data.newsSectionIds : [];
+    return (this.labels() ?? []).filter(({ contactLabelId }) => ids?.includes(contactLabelId));
+  });
+  protected readonly kinds = computed(() =>
+    (['fixtures', 'training', 'socials'] as const).filter((kind) => this.page().data[kind]),
+  );
+
+  constructor() {
+    super();
+    addIcons({ close, cloudUploadOutline, informationCircleOutline });
+  }
+
+  ngOnInit(): void {
+    this.folder = folderOf(this.pageData()?.url ?? '');
+  }
+
+  protected change(changes: Partial<SitePage>): void {
+    this.page.update((page) => ({ ...page, ...changes }));
+    this.hasChanges.set(true);
+  }
+
+  /** The address follows the name. */
+  protected rename(name = this.page().pageName): void {
+    if (this.isHome()) return;
+    const pageName = this.utils.toTitleCase(name.trim());
+    const { title, template } = this.page();
+    this.change({
+      pageName,
+      url: addressOf(pageName, template, this.folder),
+      // Most pages carry their name on top, too.
+      ...(!title && { title: pageName }),
+    });
+  }
+
+  protected async warnChange(): Promise<void> {
+    if (this.isNew() || this.warned) return;
+    this.warned = true;
+    const alert = await this.alerts.create({
+      header: 'website.create.note',
+      message: 'website.create.warning',
+      buttons: ['Ok'],
+    });
+    await alert.present();
+  }
+
+  /** Titles are often pasted from a text in capitals. */
+  protected typeTitle({ detail }: CustomEvent<{ value?: string | null; event?: Event }>): void {
+    const value = detail.value ?? '';
+    const isPasted = (detail.event as InputEvent | undefined)?.inputType === 'insertFromPaste';
+    this.change({ title: isPasted ? this.utils.toTitleCase(value) : value });
+  }
+
+  protected async selectTemplate(pageData?: SitePage): Promise<void> {
+    const inputs = {
+      anchorText: this.menuItem()?.anchorText ?? '',
+      pageName: this.page().pageName,
+      currentClub: this.currentClub(),
+      pageData,
+    };
+    const look = { id: 'selectTemplate', cssClass: 'modal-fullscreen-center' };
+    const choice = await this.modals.open(selectTemplate, inputs, look);
+    if (!choice) return;
+    this.change({
+      template: choice.templateName,
+      ...(choice.pageData && { data: { ...this.page().data, ...choice.pageData } }),
+    });
+    if (this.isNew()) this.rename();
+  }
+
+  protected async uploadImage(): Promise<void> {
+    const { template } = this.page();
+    const purpose = template === 'News article' ? 'articleHeader' : 'cover';
+    const chosen = await this.modals.open(
+      siteImageLibrary,
+      {
+        imageBlockData: undefined,
+        singleImage: true,
+        heading: 'website.images.pageHeader',
+        allowVideo: false,
+        saveButton: 'Done',
+        purpose,
+        tags: this.tags(),
+      },
+      { id: 'image-upload', cssClass: 'modal-fullscreen-center', backdropDismiss: false },
+    );
+    const [image] = chosen ?? [];
+    if (image) this.change({ bannerImageUrl: image.imgUrl });
+  }
+
+  protected async setheaderImage(files: FileList): Promise<void> {
+    const image = await this.images.setImage({ files }, 'cover', this.tags());
+    if (image) this.change({ bannerImageUrl: image.imgUrl });
+  }
+
+  protected explain(tap: Event, about: string): void {
+    const heading = `website.create.${about}`;
+    void this.info.moreInfo(tap, { heading, message: `${heading}More` });
+  }
+
+  /** A new page is stored first, so that its text has a place. */
+  protected readonly openDIYpage = new Task(async () => {
+    if (!pageEditor) return;
+    const page = this.page();
+    const stored =
+      this.hasChanges() || page.sitesPageId < 1 ? await this.sitePages.savePage(page, this.pageData()) : page;
+    if (!stored) {
+      await this.toasts.presentToast('website.create.failed');
+      return;
+    }
+    this.page.set(stored);
+    this.hasChanges.set(false);
+    await this.modals.open(pageEditor, { webPage: stored }, { id: 'diy-page', cssClass: 'diy-page' });
+  });
+
+  protected override async mayLeave(): Promise<boolean> {
+    return (
+      !this.hasChanges() ||
+      this.alerts.confirm('website.unsaved.title', 'website.unsaved.more', 'website.unsaved.leave')
+    );
+  }
+
+  protected async leave(): Promise<void> {
+    if (await this.mayLeave()) await this.close();
+  }
+
+  private tags(): string[] {
+    const { pageName } = this.page();
+    return pageName.length >= 5 && !pageName.includes(' ') ? [pageName] : [];
+  }
+}

@@ -1,0 +1,144 @@
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { MenuItem } from '@common/wire/website';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { close } from 'ionicons/icons';
+import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
+import { isSound, type LinkTarget } from '../data/link-target';
+import { newItem } from '../data/menu-tree';
+
+/** One entry of the site's menu, or a link above or below its pages: its name, and where it leads. */
+@Component({
+  selector: 'app-edit-menu-item',
+  imports: [
+    AdvanceSelectOptionComponent,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonInput,
+    IonTitle,
+    IonToolbar,
+    TranslatePipe,
+  ],
+  template: `
+    <ion-header>
+      <ion-toolbar>
+        <ion-title>
+          <h1 class="clip">
+            {{
+              heading() || (menuItem() ? 'website.builder.editItem' : 'website.builder.newItem') | translate
+            }}
+          </h1>
+        </ion-title>
+        <ion-buttons slot="end">
+          <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="leave()">
+            <ion-icon slot="icon-only" name="close" />
+          </ion-button>
+        </ion-buttons>
+      </ion-toolbar>
+    </ion-header>
+    <ion-content>
+      @if (parentPath(); as path) {
+        <p class="soft">{{ path }}</p>
+      }
+      <ion-input
+        autofocus
+        labelPlacement="stacked"
+        maxlength="60"
+        [label]="'website.builder.name' | translate"
+        [helperText]="'website.builder.nameMore' | translate"
+        [value]="item().anchorText"
+        (ionInput)="change({ anchorText: $event.detail.value ?? '' })"
+      />
+      <app-advance-select-option
+        [canBeSubMenu]="canBeSubMenu()"
+        [target]="target()"
+        (targetChange)="setTarget($event)"
+      />
+      @if (menuItem()?.canDelete) {
+        <ion-button fill="outline" color="danger" (click)="remove()">{{ 'Delete' | translate }}</ion-button>
+      }
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        <ion-button expand="block" [disabled]="!canSubmit()" (click)="close(item())">{{
+          'website.saveChanges' | translate
+        }}</ion-button>
+      </ion-toolbar>
+    </ion-footer>
+  `,
+})
+export class EditMenuItemComponent extends ModalScreen<MenuItem | 'delete'> {
+  private readonly alerts = inject(AlertsService);
+
+  readonly menuItem = input<MenuItem>();
+  /** Of the list that a new one joins. */
+  readonly currentLength = input.required<number>();
+  readonly parentPath = input('');
+  readonly canBeSubMenu = input(false);
+  /** Another title than that of the menu. */
+  readonly heading = input<string>();
+
+  protected readonly hasChanges = signal(false);
+  protected readonly item = linkedSignal<MenuItem>(() => this.menuItem() ?? newItem(this.currentLength()));
+  protected readonly target = computed((): LinkTarget => {
+    const { page, pageData, externalDestination, subMenuItems } = this.item();
+    return { page, pageData, externalDestination, holdsOthers: !!subMenuItems };
+  });
+  protected readonly canSubmit = computed(() => {
+    const { anchorText, page, subMenuItems } = this.item();
+    const leads = !!page || !!subMenuItems;
+    return this.hasChanges() && !!anchorText.trim() && leads && isSound(this.target());
+  });
+
+  constructor() {
+    super();
+    addIcons({ close });
+  }
+
+  protected change(changes: Partial<MenuItem>): void {
+    this.item.update((item) => ({ ...item, ...changes, lastEditedTimestamp: Date.now() }));
+    this.hasChanges.set(true);
+  }
+
+  protected setTarget({ page, pageData, externalDestination, holdsOthers }: LinkTarget): void {
+    const { subMenuItems } = this.item();
+    const keeps = holdsOthers || !!subMenuItems?.length;
+    this.change({
+      ...{ page, pageData, externalDestination },
+      subMenuItems: keeps ? (subMenuItems ?? []) : undefined,
+    });
+  }
+
+  protected override async mayLeave(): Promise<boolean> {
+    return (
+      !this.hasChanges() ||
+      this.alerts.confirm('website.unsaved.title', 'website.unsaved.more', 'website.unsaved.leave')
+    );
+  }
+
+  protected async leave(): Promise<void> {
+    if (await this.mayLeave()) await this.close();
+  }
+
+  protected async remove(): Promise<void> {
+    const more = this.item().subMenuItems?.length
+      ? 'website.builder.deleteAll'
+      : 'website.builder.deleteSure';
+    if (await this.alerts.confirm('website.sure', more, 'Delete')) await this.close('delete');
+  }
+}

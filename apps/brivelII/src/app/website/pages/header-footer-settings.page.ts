@@ -1,0 +1,214 @@
+import {
+  CdkDrag,
+  type CdkDragDrop,
+  CdkDragHandle,
+  CdkDropList,
+  moveItemInArray,
+} from '@angular/cdk/drag-drop';
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { ModalService } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { MenuItem, SiteFooter, SiteHeader } from '@common/wire/website';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { addOutline, createOutline, helpCircleOutline, reorderTwo, trashOutline } from 'ionicons/icons';
+import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
+import { isSound, type LinkTarget } from '../data/link-target';
+import { inOrder } from '../data/menu-tree';
+import { SiteTourService } from '../data/site-tour.service';
+import { WebMenuService } from '../data/web-menu.service';
+import { editMenuItem } from '../website.screens';
+
+type Tab = 'header' | 'footer';
+type ListName = 'menuLinks' | 'colOneLinks' | 'colTwoLinks';
+
+/** What stands above and below every page of the site. */
+@Component({
+  selector: 'app-header-footer-settings',
+  imports: [
+    AdvanceSelectOptionComponent,
+    CdkDrag,
+    CdkDragHandle,
+    CdkDropList,
+    IonButton,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonInput,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSegment,
+    IonSegmentButton,
+    IonSkeletonText,
+    IonToggle,
+    IonToolbar,
+    StandardHeaderComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './header-footer-settings.page.html',
+  styleUrl: './header-footer-settings.page.css',
+})
+export class HeaderFooterSettingsPage {
+  private readonly alerts = inject(AlertsService);
+  private readonly menu = inject(WebMenuService);
+  private readonly modals = inject(ModalService);
+  private readonly tours = inject(SiteTourService);
+
+  /** The one that is shown first, of the page's address. */
+  readonly tab = input<Tab>();
+
+  protected readonly isMobile = inject(ResolutionService).isMobileResolution;
+  protected readonly shown = linkedSignal<Tab>(() => (this.tab() === 'footer' ? 'footer' : 'header'));
+  private readonly siteMenu = toSignal(this.menu.getViewMenu());
+  protected readonly changed = signal<Record<Tab, boolean>>({ header: false, footer: false });
+  protected readonly hasChanges = computed(() => this.changed().header || this.changed().footer);
+
+  /** What the person began with: a part that they have changed doesn't follow what others save. */
+  private readonly before = {
+    header: linkedSignal<SiteHeader | undefined, SiteHeader | undefined>({
+      source: () => this.siteMenu()?.header,
+      computation: (header, last) => (this.changed().header ? last?.value : header),
+    }),
+    footer: linkedSignal<SiteFooter | undefined, SiteFooter | undefined>({
+      source: () => this.siteMenu()?.footer,
+      computation: (footer, last) => (this.changed().footer ? last?.value : footer),
+    }),
+  };
+  protected readonly webHeader = linkedSignal(() => this.before.header());
+  protected readonly webFooter = linkedSignal(() => this.before.footer());
+
+  protected readonly lists = computed((): { name: ListName; links: MenuItem[] }[] => {
+    const [header, footer] = [this.webHeader(), this.webFooter()];
+    if (this.shown() === 'header') return header ? [{ name: 'menuLinks', links: header.menuLinks }] : [];
+    if (!footer) return [];
+    return (['colOneLinks', 'colTwoLinks'] as const).map((name) => ({ name, links: footer[name] }));
+  });
+  /** The header or the footer: both have switches and a link to join. */
+  protected readonly part = computed(() => (this.shown() === 'header' ? this.webHeader() : this.webFooter()));
+  protected readonly joinTarget = computed((): LinkTarget | undefined => this.part()?.joinLink);
+  protected readonly accounts = ['showFacebook', 'showTwitter', 'showInstagram'] as const;
+  protected readonly isSound = computed(() =>
+    [this.webHeader(), this.webFooter()].every((part) => !part?.joinLink.page || isSound(part.joinLink)),
+  );
+
+  constructor() {
+    addIcons({ addOutline, createOutline, helpCircleOutline, reorderTwo, trashOutline });
+  }
+
+  async canDeactivate(): Promise<boolean> {
+    return (
+      !this.hasChanges() ||
+      this.alerts.confirm('website.unsaved.title', 'website.unsaved.more', 'website.unsaved.leave')
+    );
+  }
+
+  protected showTutorial(): void {
+    void this.tours.show('HEADER_FOOTER', '', true);
+  }
+
+  protected changeTabs(tab: unknown): void {
+    this.shown.set(tab === 'footer' ? 'footer' : 'header');
+  }
+
+  protected change(changes: Partial<SiteHeader> & Partial<SiteFooter>): void {
+    const tab = this.shown();
+    // First, so that the form holds on to what it began with.
+    this.changed.update((changed) => ({ ...changed, [tab]: true }));
+    if (tab === 'header') this.webHeader.update((header) => header && { ...header, ...changes });
+    else this.webFooter.update((footer) => footer && { ...footer, ...changes });
+  }
+
+  protected changeAccount(name: (typeof this.accounts)[number], isOn: boolean): void {
+    const { socialLinks } = this.webFooter() ?? {};
+    if (socialLinks && socialLinks[name] !== isOn)
+      this.change({ socialLinks: { ...socialLinks, [name]: isOn } });
+  }
+
+  protected toggle(name: 'showLogIn' | 'showJoinNow', isOn: boolean): void {
+    if (this.part()?.[name] !== isOn) this.change({ [name]: isOn });
+  }
+
+  protected changeJoin(changes: Partial<MenuItem>): void {
+    const { joinLink } = this.part() ?? {};
+    if (joinLink) this.change({ joinLink: { ...joinLink, ...changes } });
+  }
+
+  protected setJoinTarget({ page, pageData, externalDestination }: LinkTarget): void {
+    this.changeJoin({ page, pageData, externalDestination });
+  }
+
+  protected reorderItems({ previousIndex, currentIndex }: CdkDragDrop<unknown>, name: ListName): void {
+    if (previousIndex === currentIndex) return;
+    this.changeList(name, (links) => {
+      const moved = [...links];
+      moveItemInArray(moved, previousIndex, currentIndex);
+      return moved;
+    });
+  }
+
+  protected async addHeaderLink(name: ListName, menuItem?: MenuItem): Promise<void> {
+    const links = this.lists().find((list) => list.name === name)?.links ?? [];
+    const kind = `${menuItem ? 'edit' : 'new'}${this.shown() === 'header' ? 'Header' : 'Footer'}`;
+    const inputs = {
+      ...{ menuItem, currentLength: links.length, parentPath: '', canBeSubMenu: false },
+      heading: `website.headerFooter.${kind}`,
+    };
+    const look = { id: 'add-header-link', backdropDismiss: false };
+    const link = await this.modals.open(editMenuItem, inputs, look);
+    if (!link) return;
+    this.changeList(name, (known) => {
+      if (link === 'delete') return known.filter(({ uuid }) => uuid !== menuItem?.uuid);
+      const isThere = known.some(({ uuid }) => uuid === link.uuid);
+      return isThere ? known.map((other) => (other.uuid === link.uuid ? link : other)) : [...known, link];
+    });
+  }
+
+  protected async deleteHeaderLink(name: ListName, { uuid }: MenuItem): Promise<void> {
+    if (await this.alerts.confirm('website.headerFooter.delete', 'website.sure', 'Delete')) {
+      this.changeList(name, (links) => links.filter((link) => link.uuid !== uuid));
+    }
+  }
+
+  /** Saves each part that was changed. What isn't saved stays marked. */
+  protected readonly saveChanges = new Task(async () => {
+    const [header, footer, changed] = [this.webHeader(), this.webFooter(), this.changed()];
+    if (changed.header && header && (await this.menu.saveHeader(header, this.before.header()))) {
+      this.saved('header', this.webHeader() === header);
+    }
+    if (changed.footer && footer && (await this.menu.saveFooter(footer, this.before.footer()))) {
+      this.saved('footer', this.webFooter() === footer);
+    }
+  });
+
+  /** Who went on typing meanwhile has something to save again. */
+  private saved(tab: Tab, isAll: boolean): void {
+    if (isAll) this.changed.update((changed) => ({ ...changed, [tab]: false }));
+    const menu = this.siteMenu();
+    if (!menu || !isAll) return;
+    if (tab === 'header') this.before.header.set(menu.header);
+    else this.before.footer.set(menu.footer);
+  }
+
+  private changeList(name: ListName, edit: (links: MenuItem[]) => MenuItem[]): void {
+    const links = this.lists().find((list) => list.name === name)?.links ?? [];
+    this.change({ [name]: inOrder(edit(links)) });
+  }
+}

@@ -1,0 +1,123 @@
+import { Component, inject, linkedSignal, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ClubService } from '@app/session/data/club.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { FeedbackService } from '@app/shared/data/feedback.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import { Environment } from '@common/environment';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { SiteSettingsService } from '../data/site-settings.service';
+
+const names = ['settingUp', 'relax', 'nameservers'] as const;
+
+/** The way of the site to the club's own domain. */
+@Component({
+  selector: 'app-launch-progress',
+  imports: [IonButton, IonContent, IonFooter, IonInput, IonToolbar, TranslatePipe, VimblyHeaderComponent],
+  template: `
+    <app-vimbly-header [otherTitle]="'website.launch.makeLive' | translate" />
+    <ion-content>
+      <h2>
+        {{ 'website.launch.step' | translate: { step: step() + 1 } }} ·
+        {{ 'website.launch.' + names[step()] | translate }}
+      </h2>
+      @switch (step()) {
+        @case (0) {
+          <p>{{ 'website.launch.confirm' | translate }}</p>
+          <ion-input
+            labelPlacement="stacked"
+            placeholder="myclub.org"
+            [label]="'website.launch.domain' | translate"
+            [value]="domain()"
+            (ionInput)="domain.set($event.detail.value ?? '')"
+          />
+        }
+        @case (1) {
+          <p>{{ 'website.launch.relaxMore' | translate }}</p>
+        }
+        @default {
+          <p>{{ 'website.launch.success' | translate }}</p>
+          <p>{{ 'website.launch.host' | translate }}</p>
+          <ul class="card">
+            @for (server of servers; track server) {
+              <li>
+                <code>{{ server }}</code>
+              </li>
+            }
+          </ul>
+          <p>{{ 'website.launch.notifyMore' | translate }}</p>
+          <p class="soft">{{ 'website.launch.day' | translate }}</p>
+        }
+      }
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        @if (step() < 2) {
+          <ion-button
+            expand="block"
+            [disabled]="(step() === 0 && !plain()) || continue.running()"
+            (click)="continue.run()"
+            >{{ 'Continue' | translate }}</ion-button
+          >
+        } @else {
+          <ion-button expand="block" (click)="notify()">{{ 'website.launch.notify' | translate }}</ion-button>
+        }
+      </ion-toolbar>
+    </ion-footer>
+  `,
+  styles: `
+    h2 {
+      font: var(--kit-title);
+    }
+  `,
+})
+export class LaunchProgressComponent extends ModalScreen<void> {
+  private readonly alerts = inject(AlertsService);
+  private readonly feedback = inject(FeedbackService);
+  private readonly settings = inject(SiteSettingsService);
+
+  private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  protected readonly names = names;
+  protected readonly servers = Environment.siteNameservers;
+  protected readonly step = signal(0);
+  protected readonly domain = linkedSignal(() => this.club().sitesData?.setup?.domain ?? '');
+
+  protected readonly continue = new Task(async () => {
+    if (this.step() > 0 || (await this.settings.saveDomain(this.plain()))) {
+      this.step.update((step) => step + 1);
+    }
+  });
+
+  /** "myclub.org" also of "https://www.myclub.org/home"; empty while it is none. */
+  protected plain(): string {
+    const [host = ''] = this.domain()
+      .trim()
+      .toLowerCase()
+      .replace(/^https?:\/\//, '')
+      .replace(/^www\./, '')
+      .split('/');
+    return /^([a-z0-9-]+\.)+[a-z]{2,}$/.test(host) ? host : '';
+  }
+
+  protected async notify(): Promise<void> {
+    const { club, title } = this.club();
+    this.feedback.sendFeedback(
+      `Website of ${title}`,
+      `${club}: the nameservers of ${this.plain()} are changed`,
+    );
+    const alert = await this.alerts.create({
+      header: 'website.launch.thanks',
+      message: 'website.launch.thanksMore',
+      buttons: ['Ok'],
+    });
+    await alert.present();
+    await this.close();
+  }
+}

@@ -1,0 +1,40 @@
+import { Component, input } from '@angular/core';
+import { ModalScreen } from '@app/shared/modal.service';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { checkmark } from 'ionicons/icons';
+
+/** Whether the site's menu lies on top of its pages or beside them. */
+@Component({
+  selector: 'app-menu-settings',
+  imports: [IonContent, IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  template: `
+    <ion-content>
+      <ion-list role="radiogroup" [attr.aria-label]="'website.builder.menuSettings' | translate">
+        @for (choice of [true, false]; track choice) {
+          <ion-item button [detail]="false" (click)="close(choice)">
+            <ion-label>{{
+              (choice ? 'website.builder.horizontal' : 'website.builder.vertical') | translate
+            }}</ion-label>
+            @if (choice === horizontal()) {
+              <ion-icon slot="end" name="checkmark" />
+            }
+          </ion-item>
+        }
+      </ion-list>
+    </ion-content>
+  `,
+})
+export class MenuSettingsComponent extends ModalScreen<boolean> {
+  readonly horizontal = input.required<boolean>();
+
+  constructor() {
+    super();
+    addIcons({ checkmark });
+  }
+}

@@ -1,0 +1,182 @@
+import { Component, computed, inject, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ClubService } from '@app/session/data/club.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { RedirectLink, SitePage } from '@common/wire/website';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { addOutline, arrowForward, createOutline } from 'ionicons/icons';
+import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
+import { type LinkTarget, nowhere, targetName } from '../data/link-target';
+import { RedirectsService } from '../data/redirects.service';
+import { WebPagesService } from '../data/web-pages.service';
+import { createPage } from '../website.screens';
+
+/** Where old addresses of the club lead now. */
+@Component({
+  selector: 'app-redirect-map',
+  imports: [
+    AdvanceSelectOptionComponent,
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonIcon,
+    IonInput,
+    IonToolbar,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  template: `
+    <app-vimbly-header [otherTitle]="'website.redirects.title' | translate" />
+    <ion-content>
+      <p class="soft">{{ 'website.redirects.more' | translate }}</p>
+      @if (edited(); as link) {
+        <section class="card">
+          <ion-input
+            labelPlacement="stacked"
+            [label]="'website.redirects.old' | translate"
+            [value]="link.oldLink"
+            (ionInput)="edited.set({ oldLink: ($event.detail.value ?? '').trim(), newLink: link.newLink })"
+          />
+          <app-advance-select-option [target]="target()" (targetChange)="setTarget($event)" />
+          <div class="buttons">
+            <ion-button
+              size="small"
+              [disabled]="!link.oldLink || !link.newLink || target().externalDestination || save.running()"
+              (click)="save.run()"
+              >{{ 'Save' | translate }}</ion-button
+            >
+            <ion-button fill="outline" size="small" (click)="stop()">{{ 'Cancel' | translate }}</ion-button>
+            @if (before()) {
+              <ion-button fill="outline" size="small" color="danger" (click)="remove()">{{
+                'Delete' | translate
+              }}</ion-button>
+            }
+          </div>
+        </section>
+      }
+      <ul class="card list">
+        @for (row of rows(); track $index) {
+          <li>
+            <span class="old">{{ row.oldLink }}</span>
+            <ion-icon size="small" name="arrow-forward" />
+            <span class="new">{{ nameOf(row.newLink) }}</span>
+            @if (!edited()) {
+              <ion-button
+                fill="clear"
+                [attr.aria-label]="'website.editNamed' | translate: { name: row.oldLink }"
+                (click)="edit(row)"
+              >
+                <ion-icon slot="icon-only" name="create-outline" />
+              </ion-button>
+            }
+          </li>
+        } @empty {
+          <li>{{ 'website.redirects.none' | translate }}</li>
+        }
+      </ul>
+      @if (!edited()) {
+        <ion-button fill="outline" (click)="addLink()">
+          <ion-icon slot="start" name="add-outline" />{{ 'website.redirects.add' | translate }}
+        </ion-button>
+      }
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        <ion-button expand="block" (click)="close()">{{ 'Done' | translate }}</ion-button>
+      </ion-toolbar>
+    </ion-footer>
+  `,
+  styles: `
+    li {
+      display: flex;
+      align-items: center;
+      gap: var(--space-2);
+      min-block-size: 52px;
+      padding-inline: var(--space-4) 0;
+      overflow-wrap: anywhere;
+    }
+    .old,
+    .new {
+      flex: 1;
+    }
+    .buttons {
+      display: flex;
+      flex-wrap: wrap;
+      gap: var(--space-2);
+    }
+  `,
+})
+export class RedirectMapComponent extends ModalScreen<void> {
+  private readonly modals = inject(ModalService);
+  private readonly redirects = inject(RedirectsService);
+  private readonly sitePages = inject(WebPagesService);
+
+  private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  private readonly pages = toSignal(this.sitePages.getViewAllPages());
+  private readonly links = toSignal(this.redirects.getViewRedirectLinks());
+  /** Pages may name the address that they had on the former site. */
+  protected readonly rows = computed((): (RedirectLink & { pageObj?: SitePage })[] => [
+    ...(this.pages() ?? []).flatMap((page) =>
+      page.currentSiteUrl ? [{ oldLink: page.currentSiteUrl, newLink: page.url, pageObj: page }] : [],
+    ),
+    ...(this.links() ?? []),
+  ]);
+  protected readonly edited = signal<RedirectLink | undefined>(undefined);
+  protected readonly before = signal<RedirectLink | undefined>(undefined);
+  protected readonly target = signal<LinkTarget>(nowhere);
+
+  constructor() {
+    super();
+    addIcons({ addOutline, arrowForward, createOutline });
+  }
+
+  protected nameOf(page: string): string {
+    return targetName({ ...nowhere, page }, this.pages() ?? [], []);
+  }
+
+  protected addLink(): void {
+    this.begin({ oldLink: '', newLink: '' });
+  }
+
+  protected async edit({ pageObj, ...link }: RedirectLink & { pageObj?: SitePage }): Promise<void> {
+    if (!pageObj) return this.begin(link, link);
+    const inputs = { pageData: pageObj, noContent: true, currentClub: this.club() };
+    const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
+    const page = await this.modals.open(createPage, inputs, look);
+    if (page) await this.sitePages.savePage(page, pageObj);
+  }
+
+  protected setTarget(target: LinkTarget): void {
+    this.target.set(target);
+    this.edited.update((link) => link && { ...link, newLink: target.page });
+  }
+
+  protected readonly save = new Task(async () => {
+    const link = this.edited();
+    if (link && (await this.redirects.save(link, this.before()))) this.stop();
+  });
+
+  protected async remove(): Promise<void> {
+    const link = this.before();
+    if (link && (await this.redirects.delete(link))) this.stop();
+  }
+
+  protected stop(): void {
+    this.edited.set(undefined);
+  }
+
+  private begin(link: RedirectLink, before?: RedirectLink): void {
+    this.before.set(before);
+    this.target.set({ ...nowhere, page: link.newLink });
+    this.edited.set(link);
+  }
+}

@@ -1,0 +1,191 @@
+import { Component, computed, inject, input, type OnInit, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { ClubRecord } from '@common/wire/session';
+import type { PageTemplate, SitePage, SitePageData } from '@common/wire/website';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  calendarOutline,
+  chevronBack,
+  close,
+  documentTextOutline,
+  listOutline,
+  mailOutline,
+  newspaperOutline,
+} from 'ionicons/icons';
+import { ConfigureTemplateComponent } from '../components/configure-template.component';
+import type { TemplateChoice } from '../data/template-choice';
+
+const tiles: [PageTemplate, icon: string][] = [
+  ['Information', 'document-text-outline'],
+  ['Calendar', 'calendar-outline'],
+  ['Contact', 'mail-outline'],
+  ['News article', 'newspaper-outline'],
+  ['News index', 'list-outline'],
+];
+const configured = ['calendar', 'contact', 'news index'];
+
+/** What kind of page it becomes, and what that kind needs to know. */
+@Component({
+  selector: 'app-select-template',
+  imports: [
+    ConfigureTemplateComponent,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonTitle,
+    IonToolbar,
+    TranslatePipe,
+  ],
+  template: `
+    <ion-header>
+      <ion-toolbar>
+        @if (configureTemplate()) {
+          <ion-buttons slot="start">
+            <ion-button
+              fill="clear"
+              [attr.aria-label]="'Back' | translate"
+              (click)="configureTemplate.set(false)"
+            >
+              <ion-icon slot="icon-only" name="chevron-back" />
+            </ion-button>
+          </ion-buttons>
+        }
+        <ion-title>
+          <h1 class="clip">{{ 'website.template.choose' | translate }}</h1>
+        </ion-title>
+        <ion-buttons slot="end">
+          <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="close()">
+            <ion-icon slot="icon-only" name="close" />
+          </ion-button>
+        </ion-buttons>
+      </ion-toolbar>
+    </ion-header>
+    <ion-content>
+      @if (anchorText() || pageName()) {
+        <p class="soft">{{ anchorText() }} › {{ pageName() }}</p>
+      }
+      @if (configureTemplate()) {
+        <app-configure-template
+          [template]="templateName()"
+          [data]="data() ?? {}"
+          (dataChange)="data.set($event)"
+        />
+      } @else {
+        <div class="tiles" role="radiogroup" [attr.aria-label]="'website.template.choose' | translate">
+          @for (tile of tiles; track tile[0]) {
+            <button
+              type="button"
+              role="radio"
+              class="card"
+              [attr.aria-checked]="tile[0] === templateName()"
+              [class.active]="tile[0] === templateName()"
+              (click)="select(tile[0])"
+            >
+              <ion-icon [name]="tile[1]" />
+              <strong>{{ 'website.templates.' + tile[0] | translate }}</strong>
+              <span class="soft">{{ 'website.template.about.' + tile[0] | translate }}</span>
+            </button>
+          }
+        </div>
+      }
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        <ion-button expand="block" [disabled]="!templateName()" (click)="submitTemplate()">{{
+          'website.template.confirm' | translate
+        }}</ion-button>
+      </ion-toolbar>
+    </ion-footer>
+  `,
+  styles: `
+    .tiles {
+      display: grid;
+      grid-template-columns: repeat(auto-fill, minmax(150px, 1fr));
+      gap: var(--space-3);
+    }
+    .tiles button {
+      display: grid;
+      align-content: start;
+      gap: var(--space-1);
+      text-align: start;
+    }
+    .tiles ion-icon {
+      color: var(--first-text);
+      font-size: 32px;
+    }
+    .active {
+      box-shadow: 0 0 0 2.5px var(--first-text);
+    }
+  `,
+})
+export class SelectTemplateComponent extends ModalScreen<TemplateChoice> implements OnInit {
+  readonly anchorText = input.required<string>();
+  readonly pageName = input.required<string>();
+  readonly currentClub = input.required<ClubRecord>();
+  /** The page whose settings are changed; without one a template is chosen first. */
+  readonly pageData = input<SitePage>();
+
+  private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
+  protected readonly tiles = tiles;
+  protected readonly templateName = signal<PageTemplate>('');
+  /** A copy: the page changes only once it is confirmed. */
+  protected readonly data = signal<SitePageData | undefined>(undefined);
+  protected readonly configureTemplate = signal(false);
+  private readonly needsSettings = computed(() => configured.includes(this.templateName().toLowerCase()));
+
+  constructor() {
+    super();
+    addIcons({
+      ...{ calendarOutline, chevronBack, close, documentTextOutline },
+      ...{ listOutline, mailOutline, newspaperOutline },
+    });
+  }
+
+  ngOnInit(): void {
+    const page = this.pageData();
+    if (!page) return;
+    this.templateName.set(page.template);
+    this.data.set(structuredClone(page.data));
+    this.configureTemplate.set(true);
+  }
+
+  protected select(name: PageTemplate): void {
+    this.templateName.set(name);
+    this.data.set(undefined);
+  }
+
+  protected async submitTemplate(): Promise<void> {
+    const [templateName, pageData] = [this.templateName(), this.data()];
+    if (this.needsSettings() && !pageData) {
+      this.data.set(this.plainData());
+      this.configureTemplate.set(true);
+    } else await this.close({ templateName, ...(pageData && { pageData }) });
+  }
+
+  private plainData(): SitePageData {
+    const teams = (this.labels() ?? []).filter(
+      ({ displayTeam, deletedDate }) => displayTeam && deletedDate === -1,
+    );
+    const name = this.templateName();
+    if (name === 'Calendar') {
+      const teamIds = teams.map(({ contactLabelId }) => contactLabelId);
+      return { fixtures: true, training: false, socials: true, teamIds };
+    }
+    if (name === 'Contact') return { locations: [], phoneNumber: '' };
+    return { newsSectionIds: [], incTeamsNewsSection: true, incMatchReports: true };
+  }
+}

@@ -1,0 +1,117 @@
+import { Component, computed, inject } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ClubService } from '@app/session/data/club.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import type { SitePage } from '@common/wire/website';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { checkmarkCircle, createOutline } from 'ionicons/icons';
+import { reviewPages } from '../data/seo-review';
+import { WebMenuService } from '../data/web-menu.service';
+import { WebPagesService } from '../data/web-pages.service';
+import { createPage } from '../website.screens';
+
+/** How search engines see the pages of the site. */
+@Component({
+  selector: 'app-seo-review',
+  imports: [IonButton, IonContent, IonFooter, IonIcon, IonToolbar, TranslatePipe, VimblyHeaderComponent],
+  template: `
+    <app-vimbly-header [otherTitle]="'website.seo.title' | translate" />
+    <ion-content>
+      @for (row of rows(); track row.pageObj.uuid) {
+        <article class="card">
+          <div class="head">
+            <h2>{{ row.pageName }}</h2>
+            <ion-button
+              fill="clear"
+              [attr.aria-label]="'website.editNamed' | translate: { name: row.pageName }"
+              (click)="editPage(row.pageObj)"
+            >
+              <ion-icon slot="icon-only" name="create-outline" />
+            </ion-button>
+          </div>
+          <dl>
+            <dt>{{ 'website.seo.published' | translate }}</dt>
+            <dd>{{ row.title }}</dd>
+            <dd class="verdict">
+              @if (row.titleError) {
+                <span class="wrong">{{ row.titleError | translate }}</span>
+              } @else {
+                <ion-icon size="small" name="checkmark-circle" />
+              }
+            </dd>
+            <dt>H1</dt>
+            <dd>{{ row.h1 }}</dd>
+            <dt>{{ 'website.create.description' | translate }}</dt>
+            <dd>{{ row.description }}</dd>
+            <dd class="verdict">
+              @if (row.descriptionError) {
+                <span class="wrong">{{
+                  row.descriptionError | translate: { length: row.description.length }
+                }}</span>
+              } @else {
+                <ion-icon size="small" name="checkmark-circle" />
+              }
+            </dd>
+          </dl>
+        </article>
+      }
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        <ion-button expand="block" (click)="close()">{{ 'Done' | translate }}</ion-button>
+      </ion-toolbar>
+    </ion-footer>
+  `,
+  styles: `
+    dl {
+      display: grid;
+      gap: var(--space-1);
+      overflow-wrap: anywhere;
+    }
+    dt {
+      margin-block-start: var(--space-2);
+      color: var(--ink-soft);
+      font: var(--text-note);
+    }
+    .verdict ion-icon {
+      color: var(--yes);
+    }
+    .wrong {
+      color: var(--no);
+      font: var(--text-small);
+    }
+  `,
+})
+export class SeoReviewComponent extends ModalScreen<void> {
+  private readonly modals = inject(ModalService);
+  private readonly menus = inject(WebMenuService);
+  private readonly sitePages = inject(WebPagesService);
+
+  private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  private readonly menu = toSignal(this.menus.getViewMenu());
+  private readonly pages = toSignal(this.sitePages.getViewAllPages());
+  protected readonly rows = computed(() =>
+    reviewPages(this.pages() ?? [], this.menu()?.header.header || this.club().title, (title) =>
+      this.menus.pageTitle(title),
+    ),
+  );
+
+  constructor() {
+    super();
+    addIcons({ checkmarkCircle, createOutline });
+  }
+
+  protected async editPage(pageData: SitePage): Promise<void> {
+    const inputs = { pageData, noContent: true, currentClub: this.club() };
+    const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
+    const page = await this.modals.open(createPage, inputs, look);
+    if (page) await this.sitePages.savePage(page, pageData);
+  }
+}

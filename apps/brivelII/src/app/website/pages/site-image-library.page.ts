@@ -1,0 +1,145 @@
+import {
+  CdkDrag,
+  type CdkDragDrop,
+  CdkDragHandle,
+  CdkDropList,
+  moveItemInArray,
+} from '@angular/cdk/drag-drop';
+import {
+  Component,
+  computed,
+  ElementRef,
+  inject,
+  input,
+  linkedSignal,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { mediaAddress } from '@app/platform/data/addresses';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { DndDirective } from '@app/shared/directives/dnd.directive';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { SiteImage } from '@common/wire/website';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  checkmarkCircle,
+  close,
+  cloudUploadOutline,
+  reorderTwo,
+  trashOutline,
+  videocamOutline,
+} from 'ionicons/icons';
+import { WebImagesService } from '../data/web-images.service';
+
+/** The pictures of the website: new ones, and those that are there. Answers with the chosen ones in their order. */
+@Component({
+  selector: 'app-site-image-library',
+  imports: [
+    CdkDrag,
+    CdkDragHandle,
+    CdkDropList,
+    DateTimePipe,
+    DndDirective,
+    IonButton,
+    IonButtons,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonLabel,
+    IonSegment,
+    IonSegmentButton,
+    IonSkeletonText,
+    IonTitle,
+    IonToolbar,
+    TranslatePipe,
+  ],
+  templateUrl: './site-image-library.page.html',
+  styleUrl: './site-image-library.page.css',
+})
+export class SiteImageLibraryComponent extends ModalScreen<SiteImage[]> {
+  private readonly images = inject(WebImagesService);
+  private readonly info = inject(MoreInfoService);
+
+  readonly imageBlockData = input<SiteImage[]>();
+  readonly singleImage = input.required<boolean>();
+  readonly heading = input.required<string>();
+  readonly allowVideo = input.required<boolean>();
+  readonly saveButton = input.required<string>();
+  readonly purpose = input.required<string>();
+  readonly tags = input.required<string[]>();
+
+  private readonly field = viewChild<ElementRef<HTMLInputElement>>('files');
+  private readonly all = toSignal(this.images.viewAllSiteImages);
+  protected readonly selectedSegment = signal<'UPLOAD' | 'LIBRARY'>('LIBRARY');
+  protected readonly chosen = linkedSignal<SiteImage[]>(() => this.imageBlockData() ?? []);
+  protected readonly onlyMatching = signal(false);
+  protected readonly filteredLibrary = computed(() =>
+    this.all()
+      ?.filter(({ tags }) => this.allowVideo() || tags[0] !== 'video')
+      .filter(({ tags }) => !this.onlyMatching() || tags.includes(this.purpose()))
+      .reverse(),
+  );
+  protected readonly picture = ({ imgThumbUrl, imgUrl }: SiteImage) => mediaAddress(imgThumbUrl || imgUrl);
+
+  constructor() {
+    super();
+    addIcons({ checkmarkCircle, close, cloudUploadOutline, reorderTwo, trashOutline, videocamOutline });
+  }
+
+  protected isChosen({ uuid }: SiteImage): boolean {
+    return this.chosen().some((image) => image.uuid === uuid);
+  }
+
+  protected selectImage(image: SiteImage): void {
+    if (this.isChosen(image)) this.removeImage(image);
+    else this.chosen.update((images) => (this.singleImage() ? [image] : [...images, image]));
+  }
+
+  protected removeImage({ uuid }: SiteImage): void {
+    this.chosen.update((images) => images.filter((image) => image.uuid !== uuid));
+  }
+
+  protected reorder({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {
+    const images = [...this.chosen()];
+    moveItemInArray(images, previousIndex, currentIndex);
+    this.chosen.set(images);
+  }
+
+  protected async upload(files?: FileList): Promise<void> {
+    const from = files ? { files } : this.field()?.nativeElement;
+    const image = await this.images.setImage(from, this.purpose(), this.tags());
+    if (image) this.selectImage(image);
+  }
+
+  protected async addVideo(): Promise<void> {
+    const film = await this.images.addVideoLink(this.purpose(), this.tags());
+    if (film) this.selectImage(film);
+  }
+
+  protected async delete(image: SiteImage): Promise<void> {
+    if (await this.images.deleteImage(image)) this.removeImage(image);
+  }
+
+  protected guidelines(tap: Event): void {
+    void this.info.moreInfo(tap, {
+      heading: 'website.images.guidelines',
+      message: 'website.images.guidelinesMore',
+    });
+  }
+}

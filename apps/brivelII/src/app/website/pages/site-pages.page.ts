@@ -1,0 +1,220 @@
+import {
+  CdkDrag,
+  type CdkDragDrop,
+  CdkDragHandle,
+  CdkDropList,
+  moveItemInArray,
+} from '@angular/cdk/drag-drop';
+import { NgTemplateOutlet } from '@angular/common';
+import { Component, computed, inject, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { Router } from '@angular/router';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ClubService } from '@app/session/data/club.service';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { ModalService } from '@app/shared/modal.service';
+import type { MenuItem, SitePage } from '@common/wire/website';
+import { IonBadge } from '@ionic/angular/ion-badge';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonRouterOutlet } from '@ionic/angular/ion-router-outlet';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { NavController } from '@ionic/angular/nav-controller';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  addOutline,
+  chevronBack,
+  chevronDown,
+  chevronForward,
+  createOutline,
+  documentTextOutline,
+  helpCircleOutline,
+  openOutline,
+  optionsOutline,
+  reorderTwo,
+} from 'ionicons/icons';
+import { changeList, holdsOthers } from '../data/menu-tree';
+import { PublishService } from '../data/publish.service';
+import { SiteTourService } from '../data/site-tour.service';
+import { WebMenuService } from '../data/web-menu.service';
+import { WebPagesService } from '../data/web-pages.service';
+import { createPage, editMenuItem, menuSettings, pageFinder } from '../website.screens';
+
+/** More would not fit beside each other. */
+const MOST = 7;
+const DEEPEST = 3;
+
+/** The site's menu as a tree, its pages, and beside them the page that is worked on. */
+@Component({
+  selector: 'app-site-pages',
+  imports: [
+    CdkDrag,
+    CdkDragHandle,
+    CdkDropList,
+    IonBadge,
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonIcon,
+    IonRouterOutlet,
+    IonSkeletonText,
+    IonToolbar,
+    NgTemplateOutlet,
+    StandardHeaderComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './site-pages.page.html',
+  styleUrl: './site-pages.page.css',
+})
+export class SitePagesPage {
+  private readonly menu = inject(WebMenuService);
+  private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
+  private readonly pages = inject(WebPagesService);
+  private readonly publishing = inject(PublishService);
+  private readonly router = inject(Router);
+  private readonly tours = inject(SiteTourService);
+
+  /** Chosen once, like the pages that a tap leads to. */
+  protected readonly isMobile = inject(ResolutionService).isMobileResolution;
+  private readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  private readonly siteMenu = toSignal(this.menu.getViewMenu());
+  protected readonly mainMenu = computed(() => this.siteMenu()?.mainMenu);
+  private readonly due = toSignal(this.publishing.getPublishStatus());
+  protected readonly publishDueCount = computed(() => this.due()?.length ?? 0);
+  protected readonly menuHide = signal(false);
+  /** The entries whose own ones are shown. */
+  protected readonly open = signal<ReadonlySet<string>>(new Set());
+  protected readonly isFull = computed(() => (this.mainMenu()?.length ?? MOST) >= MOST);
+  protected readonly deepest = DEEPEST;
+  protected readonly holdsOthers = holdsOthers;
+  /** For the tree's template, which draws itself. */
+  protected readonly below = (path: readonly string[], { uuid }: MenuItem) => [...path, uuid];
+  protected readonly noPath: readonly string[] = [];
+  protected readonly keepsFirst = (to: number, _drag: CdkDrag, list: CdkDropList<readonly string[]>) =>
+    list.data.length > 0 || to > 0;
+
+  constructor() {
+    addIcons({
+      ...{ addOutline, chevronBack, chevronDown, chevronForward, createOutline, documentTextOutline },
+      ...{ helpCircleOutline, openOutline, optionsOutline, reorderTwo },
+    });
+  }
+
+  async ionViewDidEnter(): Promise<void> {
+    if (!this.isMobile && !this.router.url.includes('/preview')) await this.preview('/');
+    this.showTutorial();
+  }
+
+  protected showTutorial(force = false): void {
+    void this.tours.show('PAGE_BUILDER', 'seenSitesPageBuilder', force);
+  }
+
+  protected async preview(page: string): Promise<void> {
+    const query = new URLSearchParams({ page, dt: String(Date.now()) });
+    const address = `/app/website/pages/preview?${query}`;
+    if (this.isMobile) await this.navigation.navigateForward(address);
+    else await this.router.navigateByUrl(address, { replaceUrl: true });
+  }
+
+  protected async previewOrToggleSubMenu(item: MenuItem): Promise<void> {
+    if (holdsOthers(item)) {
+      this.open.update((open) => {
+        const next = new Set(open);
+        if (!next.delete(item.uuid)) next.add(item.uuid);
+        return next;
+      });
+    } else if (!item.externalDestination) await this.preview(item.page);
+  }
+
+  /** Below the entries of this path; an empty one names the top. */
+  protected async addMenuItem(path: readonly string[]): Promise<void> {
+    const list = this.listAt(path);
+    const added = await this.edit(path, list.length);
+    if (!added || added === 'delete') return;
+    this.open.update((open) => new Set([...open, ...path]));
+    await this.change(path, (items) => [...items, added]);
+  }
+
+  protected async editMenuItem(path: readonly string[], item: MenuItem): Promise<void> {
+    const edited = await this.edit(path, item.orderIndex, item);
+    if (!edited) return;
+    await this.change(path, (items) =>
+      edited === 'delete'
+        ? items.filter(({ uuid }) => uuid !== item.uuid)
+        : items.map((other) =>
+            // Others may have come below it while it was edited.
+            other.uuid === item.uuid
+              ? { ...edited, subMenuItems: edited.subMenuItems && (other.subMenuItems ?? []) }
+              : other,
+          ),
+    );
+  }
+
+  protected async doReorder({ previousIndex, currentIndex, container }: CdkDragDrop<readonly string[]>) {
+    const isTop = !container.data.length;
+    // The first page stays first.
+    if (previousIndex === currentIndex || (isTop && (!previousIndex || !currentIndex))) return;
+    await this.change(container.data, (items) => {
+      const moved = [...items];
+      moveItemInArray(moved, previousIndex, currentIndex);
+      return moved;
+    });
+  }
+
+  protected async menuSettings(tap: Event): Promise<void> {
+    const before = !!this.siteMenu()?.settings?.horizontal;
+    const horizontal = await this.modals.open(menuSettings, { horizontal: before }, { at: tap });
+    if (horizontal === undefined || horizontal === before) return;
+    if (await this.menu.saveSettings({ horizontal })) await this.preview('/');
+  }
+
+  protected async editHeader(tab: 'header' | 'footer'): Promise<void> {
+    await this.navigation.navigateForward(`/app/website/headerFooter?tab=${tab}`);
+  }
+
+  protected async editPage(pageData?: SitePage): Promise<void> {
+    const inputs = { pageData, clearPage: !pageData, currentClub: this.currentClub() };
+    const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
+    const page = await this.modals.open(createPage, inputs, look);
+    const saved = page && (await this.pages.savePage(page, pageData));
+    if (saved) await this.preview(saved.url);
+  }
+
+  protected async openPageFinder(): Promise<void> {
+    const look = { id: 'page-finder', cssClass: 'modal-fullscreen-center' };
+    const page = await this.modals.open(pageFinder, {}, look);
+    if (page) await this.preview(page.url);
+  }
+
+  protected async publishOptions(tap: Event): Promise<void> {
+    await this.publishing.publishOptions(tap);
+  }
+
+  private edit(path: readonly string[], currentLength: number, menuItem?: MenuItem) {
+    const names = path.map((uuid, depth) => {
+      return this.listAt(path.slice(0, depth)).find((item) => item.uuid === uuid)?.anchorText ?? '';
+    });
+    const parentPath = names.map((name) => `${name} >`).join(' ');
+    const inputs = { menuItem, currentLength, parentPath, canBeSubMenu: path.length < DEEPEST - 1 };
+    return this.modals.open(editMenuItem, inputs, { id: 'addEditmenuItem1' });
+  }
+
+  private listAt(path: readonly string[]): MenuItem[] {
+    return path.reduce<MenuItem[]>(
+      (items, uuid) => items.find((item) => item.uuid === uuid)?.subMenuItems ?? [],
+      this.mainMenu() ?? [],
+    );
+  }
+
+  private async change(path: readonly string[], change: (items: MenuItem[]) => MenuItem[]): Promise<void> {
+    this.menu.change(changeList(this.mainMenu() ?? [], path, change));
+    await this.menu.save();
+  }
+}

@@ -1,0 +1,308 @@
+import {
+  Component,
+  computed,
+  type ElementRef,
+  inject,
+  linkedSignal,
+  type OnDestroy,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { FormsModule } from '@angular/forms';
+import { mediaAddress, outsideAddress } from '@app/platform/data/addresses';
+import { ClipboardService } from '@app/platform/data/clipboard.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
+import { ColorPickerComponent } from '@app/shared/components/color-picker.component';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { ModalService } from '@app/shared/modal.service';
+import { Environment } from '@common/environment';
+import type { ClubSitesData } from '@common/wire/session';
+import type { ReelLayout, SiteSettings } from '@common/wire/website';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSelect } from '@ionic/angular/ion-select';
+import { IonSelectOption } from '@ionic/angular/ion-select-option';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  addOutline,
+  close,
+  copyOutline,
+  helpCircleOutline,
+  informationCircleOutline,
+  openOutline,
+} from 'ionicons/icons';
+import { DelayedSave } from '../data/delayed-save';
+import { checkRows, type EmailListRow, rowsOf } from '../data/email-lists';
+import { SiteFilesService } from '../data/site-files.service';
+import { SiteSettingsService } from '../data/site-settings.service';
+import { SiteTourService } from '../data/site-tour.service';
+import { WebPagesService } from '../data/web-pages.service';
+import { launchSteps, redirectMap, seoReview, siteImageLibrary } from '../website.screens';
+
+type Colours = NonNullable<ClubSitesData['siteColours']>;
+type Content = NonNullable<ClubSitesData['sitesContent']>;
+
+/** The settings of the whole website. They are saved by themselves. */
+@Component({
+  selector: 'app-site-settings',
+  imports: [
+    ColorPickerComponent,
+    FormsModule,
+    IonButton,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonInput,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSelect,
+    IonSelectOption,
+    IonSkeletonText,
+    IonToggle,
+    StandardHeaderComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './site-settings.page.html',
+  styleUrl: './site-settings.page.css',
+})
+export class SiteSettingsPage implements OnDestroy {
+  private readonly clipboard = inject(ClipboardService);
+  private readonly info = inject(MoreInfoService);
+  private readonly loader = inject(LoaderService);
+  private readonly modals = inject(ModalService);
+  private readonly settings = inject(SiteSettingsService);
+  private readonly sites = inject(SiteFilesService);
+  private readonly toasts = inject(ToastService);
+  private readonly tours = inject(SiteTourService);
+
+  private readonly iconField = viewChild<ElementRef<HTMLInputElement>>('icon');
+  protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  private readonly pages = toSignal(inject(WebPagesService).getViewAllPages());
+  private readonly stored = toSignal(this.settings.getViewSiteSettings());
+
+  protected readonly file: DelayedSave = new DelayedSave(() => this.saveFile());
+  protected readonly content: DelayedSave = new DelayedSave(() =>
+    this.settings.saveSiteContent(this.sitesContent()),
+  );
+  protected readonly colouring: DelayedSave = new DelayedSave(() =>
+    this.settings.saveSiteColours(this.colours()),
+  );
+  protected readonly emails: DelayedSave = new DelayedSave(() => this.saveEmails());
+  private readonly savers = [this.file, this.emails, this.content, this.colouring];
+  protected readonly hasPending = computed(() => this.savers.some(({ pending }) => pending()));
+
+  /** What the person began with; a form with changes doesn't follow what others save. */
+  private readonly before = linkedSignal<SiteSettings | undefined, SiteSettings | undefined>({
+    source: () => this.stored(),
+    computation: (stored, last) => (this.file.pending() ? last?.value : stored),
+  });
+  protected readonly siteSetting = linkedSignal(() => this.before());
+  protected readonly sitesData = computed(() => this.club().sitesData);
+  protected readonly colours = linkedSignal<Colours, Colours>({
+    source: () => {
+      const { bgColor = '#313b44', textColor = '#ffffff', highlight = '#ffffff' } = this.club().branding;
+      const plain = { primary: bgColor, primaryContrast: textColor, secondary: highlight };
+      return this.sitesData()?.siteColours ?? plain;
+    },
+    computation: (stored, last) => (this.colouring.pending() && last ? last.value : stored),
+  });
+  protected readonly sitesContent = linkedSignal<Content, Content>({
+    source: () => ({
+      ...{ publishedEvents: false, teamNews: false, promotedContent: false },
+      ...this.sitesData()?.sitesContent,
+    }),
+    computation: (stored, last) => (this.content.pending() && last ? last.value : stored),
+  });
+  protected readonly siteContacts = linkedSignal<EmailListRow[], EmailListRow[]>({
+    source: () => rowsOf(this.sitesData()?.clubEmail ?? { general: [''] }),
+    computation: (stored, last) => (this.emails.pending() && last ? last.value : stored),
+  });
+
+  protected readonly siteURL = computed(() => {
+    const { setup, status } = this.sitesData() ?? {};
+    const own = this.siteSetting()?.siteURL?.trim();
+    const live = status === 'AWSREADY' && setup?.domain ? `https://www.${setup.domain}` : '';
+    return own || live || `${Environment.clubSitesHost}/${this.club().club}/`;
+  });
+  protected readonly isLaunching = computed(() => {
+    const { setup, status } = this.sitesData() ?? {};
+    return !!setup && status !== 'AWSREADY';
+  });
+  protected readonly newsIndexPages = computed(
+    () => this.pages()?.filter(({ template }) => template === 'News index') ?? [],
+  );
+  protected readonly headerImage = computed(() => {
+    const source = this.siteSetting()?.defaultHeaderImage;
+    return source && mediaAddress(source);
+  });
+  protected readonly reelSection = signal<'desktop' | 'mobile'>('desktop');
+  protected readonly reelLayout = computed(() => {
+    const { desktopFeaturedReel, mobileFeaturedReel } = this.siteSetting() ?? {};
+    return (this.reelSection() === 'desktop' ? desktopFeaturedReel : mobileFeaturedReel) || 'layered';
+  });
+
+  protected readonly accounts = ['facebook', 'twitter', 'Instagram'] as const;
+  protected readonly switches = ['notThumbSlider', 'newsCardsLongHeadings', 'makeAccessible'] as const;
+  protected readonly contents = ['publishedEvents', 'teamNews', 'promotedContent'] as const;
+  protected readonly tones = ['primary', 'primaryContrast', 'secondary'] as const;
+
+  constructor() {
+    addIcons({
+      ...{ addOutline, close, copyOutline },
+      ...{ helpCircleOutline, informationCircleOutline, openOutline },
+    });
+  }
+
+  ionViewDidEnter(): void {
+    this.showTutorial();
+  }
+
+  ionViewWillLeave(): void {
+    this.flush();
+  }
+
+  ngOnDestroy(): void {
+    this.flush();
+  }
+
+  protected showTutorial(force = false): void {
+    void this.tours.show('SITE_SETTINGS', 'seenSitesSettings', force);
+  }
+
+  protected change(changes: Partial<SiteSettings>): void {
+    // First, so that the form holds on to what it shows.
+    this.file.later();
+    this.siteSetting.update((settings) => settings && { ...settings, ...changes });
+  }
+
+  protected changeAccount(name: (typeof this.accounts)[number], value: string): void {
+    const known = this.siteSetting()?.socialAccounts;
+    const accounts = known ?? { facebook: '', twitter: '', youtube: '', Instagram: '' };
+    this.change({ socialAccounts: { ...accounts, [name]: value.trim() } });
+  }
+
+  protected toggle(name: (typeof this.switches)[number], isOn: boolean): void {
+    if (!!this.siteSetting()?.[name] !== isOn) this.change({ [name]: isOn });
+  }
+
+  protected toggleContent(name: (typeof this.contents)[number], isOn: boolean): void {
+    if (!!this.sitesContent()[name] === isOn) return;
+    this.content.later();
+    this.sitesContent.update((content) => ({ ...content, [name]: isOn }));
+  }
+
+  protected setColour(name: keyof Colours, colour: string): void {
+    if (this.colours()[name] === colour) return;
+    this.colouring.later();
+    this.colours.update((colours) => ({ ...colours, [name]: colour }));
+  }
+
+  protected setReel(layout: ReelLayout): void {
+    const isDesktop = this.reelSection() === 'desktop';
+    this.change(isDesktop ? { desktopFeaturedReel: layout } : { mobileFeaturedReel: layout });
+  }
+
+  protected changeList(at: number, changes: Partial<EmailListRow>): void {
+    this.emails.later();
+    this.siteContacts.update((rows) =>
+      rows.map((row, place) => (place === at ? { ...row, ...changes } : row)),
+    );
+  }
+
+  /** Says what is wrong once the person has left the field. */
+  protected checkLists(): void {
+    if (this.emails.pending()) this.siteContacts.update((rows) => checkRows(rows).rows);
+  }
+
+  protected addList(): void {
+    this.emails.later();
+    this.siteContacts.update((rows) => [...rows, { label: '', emails: '', error: '', piece: '' }]);
+  }
+
+  protected removeList(at: number): void {
+    this.emails.later();
+    this.siteContacts.update((rows) => rows.filter((_, place) => place !== at));
+  }
+
+  protected chooseIcon(): void {
+    this.iconField()?.nativeElement.click();
+  }
+
+  protected async faviconSelected(event: Event): Promise<void> {
+    const [image] = (event.target as HTMLInputElement).files ?? [];
+    if (!image) return;
+    try {
+      const favicon = await this.loader.withLoader(() => this.sites.generateFavicon(this.club().club, image));
+      this.change({ favicon: `${favicon}?${Date.now()}` });
+    } catch (error) {
+      console.warn('The icon was not made', error);
+      void this.toasts.presentToast('website.notSaved');
+    }
+  }
+
+  protected async uploadImage(): Promise<void> {
+    const chosen = await this.modals.open(
+      siteImageLibrary,
+      {
+        imageBlockData: undefined,
+        ...{ singleImage: true, allowVideo: false, saveButton: 'Done' },
+        ...{ heading: 'website.images.pageHeader', purpose: 'cover', tags: ['default'] },
+      },
+      { id: 'image-upload', cssClass: 'modal-fullscreen-center', backdropDismiss: false },
+    );
+    if (chosen?.[0]) this.change({ defaultHeaderImage: chosen[0].imgUrl });
+  }
+
+  protected async copyToClipboard(): Promise<void> {
+    await this.clipboard.write({ string: this.siteURL() });
+  }
+
+  protected readonly open = outsideAddress;
+
+  protected explainSiteStatus(tap: Event): void {
+    const heading = 'website.settings.status';
+    void this.info.moreInfo(tap, { heading, message: 'website.settings.statusMore' });
+  }
+
+  protected async openLaunchProgressModal(): Promise<void> {
+    await this.modals.open(launchSteps, {}, { cssClass: 'modal-fullscreen-center' });
+  }
+
+  protected async openSeoReview(): Promise<void> {
+    await this.modals.open(seoReview, {}, { cssClass: 'modal-fullscreen-center' });
+  }
+
+  protected async openRedirects(): Promise<void> {
+    await this.file.now();
+    await this.modals.open(redirectMap, {}, { cssClass: 'modal-fullscreen-center' });
+  }
+
+  private async saveFile(): Promise<boolean> {
+    const settings = this.siteSetting();
+    return !settings || this.settings.save(settings, this.before());
+  }
+
+  private async saveEmails(): Promise<boolean> {
+    const { rows, lists } = checkRows(this.siteContacts());
+    this.siteContacts.set(rows);
+    return !!lists && this.settings.saveSiteDataEmail(lists);
+  }
+
+  private flush(): void {
+    for (const saver of this.savers) void saver.now();
+  }
+}

@@ -1,0 +1,45 @@
+import { expect, test } from '../journey';
+import { sitesOf } from '../../apps/server/src/website/demo';
+
+test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
+
+const late = { timeout: 30_000 };
+
+test('two webmasters change the menu at once, and the site shows both once it is published', async ({
+  page,
+  pageOf,
+  server,
+}) => {
+  test.slow();
+  const other = await pageOf('Maëlle Kowalczyk', 'saltmarsh');
+  for (const one of [page, other]) {
+    await one.goto('/app/website/pages');
+    await expect(one.getByRole('button', { name: 'Edit Contact', exact: true })).toBeVisible(late);
+  }
+
+  const rename = async (one: typeof page, before: string, name: string) => {
+    await one.getByRole('button', { name: `Edit ${before}`, exact: true }).click();
+    const editor = one.locator('app-edit-menu-item');
+    await editor.getByLabel('Menu Name').fill(name, late);
+    await editor.getByRole('button', { name: 'Save changes', exact: true }).click();
+    await expect(editor).toHaveCount(0);
+  };
+  await rename(other, 'News', 'Stories');
+  await expect.poll(() => menuOf(server)).toContain('Stories');
+  await rename(page, 'Contact', 'Find us');
+  await expect(page.getByRole('button', { name: 'Edit Stories', exact: true })).toBeVisible(late);
+  await expect.poll(() => menuOf(server)).toMatch(/Stories.*Find us/);
+
+  await page.getByRole('button', { name: /^Publish/ }).click();
+  await page.getByText('Publish all edited', { exact: true }).click(late);
+  const tasks = page.locator('app-publish-task-modal');
+  await expect(tasks.getByText('Menu, header, footer and sponsors')).toBeVisible(late);
+  await expect(tasks).toHaveCount(0, late);
+  const site = await page.request.get('/sites/saltmarsh/');
+  expect(await site.text()).toMatch(/Stories.*Find us/s);
+});
+
+function menuOf({ world }: { world: Parameters<typeof sitesOf>[0] }): string {
+  const { dravoVoucherId } = world.clubs.get('saltmarsh')!;
+  return sitesOf(world).get(dravoVoucherId)?.files.get('menu.json') ?? '';
+}
