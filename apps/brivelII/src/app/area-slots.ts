@@ -85,6 +85,8 @@ export interface FeedSlots {
   hasProducts?: Job<boolean>;
   products?: Panel;
   leaderboard?: Panel;
+  /** What the club advertises now. */
+  advert?: Panel;
   sponsors?: Panel;
   /** Above the posts, for who it concerns: an offer to pay automatically. */
   prompts?: Panel[];

@@ -26,6 +26,7 @@ import {
   pricetagsOutline,
   shieldOutline,
   trophyOutline,
+  walletOutline,
 } from 'ionicons/icons';
 import { AchievementsService } from '../data/achievements.service';
 import { GotoPageService, type PageLink } from '../data/goto-page.service';
@@ -49,6 +50,7 @@ const more: Entry[] = [
     icon: 'megaphone-outline',
     link: { funcName: 'sendNotifications' },
   },
+  { label: 'adminMenu.charge', icon: 'wallet-outline', link: { funcName: 'quickLinks' } },
   { label: 'adminMenu.fine', icon: 'cash-outline', link: { funcName: 'fineMember' } },
   { label: 'adminMenu.products', icon: 'pricetags-outline', link: { appPath: '/app/manage/products' } },
   { label: 'adminMenu.accounts', icon: 'card-outline', link: { appPath: '/app/manage/accounts/manage' } },
@@ -105,6 +107,7 @@ export class AdminMenuModalComponent extends ModalScreen<void> {
       pricetagsOutline,
       shieldOutline,
       trophyOutline,
+      walletOutline,
     });
   }
 

@@ -18,6 +18,7 @@ import { SkeletonCardComponent } from '@app/shared/components/skeleton-card.comp
 import { ModalService, panel } from '@app/shared/modal.service';
 import { appBranding } from '@app/settings/settings.screens';
 import { newsfeedSponsors } from '@app/website/website.screens';
+import { liveAdvert } from '@common/adverts';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { NewsfeedUtilsService } from '../data/newsfeed-utils.service';
@@ -35,6 +36,8 @@ import { PostViewComponent } from './post-view.component';
 
 const FIRST = 5;
 const MORE = 10;
+/** The post before which the club's advert stands. */
+const ADVERT = 1;
 
 /** The club's newsfeed on the first page: a few posts, and more as the person scrolls. */
 @Component({
@@ -83,6 +86,7 @@ export class NewsfeedListComponent {
 
   protected readonly prompts = this.load(this.slots.flatMap(({ prompts }) => prompts ?? []));
   private readonly leaderboard = this.load(this.slots.flatMap(({ leaderboard }) => leaderboard ?? []));
+  private readonly adverts = this.load(this.slots.flatMap(({ advert }) => advert ?? []));
   private readonly sponsors = this.load([newsfeedSponsors as Panel]);
 
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
@@ -111,6 +115,7 @@ export class NewsfeedListComponent {
     const { sponsors, leaderboard } = this.places();
     const kindred = partnerData?.['brivelKindred'] as { live?: boolean } | undefined;
     return [
+      ...(index === ADVERT && liveAdvert(this.currentClub()) ? this.adverts() : []),
       ...(kindred && kindred.live !== false && index === leaderboard ? this.leaderboard() : []),
       ...(sitesData?.['showSponsorsOnNewsfeed'] && index === sponsors ? this.sponsors() : []),
     ];

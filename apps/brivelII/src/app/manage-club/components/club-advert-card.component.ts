@@ -1,0 +1,79 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
+import { liveAdvert } from '@common/adverts';
+import { Environment } from '@common/environment';
+import type { ClubAdvert, ClubRecord } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** An advert of the club between the posts of its newsfeed: the live one, or the one that is given. */
+@Component({
+  selector: 'app-club-advert-card',
+  imports: [IonButton, TranslatePipe],
+  template: `
+    @if (shown(); as advert) {
+      <article class="card list">
+        @if (media(); as media) {
+          @if (media.video) {
+            <video controls playsinline preload="none" [poster]="media.picture" [src]="media.video"></video>
+          } @else {
+            <img alt="" [src]="media.picture" />
+          }
+        }
+        <div>
+          <small>{{ currentClub().title }} · {{ 'clubAdverts.advert' | translate }}</small>
+          @if (advert.caption) {
+            <p>{{ advert.caption }}</p>
+          }
+          @if (advert.cta && advert.targetUrl) {
+            <ion-button expand="block" fill="outline" (click)="open(advert)">{{ advert.cta }}</ion-button>
+          }
+        </div>
+      </article>
+    }
+  `,
+  styles: `
+    :host {
+      display: block;
+    }
+    :is(img, video) {
+      display: block;
+      inline-size: 100%;
+      max-block-size: 420px;
+      object-fit: cover;
+      background: var(--sunk);
+    }
+    div {
+      display: grid;
+      gap: var(--space-2);
+      padding: var(--space-4);
+    }
+    p {
+      white-space: pre-line;
+      overflow-wrap: anywhere;
+    }
+    small {
+      font: var(--text-note);
+      color: var(--ink-soft);
+    }
+  `,
+})
+export class ClubAdvertCardComponent {
+  private readonly browser = inject(SafariViewControllerService);
+
+  readonly currentClub = input.required<ClubRecord>();
+  readonly advert = input<ClubAdvert>();
+
+  protected readonly shown = computed(() => this.advert() ?? liveAdvert(this.currentClub()));
+  protected readonly media = computed(() => {
+    const media = this.shown()?.clubMedia;
+    if (!media?.thumbsDirectory) return undefined;
+    const at = (path: string) => `${Environment.mediaStorage}/${path}`;
+    const video = media.mimeType.includes('video') && media.previewFileLocations[0]?.path;
+    return { picture: at(`${media.thumbsDirectory}/c.png`), video: video ? at(video) : '' };
+  });
+
+  protected open({ targetUrl }: ClubAdvert): void {
+    void this.browser.openUrl(targetUrl);
+  }
+}

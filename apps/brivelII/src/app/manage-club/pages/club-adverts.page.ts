@@ -1,0 +1,228 @@
+import { Component, computed, DestroyRef, ElementRef, inject, signal, viewChild } from '@angular/core';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { outsideAddress } from '@app/platform/data/addresses';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { ClubMediaService } from '@app/shared/data/media/club-media.service';
+import { DndDirective } from '@app/shared/directives/dnd.directive';
+import { Task } from '@app/shared/task';
+import { liveAdvert } from '@common/adverts';
+import type { ClubAdvert } from '@common/wire/session';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonProgressBar } from '@ionic/angular/ion-progress-bar';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonTextarea } from '@ionic/angular/ion-textarea';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { albumsOutline, close, imageOutline, megaphoneOutline, trashOutline } from 'ionicons/icons';
+import { filter } from 'rxjs';
+import { ClubAdvertCardComponent } from '../components/club-advert-card.component';
+import { ManageService } from '../data/manage.service';
+
+/** The club's adverts: what runs now, what ran before, and a new one in four steps. */
+@Component({
+  selector: 'app-club-adverts',
+  imports: [
+    ClubAdvertCardComponent,
+    DateTimePipe,
+    DndDirective,
+    IonButton,
+    IonContent,
+    IonHeader,
+    IonIcon,
+    IonInput,
+    IonLabel,
+    IonProgressBar,
+    IonSegment,
+    IonSegmentButton,
+    IonTextarea,
+    StandardHeaderComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './club-adverts.page.html',
+  styleUrl: './club-adverts.page.css',
+})
+export class ClubAdvertsPage {
+  private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
+  private readonly dates = inject(DateTimeService);
+  private readonly destroyRef = inject(DestroyRef);
+  private readonly manage = inject(ManageService);
+  private readonly media = inject(ClubMediaService);
+  private readonly toasts = inject(ToastService);
+
+  protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
+    requireSync: true,
+  });
+  protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
+  protected readonly tab = signal<'live' | 'library'>('live');
+  protected readonly live = computed(() => liveAdvert(this.currentClub()));
+  protected readonly library = computed(() =>
+    [...(this.currentClub().partnerData?.clubAdverts ?? [])]
+      .filter((advert) => advert !== this.live())
+      .sort((a, b) => b.id - a.id),
+  );
+
+  /** The one that is written now. */
+  protected readonly currentAdvert = signal<ClubAdvert>(blank());
+  protected readonly editingAdvert = signal(false);
+  /** Of its four steps. */
+  protected readonly progress = signal(1);
+  /** In percent; undefined while nothing is on its way. */
+  protected readonly uploading = signal<number | undefined>(undefined);
+  protected readonly days = signal(14);
+  protected readonly steps = [1, 2, 3, 4];
+  protected readonly spans = [7, 14, 30, 0];
+  private isChanged = false;
+  private readonly field = viewChild<ElementRef<HTMLInputElement>>('file');
+
+  protected readonly link = computed(() => webAddress(this.currentAdvert().targetUrl));
+  protected readonly linkIsWrong = computed(() => !!this.currentAdvert().targetUrl.trim() && !this.link());
+  protected readonly isReady = computed(() => {
+    const { clubMedia, caption, cta } = this.currentAdvert();
+    const isOnItsWay = this.uploading() !== undefined;
+    return (!!clubMedia || !!caption.trim()) && !this.linkIsWrong() && !(cta && !this.link()) && !isOnItsWay;
+  });
+
+  constructor() {
+    addIcons({ albumsOutline, close, imageOutline, megaphoneOutline, trashOutline });
+    // The server goes on working at a file that has arrived.
+    this.media
+      .getMediaUpdater()
+      .pipe(
+        filter((item) => !!item && item.clubMediaId === this.currentAdvert().clubMedia?.clubMediaId),
+        takeUntilDestroyed(),
+      )
+      .subscribe((clubMedia) => this.currentAdvert.update((advert) => ({ ...advert, clubMedia })));
+  }
+
+  ionViewWillEnter(): void {
+    this.manage.setChildOpen('adverts');
+  }
+
+  ionViewWillLeave(): void {
+    this.manage.setChildOpen('');
+  }
+
+  canDeactivate(): boolean | Promise<boolean> {
+    if (!this.editingAdvert() || !this.isChanged) return true;
+    return this.alerts.confirm('clubAdverts.unsaved', 'clubAdverts.unsavedText', 'clubAdverts.leave');
+  }
+
+  protected edit(advert: ClubAdvert = blank()): void {
+    this.currentAdvert.set(advert);
+    this.progress.set(1);
+    this.isChanged = false;
+    this.editingAdvert.set(true);
+  }
+
+  protected async stopEditing(): Promise<void> {
+    if (await this.canDeactivate()) this.editingAdvert.set(false);
+  }
+
+  protected change(fields: Partial<ClubAdvert>): void {
+    this.isChanged = true;
+    this.currentAdvert.update((advert) => ({ ...advert, ...fields }));
+  }
+
+  protected chooseFile(): void {
+    this.field()?.nativeElement.click();
+  }
+
+  protected async addMedia(files: FileList | null | undefined): Promise<void> {
+    const file = files?.[0];
+    if (!file) return;
+    if (!/^(image|video)\//.test(file.type)) return this.toasts.presentToast('clubAdverts.notTaken');
+    this.uploading.set(0);
+    try {
+      const upload = file.type.startsWith('image')
+        ? await this.media.uploadImgSelected(file)
+        : await this.media.uploadVideoSelected(file);
+      const watching = upload
+        ?.getUploadProgress()
+        .pipe(takeUntilDestroyed(this.destroyRef))
+        .subscribe((fraction) => this.uploading.set(Math.round(fraction * 100)));
+      const isThere = await upload?.gotWsUploadSuccess();
+      watching?.unsubscribe();
+      if (!upload || !isThere)
+        return void this.toasts.presentToast(upload?.error() || 'clubAdverts.notTaken');
+      const items = (await this.media.getClubMedia()).clubMedia;
+      const found = items.find(({ clubMediaId }) => clubMediaId === upload.clubMediaId);
+      this.change({ clubMedia: found ?? upload.getClubMedia() });
+    } finally {
+      this.uploading.set(undefined);
+    }
+  }
+
+  /** From the advert; it stays in the club's library. */
+  protected removeMedia(clubMediaId: number | undefined): void {
+    if (this.currentAdvert().clubMedia?.clubMediaId === clubMediaId) this.change({ clubMedia: undefined });
+  }
+
+  protected go(step: number): void {
+    this.progress.update((now) => now + step);
+  }
+
+  protected readonly publish = new Task(async (live: boolean) => {
+    const expiry = this.days()
+      ? this.dates.getLocal().plus({ days: this.days() }).endOf('day').toMillis()
+      : -1;
+    const advert = { ...this.currentAdvert(), targetUrl: this.link() ?? '', live, expiry };
+    const saved = await this.save((adverts) => [
+      ...adverts
+        .filter(({ id }) => id !== advert.id)
+        .map((other) => (live ? { ...other, live: false } : other)),
+      advert,
+    ]);
+    if (!saved) return;
+    this.isChanged = false;
+    this.editingAdvert.set(false);
+    this.tab.set(live ? 'live' : 'library');
+  });
+
+  protected readonly stop = new Task((advert: ClubAdvert) =>
+    this.save((adverts) => adverts.map((one) => (one.id === advert.id ? { ...one, live: false } : one))),
+  );
+
+  protected readonly remove = new Task(async ({ id }: ClubAdvert) => {
+    const isSure = await this.alerts.confirm('clubAdverts.delete', 'clubAdverts.deleteText', 'Delete');
+    if (isSure) await this.save((adverts) => adverts.filter((one) => one.id !== id));
+  });
+
+  /** Others may have changed the club meanwhile. */
+  private async save(change: (adverts: ClubAdvert[]) => ClubAdvert[]): Promise<boolean> {
+    const { club } = this.currentClub();
+    const latest = await this.account.getLatestDravoVoucher(club);
+    if (!latest) return false;
+    const clubAdverts = change(latest.partnerData?.clubAdverts ?? []);
+    const answer = await this.account.updateClubWS(
+      { partnerData: { ...latest.partnerData, clubAdverts } },
+      club,
+    );
+    if (typeof answer === 'string') void this.toasts.presentToast(answer);
+    return typeof answer !== 'string';
+  }
+}
+
+const blank = (): ClubAdvert => ({
+  ...{ id: Date.now(), cta: '', caption: '', targetUrl: '', live: false, expiry: -1 },
+});
+
+/** People leave out what every address begins with. */
+function webAddress(text: string): string | undefined {
+  const address = text.trim();
+  if (!address) return undefined;
+  const url = /^[a-z][a-z\d+.-]*:/i.test(address) ? address : `https://${address}`;
+  return /^https?:\/\/[^/\s]+\.[^/\s]+/i.test(url) ? outsideAddress(url) : undefined;
+}

@@ -1,0 +1,47 @@
+import { expect, test } from '../journey';
+
+test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
+test.slow();
+
+const late = { timeout: 30_000 };
+
+test('an administrator changes the club’s details, and a refusal keeps them on the page', async ({
+  page,
+  server,
+}) => {
+  await page.goto('/app/manage');
+  await page.getByText('Club details', { exact: true }).click(late);
+  await page.getByRole('switch', { name: 'Photo consent', exact: true }).click(late);
+  const save = page.getByRole('button', { name: /^(Done|Save)$/ });
+  const question = page.getByRole('alertdialog');
+  server.trouble('updateClub', { refuse: 'Not today' });
+  await save.click();
+  await question.getByRole('button', { name: 'Save', exact: true }).click();
+  await expect(page.getByText('Not today').first()).toBeVisible(late);
+  await save.click();
+  await question.getByRole('button', { name: 'Save', exact: true }).click();
+  await expect(page.getByRole('heading', { name: 'Club tools' })).toBeVisible(late);
+  expect(server.world.clubs.get('saltmarsh')?.clientSettings?.['photoConsentAdminOnly']).toBe(true);
+});
+
+test('members see the advert that their club runs', async ({ page, colleague }) => {
+  await page.goto('/app/manage/adverts');
+  await page.getByRole('button', { name: 'Create New' }).click(late);
+  await page.getByLabel('Caption').fill('New shirts are here');
+  const next = page.getByRole('button', { name: 'Next', exact: true });
+  await next.click();
+  await next.click();
+  await next.click();
+  await page.getByRole('button', { name: 'Go live' }).click();
+  await expect(page.getByRole('button', { name: 'Stop', exact: true })).toBeVisible(late);
+  await colleague.goto('/app/dashboard');
+  const advert = colleague.locator('app-club-advert-card').first();
+  await expect(advert).toContainText('New shirts are here', late);
+});
+
+test('an administrator sees who didn’t get an e-mail, and why', async ({ page }) => {
+  await page.goto('/app/manage/emailReports');
+  await page.getByRole('button', { name: 'This week’s matches' }).first().click(late);
+  await page.getByRole('button', { name: /Not Sent$/ }).click(late);
+  await expect(page.getByRole('button', { name: 'Unsubscribed' }).first()).toBeVisible(late);
+});
