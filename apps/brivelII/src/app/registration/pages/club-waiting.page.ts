@@ -1,9 +1,10 @@
-import { Component, computed, DestroyRef, effect, inject, signal } from '@angular/core';
+import { Component, computed, DestroyRef, effect, inject, signal, untracked } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactsListService } from '@app/contacts/data/contacts-list.service';
 import { changeClub } from '@app/home/home.screens';
 import { outsideAddress } from '@app/platform/data/addresses';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { LogOutService } from '@app/session/data/log-out.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -33,8 +34,11 @@ import { addIcons } from 'ionicons';
 import { camera, checkmarkCircle, closeCircle, ellipseOutline, refresh } from 'ionicons/icons';
 import { ClubRegisterPreviewService } from '../data/club-register-preview.service';
 import { ClubRegisterService } from '../data/club-register.service';
+import { ClubRegistrationOptionsService } from '../data/club-registration-options.service';
 import { waitingPeople } from '../data/waiting-people';
 import { profileImageSlides } from '../registration.screens';
+
+const WEEK = 604_800_000;
 
 /** Here people wait until the club lets them in. They can say who they are meanwhile. */
 @Component({
@@ -61,10 +65,12 @@ import { profileImageSlides } from '../registration.screens';
 })
 export class ClubWaitingPage {
   private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
   private readonly leaving = inject(LogOutService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
+  private readonly ros = inject(ClubRegistrationOptionsService);
   private readonly toasts = inject(ToastService);
   private readonly utils = inject(GeneralUtilsService);
   private readonly justRegistered = !inject(ClubRegisterService).showChangeClub;
@@ -95,6 +101,8 @@ export class ClubWaitingPage {
 
   /** 0 to write to the club, 1 to see how it stands. */
   protected readonly currentActive = signal(0);
+  protected readonly registrationFormDue = signal(false);
+  private hasCheckedRegOptions = '';
   protected readonly messages = signal<Record<number, string>>({});
   protected readonly changesClub = computed(() => this.clubs().length > 1 && !this.justRegistered);
   protected readonly website = computed(() => {
@@ -110,8 +118,10 @@ export class ClubWaitingPage {
   constructor() {
     const { regEventBehaviour } = inject(ClubRegisterPreviewService);
     effect(() => {
-      this.currentActive();
+      const isStatus = this.currentActive() === 1;
       regEventBehaviour.next('WaitingRoom');
+      const { club } = this.currentClub();
+      if (isStatus && club) untracked(() => void this.checkForm());
     });
     addIcons({ camera, checkmarkCircle, closeCircle, ellipseOutline, refresh });
     inject(WebsocketService)
@@ -178,6 +188,41 @@ export class ClubWaitingPage {
     await this.account.getFreshUserDetails();
     await this.account.setCurrentClubByCode(this.currentClub().club);
     await this.book.getMissingContact(this.currentUser().userAccountId, true);
+  }
+
+  /** Who waits has time for what the club wants to know. Once for each club. */
+  private async checkForm(): Promise<void> {
+    const [club, user] = [this.currentClub(), this.currentUser()];
+    if (this.hasCheckedRegOptions === club.club) return;
+    this.hasCheckedRegOptions = club.club;
+    this.registrationFormDue.set(false);
+    const isDue = await this.ros.checkRegistrationRequired(user.userAccountId, club);
+    if (this.currentClub().club !== club.club) return;
+    this.registrationFormDue.set(isDue);
+    const { address } = user;
+    if (!address) return;
+    const isCompulsory = !!club.registrationSettings?.['registrationCompulsory'];
+    const isLate = Date.now() - address.createdTimestamp > WEEK;
+    const lacks = this.ros.regFormRequired.value?.some(({ reason }) =>
+      reason.unanswered.some(({ clubOption }) => clubOption?.required),
+    );
+    if (isDue && lacks && (isCompulsory || isLate)) await this.askForAnswers(isCompulsory);
+    else if (address.inactive > 0) await this.ros.activate(user.userAccountId);
+  }
+
+  private async askForAnswers(isCompulsory: boolean): Promise<void> {
+    const alert = await this.alerts.create({
+      header: 'clubWaiting.answers',
+      message: 'clubWaiting.answersText',
+      backdropDismiss: !isCompulsory,
+      buttons: [{ text: 'Ok', role: 'ok' }],
+    });
+    await alert.present();
+    if ((await alert.onDidDismiss()).role === 'ok') await this.openRegistrationForm();
+  }
+
+  protected async openRegistrationForm(): Promise<void> {
+    await this.ros.membershipInfoStart(true, this.currentClub());
   }
 
   protected async changeClub(): Promise<void> {
