@@ -1,4 +1,5 @@
 import { Component, computed, effect, inject, linkedSignal, resource, signal } from '@angular/core';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { ChatService } from '@app/chats/data/chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
@@ -13,7 +14,6 @@ import { firstKnown } from '@common/first-known';
 import type { Contact } from '@common/wire/contacts';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
-import { IonButton } from '@ionic/angular/ion-button';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
@@ -35,7 +35,7 @@ type Filter = 'all' | 'unresolved' | 'resolved';
 @Component({
   selector: 'app-auto-pay-disputes',
   imports: [
-    IonButton,
+    NotLoadedComponent,
     IonContent,
     IonItem,
     IonLabel,

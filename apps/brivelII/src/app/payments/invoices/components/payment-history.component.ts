@@ -9,6 +9,7 @@ import {
   signal,
   untracked,
 } from '@angular/core';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { NgTemplateOutlet } from '@angular/common';
 import { ChatService } from '@app/chats/data/chat.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -61,6 +62,7 @@ import { ContactInvoiceComponent } from './contact-invoice.component';
 @Component({
   selector: 'app-payment-history',
   imports: [
+    NotLoadedComponent,
     ContactInvoiceComponent,
     DateTimePipe,
     DependantInEventComponent,

@@ -9,6 +9,7 @@ import {
   signal,
   untracked,
 } from '@angular/core';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
@@ -35,6 +36,7 @@ import { ContactInvoiceComponent } from './contact-invoice.component';
 @Component({
   selector: 'app-payments-due',
   imports: [
+    NotLoadedComponent,
     ContactInvoiceComponent,
     IonBadge,
     IonButton,

@@ -1,9 +1,9 @@
 import { Component, computed, inject, input, numberAttribute, resource } from '@angular/core';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import type { EventFeeSummary } from '@common/wire/payments/invoices';
-import { IonButton } from '@ionic/angular/ion-button';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
@@ -16,8 +16,8 @@ import { TeamChoiceComponent } from '../components/team-choice.component';
 @Component({
   selector: 'app-team-payments-event-list',
   imports: [
+    NotLoadedComponent,
     EventCardComponent,
-    IonButton,
     IonContent,
     IonHeader,
     IonSkeletonText,
@@ -73,12 +73,7 @@ import { TeamChoiceComponent } from '../components/team-choice.component';
           </div>
         }
       } @else {
-        <div class="empty">
-          <p>{{ 'payments.notLoaded' | translate }}</p>
-          <ion-button fill="outline" (click)="rows.reload()">{{
-            'payments.tryAgain' | translate
-          }}</ion-button>
-        </div>
+        <app-not-loaded (again)="rows.reload()" />
       }
     </ion-content>
   `,

@@ -1,4 +1,5 @@
 import { Component, computed, inject, input, numberAttribute, resource, signal } from '@angular/core';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService } from '@app/session/data/club.service';
@@ -10,7 +11,6 @@ import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
-import { IonButton } from '@ionic/angular/ion-button';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonItem } from '@ionic/angular/ion-item';
@@ -38,8 +38,8 @@ interface Row {
 @Component({
   selector: 'app-team-payments-holders',
   imports: [
+    NotLoadedComponent,
     DateTimePipe,
-    IonButton,
     IonContent,
     IonHeader,
     IonItem,

@@ -8,7 +8,9 @@ import {
   resource,
   signal,
 } from '@angular/core';
+import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { broadcastComposer } from '@app/chats/chats.screens';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
@@ -40,7 +42,7 @@ import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { checkmark, downloadOutline } from 'ionicons/icons';
+import { checkmark, downloadOutline, megaphoneOutline } from 'ionicons/icons';
 import { invoiceName } from '../../accounts/data/statements';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { TeamChoiceComponent } from '../components/team-choice.component';
@@ -64,10 +66,14 @@ interface Row {
 
 const types = { fine: ProductType.Fine, donation: ProductType.Donation, fixed: ProductType.Merchandise };
 
+const productIds = ({ stripeInvoiceItems }: Invoice): number[] =>
+  stripeInvoiceItems.flatMap(({ stripeInvoiceProduct }) => stripeInvoiceProduct?.stripeProductId ?? []);
+
 /** What the members of a team owe and have paid, their fines, gifts or orders; and how to remind them. */
 @Component({
   selector: 'app-team-payments-individuals',
   imports: [
+    NotLoadedComponent,
     IonButton,
     IonCheckbox,
     IonContent,
@@ -93,6 +99,7 @@ const types = { fine: ProductType.Fine, donation: ProductType.Donation, fixed: P
 })
 export class TeamPaymentsIndividualsPage {
   private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
   private readonly cps = inject(ClubProductsService);
   private readonly csv = inject(DownloadCVSService);
   private readonly fees = inject(TeamFeesService);
@@ -115,7 +122,7 @@ export class TeamPaymentsIndividualsPage {
         ? this.fees.fees(team, undefined, undefined, this.isForced())
         : this.fees.fees(team, kind, types[kind], this.isForced()),
   });
-  private readonly members = computed<MemberFees[]>(() => this.loading.value() || []);
+  protected readonly members = computed<MemberFees[]>(() => this.loading.value() || []);
   protected readonly currency = computed(() => this.clubs.getCurrentClub().currency);
 
   protected readonly currentFilter = signal<FeeFilter>('all');
@@ -126,6 +133,19 @@ export class TeamPaymentsIndividualsPage {
   protected readonly sections = computed<Section[]>(() => {
     if (this.feeType() === 'individuals') return [];
     return this.feeType() === 'fixed' ? ['Outstanding', 'Settled', 'Fulfilled'] : ['Outstanding', 'Settled'];
+  });
+  /** What was ordered; several may be chosen, and none stands for all. */
+  protected readonly productFilterOptions = computed(() => {
+    if (this.feeType() !== 'fixed') return [];
+    const orders = this.members().flatMap(({ invoices, paidInvoices }) => [...invoices, ...paidInvoices]);
+    const titles = new Map(
+      orders.flatMap((order) => productIds(order).map((id) => [id, invoiceName(order)])),
+    );
+    return [...titles].map(([id, title]) => ({ id, title }));
+  });
+  protected readonly productFilter = linkedSignal<Kind, number[]>({
+    source: this.feeType,
+    computation: () => [],
   });
   protected readonly rows = computed<Row[]>(() =>
     this.feeType() === 'fixed' ? this.orders() : this.people(),
@@ -148,7 +168,7 @@ export class TeamPaymentsIndividualsPage {
   protected readonly nameOf = invoiceName;
 
   constructor() {
-    addIcons({ checkmark, downloadOutline });
+    addIcons({ checkmark, downloadOutline, megaphoneOutline });
   }
 
   protected async openDetails(row: Row): Promise<void> {
@@ -229,10 +249,37 @@ export class TeamPaymentsIndividualsPage {
       .sort((one, other) => one.contact.lastName.localeCompare(other.contact.lastName));
   }
 
-  private orders(): Row[] {
-    const section = this.currentSection();
+  /** Writes to all who ordered something and are at the same point with it. */
+  protected async message(): Promise<void> {
+    const all = this.sections().map((section) => ({ section, rows: this.orders(section) }));
+    const alert = await this.alerts.create({
+      header: 'teamPayments.orders.messageTitle',
+      message: 'teamPayments.orders.messageText',
+      buttons: [
+        ...all
+          .filter(({ rows }) => rows.length)
+          .map(({ section: role, rows: { length: count } }) => ({
+            text: this.language.text(`teamPayments.orders.buyers.${role}`, { count }),
+            role,
+          })),
+        { text: 'Cancel', role: 'cancel' },
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    const buyers = all.find(({ section }) => section === role)?.rows.map(({ contact }) => contact);
+    if (!buyers) return;
+    await this.modals.open(broadcastComposer, {
+      ...{ sendType: 'broadcast', showChoice: true, isModal: true },
+      recipientUserAccounts: [...new Map(buyers.map((one) => [one.userAccountId, one])).values()],
+    });
+  }
+
+  private orders(section = this.currentSection()): Row[] {
+    const wanted = this.productFilter();
     return this.members().flatMap(({ contact, invoices, paidInvoices }) =>
       [...invoices, ...paidInvoices]
+        .filter((order) => !wanted.length || productIds(order).some((id) => wanted.includes(id)))
         .filter(({ fulfilledById = 0, paidTimestamp }) => {
           if (fulfilledById > 0) return section === 'Fulfilled';
           return section === (paidTimestamp > -1 ? 'Settled' : 'Outstanding');
