@@ -40,3 +40,21 @@ test('an administrator finds members, gives them shirt numbers and writes to the
   await writing.getByRole('button', { name: 'Back', exact: true }).click();
   await expect(table.getByRole('checkbox', { name: 'Noor Haddad', exact: true })).not.toBeChecked();
 });
+
+test('an administrator decides on who asked to join, beside the table', async ({ page, server }, {
+  project,
+}) => {
+  test.skip(project.name === 'phone', 'The table needs a wide window');
+  await page.goto('/app/manage/md/membersCenter/waiting');
+  const table = page.locator('app-members-center-main');
+  await table.getByRole('button', { name: 'Priyanka Venkataraghavan', exact: true }).click();
+  const profile = page.locator('app-member-profile');
+  await profile.getByRole('button', { name: 'Let in', exact: true }).click();
+  await page.getByRole('button', { name: 'Cancel', exact: true }).click();
+  await expect(profile.getByText('Priyanka is in', { exact: true })).toBeVisible();
+  await expect(table.getByRole('button', { name: 'Priyanka Venkataraghavan', exact: true })).toHaveCount(0);
+  await table.getByRole('button', { name: 'Waiting Room', exact: true }).click();
+  await table.locator('ion-searchbar input').fill('venkataraghavan');
+  await expect(table.getByRole('button', { name: 'Priyanka Venkataraghavan', exact: true })).toBeVisible();
+  expect(server.received('updateProfile')).toHaveLength(1);
+});

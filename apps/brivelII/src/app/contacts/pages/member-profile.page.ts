@@ -79,7 +79,8 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
   readonly updateContact = input<(contact: Contact) => unknown>();
 
   private readonly timeline = viewChild(UserTimelineComponent);
-  protected readonly member = computed(() => this.view.contact() ?? this.contact());
+  /** The address book takes a decision in a moment later. */
+  protected readonly member = linkedSignal(() => this.view.contact() ?? this.contact());
   protected readonly waitingData = computed(() => this.member().address.waitingData ?? undefined);
   /** Where they want to go, and where they were put. */
   protected readonly groupToJoin = computed(() => {
@@ -144,8 +145,9 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
   }
 
   protected readonly decide = new Task(async (decision: WaitingDecision) => {
-    const member = this.member();
-    if (!(await this.decisions.decide(member, decision))) return;
+    const member = await this.decisions.decide(this.member(), decision);
+    if (!member) return;
+    this.member.set(member);
     this.tell();
     if (decision !== 'decline' && this.isWithoutTeam(member)) await this.allocateUserAlert();
   });

@@ -12,18 +12,23 @@ export class WaitingDecisionService {
   private readonly account = inject(UserAccountService);
   private readonly book = inject(AddressBookService);
 
-  /** False when it wasn't saved, which the person was told. */
-  async decide(applicant: Contact, decision: WaitingDecision): Promise<boolean> {
-    if (!(await this.save(applicant, applicant, decision))) return false;
+  /** Answers with the applicant as they are now; false when it wasn't saved, which the person was told. */
+  async decide(applicant: Contact, decision: WaitingDecision): Promise<Contact | false> {
+    const decided = await this.save(applicant, applicant, decision);
+    if (!decided) return false;
     for (const id of relativeIds(applicant.guardians, applicant.addressBookId)) {
       const guardian = this.book.getContactSync(id) ?? (await this.book.getMissingContact(id))[0];
       if (!guardian || !isWaiting(guardian)) continue;
       if (!(await this.save(guardian, applicant, decision))) return false;
     }
-    return true;
+    return decided;
   }
 
-  private async save(person: Contact, applicant: Contact, decision: WaitingDecision): Promise<boolean> {
+  private async save(
+    person: Contact,
+    applicant: Contact,
+    decision: WaitingDecision,
+  ): Promise<Contact | false> {
     const { address, userAccountId } = person;
     const { userAccountId: me } = this.account.getCurrentUser();
     const waitingData: WaitingData = { ...address.waitingData };
@@ -43,6 +48,6 @@ export class WaitingDecisionService {
       },
       ...(decision === 'accept' && { sendConfirmationEmail: person === applicant }),
     });
-    return !!saved;
+    return saved && (saved.find((one) => one.userAccountId === userAccountId) ?? person);
   }
 }

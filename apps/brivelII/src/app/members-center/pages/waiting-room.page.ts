@@ -164,9 +164,11 @@ export class WaitingRoomPage implements OnInit, OnDestroy {
   private updateContact({ userAccountId, address }: Contact): void {
     const decision =
       address.acceptedById > 0 ? 'accept' : address.waitingData?.declinedById ? 'decline' : undefined;
-    if (!decision || this.declinedContacts().some(({ contact }) => contact.userAccountId === userAccountId)) {
-      return void this.loading.run();
-    }
+    const wasDeclined = this.declinedContacts().some(
+      ({ contact }) => contact.userAccountId === userAccountId,
+    );
+    if (wasDeclined && decision !== 'decline') return void this.loading.run();
+    if (!decision || wasDeclined) return;
     this.decided.update((decided) => new Map([...decided, [userAccountId, decision]]));
     setTimeout(() => void this.ns.waitingRoomCheck(), 1000);
   }

@@ -1,0 +1,70 @@
+import { TestBed } from '@angular/core/testing';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ProgressService } from '@app/shared/data/progress.service';
+import type { Contact } from '@common/wire/contacts';
+import type { TemplateMail } from '@common/wire/payments/invoices';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { signIn } from '../../../../../server/src/testing/device';
+import { RegistrationLinksService } from './registration-links.service';
+
+beforeEach(() => vi.useFakeTimers());
+
+/** An administrator who presses the same button in every question. */
+async function administrator(role: string) {
+  const device = await signIn('Gwenllian Prys-Abercrombie');
+  const told: string[] = [];
+  vi.spyOn(TestBed.inject(AlertsService), 'create').mockImplementation((async ({
+    header,
+  }: {
+    header: string;
+  }) => {
+    told.push(header);
+    return { present: async () => undefined, onDidDismiss: async () => ({ role }) };
+  }) as never);
+  vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
+    for (const item of items) await work(item);
+  });
+  vi.spyOn(TestBed.inject(LanguageService), 'text').mockImplementation(
+    (key, values) => `${key} ${String((values as { count?: number } | undefined)?.count ?? '')}`,
+  );
+  const book = TestBed.inject(AddressBookService);
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(6000);
+  const member = (name: string) =>
+    book.getContactSync(device.world.personNamed(name).userAccountId) as Contact;
+  const mails = () => device.asked('cmSmartEmail').map(({ fields }) => fields as unknown as TemplateMail);
+  return { ...device, told, member, mails, links: TestBed.inject(RegistrationLinksService) };
+}
+
+it('sends the link of a child to each of their guardians, and hides in it whose it is', async () => {
+  const { world, member, mails, links } = await administrator('send');
+  const sami = member('Sami Haddad');
+  const second = member('Bo Li').userAccountId;
+  const guardians = {
+    [sami.addressBookId]: {
+      ...sami.guardians[sami.addressBookId],
+      [second]: { userAccountId: second, guardian: true },
+      [member('Wren Ito').userAccountId]: { userAccountId: 0, guardian: false },
+    },
+  };
+  await links.emailRegForm({ ...sami, guardians });
+  expect(mails().map(({ name }) => name)).toEqual(expect.arrayContaining(['Noor Haddad', 'Bo Li']));
+  expect(mails()).toHaveLength(2);
+  const [id, hash] = [String(sami.userAccountId), world.userHash(sami.userAccountId)].map((text) =>
+    [...text].reverse().join(''),
+  );
+  expect(mails()[0]?.dataMap['theLink']).toMatch(new RegExp(`/reg/saltmarsh/${id}/${hash}$`));
+});
+
+it('stops a chase at the first refusal, and counts only what was sent', async () => {
+  const { told, member, mails, links } = await administrator('send');
+  const people = ['Noor Haddad', 'Wren Ito', 'Bo Li'].map(member);
+  const send = vi.spyOn(links, 'sendLinkEmail');
+  send.mockImplementationOnce(async () => true).mockImplementationOnce(async () => false);
+  await links.chase([...people, { ...people[0]!, userAccountId: 7, email: '' }]);
+  expect(send).toHaveBeenCalledTimes(2);
+  expect(mails()).toHaveLength(0);
+  expect(told.slice(-2)).toEqual(['registrationLink.chase.stopped ', 'registrationLink.chase.sent 1']);
+});
