@@ -4,6 +4,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import type { Contact } from '@common/wire/contacts';
+import { withWholeYear } from './birthday';
 import type { MembersTableService } from './members-table.service';
 
 /** Mends birthdays that came into the club as "3/4/07". */
@@ -34,18 +35,7 @@ export class BirthYearsService {
   }
 }
 
-const parts = (dob: string | null) => dob?.split('/') ?? [];
-
 export const hasShortYear = ({ dob, address }: Pick<Contact, 'dob' | 'address'>): boolean => {
-  const [, , year] = parts(dob);
+  const [, , year] = dob?.split('/') ?? [];
   return !!address && !!year?.trim() && Number(year) < 100;
 };
-
-/** Nobody is born tomorrow: the latest century in which the day has been. */
-export function withWholeYear(dob: string, now = new Date()): string {
-  const [day = '', month = '', short = ''] = parts(dob);
-  const century = Math.floor(now.getFullYear() / 100) * 100;
-  const year = century + Number(short);
-  const isPast = new Date(year, Number(month) - 1, Number(day)) <= now;
-  return [day, month, isPast ? year : year - 100].join('/');
-}

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
-import { hasShortYear, withWholeYear } from './birth-years.service';
+import { hasShortYear } from './birth-years.service';
+import { readBirthday, withWholeYear } from './birthday';
 
 it.each([
   ['3/4/07', '3/4/2007'],
@@ -17,4 +18,17 @@ it.each([
   [null, false],
 ])('finds %s', (dob, isWrong) => {
   expect(hasShortYear({ dob, address: {} as never })).toBe(isWrong);
+});
+
+it.each([
+  ['12.5.98', '12/05/1998'],
+  ['1998-05-12', '12/05/1998'],
+  ['12/05/1998 00:00', '12/05/1998'],
+  ['29 2 2012', '29/02/2012'],
+  ['31/02/2010', undefined],
+  ['24/12/2026', undefined],
+  ['5/1998', undefined],
+  ['13', undefined],
+])('reads the birthday %s', (text, dob) => {
+  expect(readBirthday(text, new Date(2026, 11, 23))).toBe(dob);
 });

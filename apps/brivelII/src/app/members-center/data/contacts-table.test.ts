@@ -14,22 +14,22 @@ const uk = (text: string) => (/^0?7\d{9}$/.test(text) ? `+44${text.replace(/^0/,
 
 test('keeps each cell in its column, also in rows that lack some', () => {
   const { rows, columns } = importTable([
-    ['Name', 'Email ', 'DOB'],
+    ['Name', 'E-mail ', 'Date of birth'],
     ['Cher', undefined, '20/05/1946'],
     [],
-    ['Mo', 'mo@club.example', '', 'Notes'],
+    ['Mo', 'mo@club.example', '', 'Shoes'],
   ]);
   expect(columns.map(({ field, heading }) => [field, heading])).toEqual([
     ['fullName', 'Name'],
-    ['', 'Email '],
-    ['dob', 'DOB'],
-    ['', 'Notes'],
+    ['email', 'E-mail '],
+    ['dob', 'Date of birth'],
+    ['', 'Shoes'],
   ]);
   expect(rows.map(({ cells }) => cells.map(({ value }) => value))).toEqual([
-    ['Name', 'Email ', 'DOB', ''],
+    ['Name', 'E-mail ', 'Date of birth', ''],
     ['Cher', '', '20/05/1946', ''],
     ['', '', '', ''],
-    ['Mo', 'mo@club.example', '', 'Notes'],
+    ['Mo', 'mo@club.example', '', 'Shoes'],
   ]);
 });
 

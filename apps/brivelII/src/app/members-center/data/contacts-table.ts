@@ -1,8 +1,10 @@
 import type { NewContact } from '@common/wire/contacts';
 import type { RegistrationOption, RegistrationQuestionType } from '@common/wire/registration';
+import { plain } from '@app/payments/invoices/data/row-search';
+import { readBirthday } from './birthday';
 
 /** Why a cell can't be taken as it is; empty for a good one. */
-export type CellMark = '' | 'badEmail' | 'badTel' | 'missingTel';
+export type CellMark = '' | 'badEmail' | 'badTel' | 'missingTel' | 'badDate';
 
 export interface ImportCell {
   value: string;
@@ -47,16 +49,23 @@ export const dataChoices: readonly DataChoice[] = [
   DELETE,
 ].map((field) => ({ field }));
 
+/** Without capitals, accents, gaps and hyphens. */
 const headings: Record<string, string[]> = {
-  firstName: ['firstname', 'first name', 'nombre'],
-  lastName: ['lastname', 'last name', 'surname', 'apellido', 'apellidos'],
-  fullName: ['name', 'fullname', 'nombre completo'],
-  mobile: ['mobile', 'móvil'],
-  email: ['email', 'correo electrónico'],
+  firstName: ['firstname', 'forename', 'nombre'],
+  lastName: ['lastname', 'surname', 'apellido', 'apellidos'],
+  fullName: ['name', 'fullname', 'nombrecompleto'],
+  mobile: ['mobile', 'mobilenumber', 'mobilephone', 'movil', 'telefonomovil'],
+  email: ['email', 'emailaddress', 'correo', 'correoelectronico'],
   gender: ['sex', 'gender', 'sexo'],
-  occupation: ['occupation', 'ocupación'],
-  dob: ['dob', 'fecha de nacimiento'],
-  'address.postCode': ['postcode', 'código postal'],
+  occupation: ['occupation', 'ocupacion'],
+  dob: ['dob', 'dateofbirth', 'birthday', 'birthdate', 'fechadenacimiento'],
+  'address.address1': ['addressline1', 'direccionlinea1'],
+  'address.address2': ['addressline2', 'direccionlinea2'],
+  'address.address3': ['addressline3', 'direccionlinea3'],
+  'address.city': ['city', 'town', 'ciudad'],
+  'address.state': ['county', 'provincia'],
+  'address.postCode': ['postcode', 'codigopostal'],
+  'address.notes': ['notes', 'notas'],
 };
 const fieldOfHeading = new Map(
   Object.entries(headings).flatMap(([field, words]) => words.map((word) => [word, field] as const)),
@@ -72,7 +81,7 @@ export function importTable(data: readonly (readonly (string | undefined)[] | un
   for (const row of given) {
     for (let id = columns.length; id < row.length; id++) {
       const heading = row[id] ?? '';
-      columns.push({ id, heading, field: fieldOfHeading.get(heading.toLowerCase()) ?? '' });
+      columns.push({ id, heading, field: fieldOfHeading.get(plain(heading).replace(/[^a-z\d]/g, '')) ?? '' });
     }
   }
   const rows = given.map((row, id) => ({
@@ -110,6 +119,10 @@ export function checkCells(
 ): ImportRow[] {
   const check = (value: string, field: string): ImportCell => {
     if (field === 'email') return { value, valid: mailAddress.test(value.trim()) ? '' : 'badEmail' };
+    if (field === 'dob') {
+      const dob = readBirthday(value);
+      return { value: dob ?? value, valid: dob || !value.trim() ? '' : 'badDate' };
+    }
     if (field !== 'mobile') return { value, valid: '' };
     const number = value.trim() && readMobile(value.trim());
     if (number) return { value: number, valid: '' };
@@ -165,6 +178,7 @@ export function personOf(
       person.firstName = space < 0 ? text : text.slice(0, space);
       person.lastName = space < 0 ? '' : text.slice(space + 1).trim();
     } else if (field === 'mobile') person.mobileNumber = valid ? '' : text;
+    else if (field === 'dob') Object.assign(person, { dob: valid ? '' : text });
     else if (field === 'gender') Object.assign(person, { gender: genders[text] ?? 'unspecified' });
     else if (field === NOTES) address.notes = `${address.notes ?? ''}${heading}: ${value}\n `;
     else if (field.startsWith('address.'))

@@ -67,10 +67,22 @@ const texts: Record<string, Fact<string | undefined>> = {
 const nameIn = (names: object, word: string) =>
   Object.keys(names).find((name) => name.toLowerCase() === word.trim().toLowerCase());
 
+/** As people write down who called: "+44 7700 900 008", "07700-900008". */
+const phoneNumber = /^(\+|00?)?[\d\s()./-]{5,}$/;
+
+/** The digits of a number that stand in it however it is written. */
+const digitsOf = (text: string) => text.replace('(0)', '').replace(/\D/g, '').replace(/^0+/, '');
+
 /** What a part of a tag asks, if it is more than a phrase. */
 function testOf(part: string, facts: SearchFacts): ((member: Contact) => boolean) | undefined {
   const mark = marks[nameIn(marks, part) ?? ''];
   if (mark) return (member) => mark(member, facts);
+  if (phoneNumber.test(part) && digitsOf(part).length > 3) {
+    const [text, digits] = [plain(part), digitsOf(part)];
+    return (member) =>
+      facts.textOf(member).includes(text) ||
+      member.mobiles.some(({ number }) => digitsOf(String(number)).includes(digits));
+  }
   const colon = part.indexOf(':');
   if (colon < 0) return undefined;
   const [field, wanted] = [part.slice(0, colon), part.slice(colon + 1).trim()];

@@ -30,7 +30,7 @@ function member(firstName: string, places: ReturnType<typeof place>[], more: obj
 }
 const names = (members: readonly Contact[]) => members.map(({ firstName }) => firstName);
 
-const child = member('Child', [place(OTTERS)]);
+const child = member('Child', [place(OTTERS)], { mobiles: [{ number: '+447700900008' }] });
 const dependants = { [BOOK]: { [child.userAccountId]: { userAccountId: child.userAccountId } } };
 const club = [
   child,
@@ -128,6 +128,8 @@ describe('the search of members', () => {
       ['Senior', 'Former'],
     ],
     [['lastActive: <31'], []],
+    [['07700 900 008'], ['Child']],
+    [['+44 (0)7700-900008'], ['Child']],
     [['lastActive:'], names(club)],
   ])('%j finds %j', (tags, expected) => {
     expect(names(searchMembers(club, tags, facts))).toEqual(expected);

@@ -373,7 +373,13 @@ function written(
   return [
     ...[`${firstName} ${lastName}`, email, occupation, String(userAccountId), address?.notes],
     ...mobiles.map(({ number }) => String(number)),
-    ...addressLabels.flatMap((place) => (isLive(place) && labels.get(place.contactLabelId)?.name) || []),
+    ...addressLabels.flatMap((place) => {
+      const label = isLive(place) && labels.get(place.contactLabelId);
+      if (!label) return [];
+      const { isPlayer, name } = place.clubRole;
+      // As the row says it: "Under 12 (Guardian)".
+      return isPlayer || name === 'Member' ? label.name : `${label.name} (${name})`;
+    }),
     ...[address?.address1, address?.address2, address?.city, address?.postCode, address?.country],
     ...family,
   ]

@@ -318,6 +318,7 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
       void this.toasts.presentToast('contactsImport.badMobiles', 'contactsImport.mobiles');
     }
     this.minimumFieldsReady.set(true);
+    if (marks.has('badDate')) return say('badDate', 'error');
     say(repeatedRows(rows, this.columns()).size ? 'repeated' : 'done', 'inst');
   }
 
