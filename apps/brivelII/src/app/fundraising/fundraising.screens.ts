@@ -2,6 +2,7 @@ import type { Modal } from '@app/shared/modal.service';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { WritableSignal } from '@angular/core';
 import type { PayoutMonth, Payouts, PayoutStatus, RewardsUsers, UsersSegment } from './data/club-rewards';
+import type { LeaderboardPayments } from '@common/leaderboard';
 import type { RewardAmount } from './data/reward-amount';
 
 // What other areas may open here. `OpenRewardsService` leads to the rewards on every device.
@@ -58,3 +59,26 @@ export const payoutDetails: Modal<{ payOutStatus: PayoutStatus; payMonth: Payout
 /** Books the tickets that the club's lottery sold. Closes with true when there are new ones. */
 export const lotteryUpload: Modal<{ currentClub: ClubRecord }, boolean> = () =>
   import('./pages/lottery-upload.page').then((m) => m.LotteryUploadComponent);
+
+/** The member and their rewards account, as the screens about joining in take them. */
+interface Involved {
+  isDesktop: boolean;
+  userHasKindred: boolean;
+  userHasKindredDesktop: boolean;
+  currentUser: CurrentUser;
+  currentClub: ClubRecord;
+}
+
+/** How a member can raise money for the club. */
+export const getInvolved: Modal<Involved, void> = () =>
+  import('./pages/get-involved.page').then((m) => m.GetInvolvedComponent);
+
+/** What the club has raised, over time and by its teams. */
+export const leaderboardModal: Modal<
+  Involved & {
+    paymentData: Partial<LeaderboardPayments>;
+    showSixWeeks: boolean;
+    lessThanTwoMonths: boolean;
+  },
+  void
+> = () => import('./pages/leaderboard.page').then((m) => m.LeaderboardsModalComponent);

@@ -111,6 +111,10 @@ const parts = ['pending', 'approved', 'settled', 'paid'] as const;
     }
   `,
   styles: `
+    ion-segment-button {
+      --padding-start: var(--space-4);
+      --padding-end: var(--space-4);
+    }
     dl {
       display: flex;
       flex-wrap: wrap;

@@ -9,7 +9,7 @@ import type { LotteryPartnerData, RewardsPartnerData } from '@common/wire/fundra
 import type { ClubRecord } from '@common/wire/session';
 import { firstValueFrom } from 'rxjs';
 import { LOTTERY, type Payouts, payouts, type RewardsUsers, rewardsUsers } from './club-rewards';
-import { sumOfPounds, USUAL_TARGET } from './pounds';
+import { sumOfPounds, USUAL_TARGET } from '@common/leaderboard';
 import { rewardsOf, RewardsService } from './rewards.service';
 
 /** What a club's fundraising has come to, in pounds. */

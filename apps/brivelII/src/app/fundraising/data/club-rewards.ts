@@ -1,7 +1,7 @@
 import type { Contact } from '@common/wire/contacts';
 import type { RewardConversion } from '@common/wire/fundraising';
 import { isDeletedMember } from '@common/members';
-import { sumOfPounds } from './pounds';
+import { sumOfPounds } from '@common/leaderboard';
 
 export const LOTTERY = 'LOTTERY';
 

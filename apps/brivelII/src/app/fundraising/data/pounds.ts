@@ -1,3 +1,5 @@
+import { USUAL_TARGET } from '@common/leaderboard';
+
 const full = new Intl.NumberFormat('en-US', { minimumFractionDigits: 2, maximumFractionDigits: 3 });
 const short = new Intl.NumberFormat('en-US', { maximumFractionDigits: 2 });
 
@@ -6,15 +8,7 @@ export function pounds(amount: number, isShort = false): string {
   return `£${(isShort ? short : full).format(amount)}`;
 }
 
-/** Aims at that much while the club has set no target. */
-export const USUAL_TARGET = 1000;
-
 /** A club's target as it was entered: "£1000". */
 export function targetText(target: number | undefined): string {
   return target ? `£${target}` : pounds(USUAL_TARGET);
-}
-
-/** In pence, where nothing gets lost. */
-export function sumOfPounds(rows: readonly { gbpClubAmount: number }[]): number {
-  return rows.reduce((all, { gbpClubAmount }) => all + Math.round(gbpClubAmount * 100), 0) / 100;
 }

@@ -18,7 +18,6 @@ import { Platform } from '@ionic/angular/platform';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import {
-  calculatorOutline,
   checkmarkCircle,
   chevronForward,
   documentTextOutline,
@@ -26,7 +25,6 @@ import {
   playOutline,
   ribbonOutline,
   shareSocialOutline,
-  shieldCheckmarkOutline,
   ticketOutline,
 } from 'ionicons/icons';
 import { FundraisingPictureComponent } from '../components/fundraising-picture.component';
@@ -77,8 +75,6 @@ export class FundraisingPage {
   protected readonly isDesktop = !this.platform.is('mobile') && !this.platform.is('hybrid');
   protected readonly allowedLottery = computed(() => !this.lotteryLive());
   protected readonly showDeactivate = signal(false);
-  /** British clubs get the tax on donations back. */
-  protected readonly claimsTax = computed(() => this.currentClub().countryCode.toLowerCase() === 'gb');
   protected readonly showLogo = computed(() => {
     const { showLogo, dontShowLogoOnTabs } = this.currentClub().branding ?? {};
     return showLogo !== false && !dontShowLogoOnTabs;
@@ -86,9 +82,9 @@ export class FundraisingPage {
 
   constructor() {
     addIcons({
-      ...{ calculatorOutline, checkmarkCircle, chevronForward, documentTextOutline },
+      ...{ checkmarkCircle, chevronForward, documentTextOutline },
       ...{ informationCircleOutline, playOutline, ribbonOutline, shareSocialOutline },
-      ...{ shieldCheckmarkOutline, ticketOutline },
+      ...{ ticketOutline },
     });
   }
 

@@ -1,0 +1,25 @@
+import { Component, computed, input, output } from '@angular/core';
+import { IonButton } from '@ionic/angular/ion-button';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** The next step with the rewards: begin, add them to this computer, or see what they brought. */
+@Component({
+  selector: 'app-rewards-action',
+  imports: [IonButton, TranslatePipe],
+  template: `
+    <ion-button expand="block" shape="round" (click)="chosen.emit()">{{
+      'leaderboard.action.' + step() | translate
+    }}</ion-button>
+  `,
+})
+export class RewardsActionComponent {
+  readonly isDesktop = input.required<boolean>();
+  readonly userHasKindred = input.required<boolean>();
+  readonly userHasKindredDesktop = input.required<boolean>();
+  readonly chosen = output();
+
+  protected readonly step = computed(() => {
+    if (!this.userHasKindred()) return 'begin';
+    return this.isDesktop() && !this.userHasKindredDesktop() ? 'desktop' : 'open';
+  });
+}

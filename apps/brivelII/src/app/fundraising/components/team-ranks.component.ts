@@ -1,0 +1,90 @@
+import { Component, computed, input } from '@angular/core';
+import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { peopleOutline } from 'ionicons/icons';
+import { amountOf, payersOf, ranked, type TeamContribution } from '@common/leaderboard';
+import { pounds } from '../data/pounds';
+
+/** The teams by what they raised; the first three wear a medal. */
+@Component({
+  selector: 'app-team-ranks',
+  imports: [ContactLabelIconComponent, IonIcon, TranslatePipe],
+  template: `
+    @for (team of rows(); track team.contactLabel.contactLabelId) {
+      <div>
+        <b [class]="'medal-' + $index">{{ $index + 1 }}</b>
+        <app-contact-label-icon [contactLabel]="team.contactLabel" />
+        <span class="clip">{{ team.teamName }}</span>
+        <strong>{{ pounds(amountOf(team, showSixWeeks())) }}</strong>
+        <small
+          [attr.aria-label]="'leaderboard.payers' | translate: { count: payersOf(team, showSixWeeks()) }"
+        >
+          <ion-icon size="small" name="people-outline" />{{ payersOf(team, showSixWeeks()) }}
+        </small>
+      </div>
+    }
+  `,
+  styles: `
+    :host {
+      display: block;
+    }
+    div {
+      display: flex;
+      align-items: center;
+      gap: var(--space-2);
+      min-block-size: 60px;
+    }
+    div + div {
+      border-block-start: 1px solid var(--line);
+    }
+    b {
+      display: grid;
+      place-items: center;
+      flex: none;
+      inline-size: 30px;
+      block-size: 30px;
+      border-radius: 50%;
+      font: var(--kit-small);
+    }
+    .medal-0 {
+      background: var(--club-first);
+      color: var(--on-first);
+    }
+    .medal-1 {
+      background: var(--club-second);
+      color: var(--on-second);
+    }
+    .medal-2 {
+      background: var(--sunk);
+    }
+    .clip {
+      flex: 1;
+    }
+    strong {
+      font: var(--kit-title);
+    }
+    small {
+      display: flex;
+      align-items: center;
+      gap: 4px;
+      min-inline-size: 44px;
+      font: var(--text-note);
+    }
+  `,
+})
+export class TeamRanksComponent {
+  readonly teams = input.required<TeamContribution[]>();
+  readonly showSixWeeks = input(false);
+  readonly count = input<number>();
+
+  protected readonly rows = computed(() => ranked(this.teams(), this.showSixWeeks()).slice(0, this.count()));
+  protected readonly pounds = pounds;
+  protected readonly amountOf = amountOf;
+  protected readonly payersOf = payersOf;
+
+  constructor() {
+    addIcons({ peopleOutline });
+  }
+}

@@ -1,0 +1,140 @@
+import { inject, Injectable } from '@angular/core';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { MembersService } from '@app/contacts/data/members.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { SaveJsonService } from '@app/website/data/save-json.service';
+import { isMissing, SiteFilesReader } from '@app/website/data/site-files';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { BehaviorSubject, combineLatest, firstValueFrom, type Observable, type Subscription } from 'rxjs';
+import {
+  finished,
+  leaderboard,
+  type LeaderboardData,
+  type LeaderboardPayments,
+  monthlyBuckets,
+  type PaymentBucket,
+  weeklyBuckets,
+} from '@common/leaderboard';
+import { rewardsOf, RewardsService } from './rewards.service';
+
+const FILE = 'leaderboard.json';
+const THREE_DAYS = 259_200_000;
+const GUARD = 1000;
+
+/** What the club has raised and which teams lead. An administrator's app works it out, all others read it. */
+@Injectable({ providedIn: 'root' })
+export class FundraisingLeaderboardService {
+  private readonly account = inject(UserAccountService);
+  private readonly files = inject(SiteFilesReader);
+  private readonly labels = inject(ContactLabelService);
+  private readonly members = inject(MembersService);
+  private readonly rewards = inject(RewardsService);
+  private readonly saveJson = inject(SaveJsonService);
+
+  private readonly paymentData = new BehaviorSubject<Partial<LeaderboardPayments>>({});
+  /** Empty while there is none. */
+  readonly paymentDataObs: Observable<Partial<LeaderboardPayments>> = this.paymentData.asObservable();
+
+  private currentUser?: CurrentUser;
+  private currentClub?: ClubRecord;
+  private contactLabels?: ContactLabel[];
+  private latest?: { club: ClubRecord; labels: ContactLabel[] };
+  private lastPaymentObj?: { club: string; paymentsObj: Partial<LeaderboardPayments> };
+  private readonly guarded = new Set<string>();
+  private following?: Subscription;
+
+  /** Follows the club from the first call on. */
+  getSubs(member: CurrentUser, force = false): void {
+    this.currentUser = member;
+    if (this.following) return this.takeOver(force);
+    this.following = combineLatest([
+      this.labels.currentContactLabels,
+      this.account.clubService.currentClub,
+    ]).subscribe(([labels, club]) => {
+      if (this.currentClub && club.club !== this.currentClub.club) this.paymentData.next({});
+      if (club.club && labels?.length) this.latest = { club, labels };
+      this.takeOver(force);
+    });
+  }
+
+  unSubs(): void {
+    this.following?.unsubscribe();
+    this.following = undefined;
+  }
+
+  /** Once for each club, when its labels and the member's record in it are there. */
+  private takeOver(force: boolean): void {
+    const { club, labels = [] } = this.latest ?? {};
+    if (!club || club.club === this.currentClub?.club || labels === this.contactLabels) return;
+    if (labels[0]?.addressBookId !== this.currentUser?.addressBookId) return;
+    this.currentClub = club;
+    this.contactLabels = labels;
+    this.lastPaymentObj = undefined;
+    void this.getPayments(force);
+  }
+
+  async getPayments(force = false): Promise<void> {
+    const club = this.currentClub;
+    if (!club || !rewardsOf(club)) return this.paymentData.next({});
+    if (this.lastPaymentObj?.club === club.club)
+      return this.paymentData.next(this.lastPaymentObj.paymentsObj);
+    if (this.guarded.has(club.club)) return;
+    this.guarded.add(club.club);
+    setTimeout(() => this.guarded.delete(club.club), GUARD);
+
+    const isAdmin = !!this.currentUser?.voucherAdministrator;
+    let text = '';
+    try {
+      text = await this.files.readText(club, FILE);
+    } catch (failure) {
+      if (!isMissing(failure)) return;
+    }
+    if (club !== this.currentClub) return;
+    const data = parse(text);
+    if (data?.leaderboard) this.paymentData.next(data.leaderboard);
+    const isOld = !data?.leaderboard || (data.timestamp ?? 0) < Date.now() - THREE_DAYS;
+    if ((isAdmin && isOld) || (data && force)) await this.buildPaymentsObj();
+    else if (!data?.leaderboard) this.keep(club, {});
+  }
+
+  readonly initialiseWeeklyPayments = weeklyBuckets;
+  readonly processPayments = finished;
+
+  initializeMonthlyPayments(): PaymentBucket[] {
+    const club = this.currentClub;
+    return club ? monthlyBuckets(rewardsOf(club)?.fundraisingDate || club.createdDateTimestamp) : [];
+  }
+
+  private async buildPaymentsObj(): Promise<void> {
+    const [club, labels, user] = [this.currentClub, this.contactLabels, this.currentUser];
+    if (!club || !labels || !user) return;
+    const { fundraisingDate = club.createdDateTimestamp, target } = rewardsOf(club) ?? {};
+    const [members, summary] = await Promise.all([
+      this.members.getMembers(),
+      firstValueFrom(this.rewards.getManagerSummary(fundraisingDate)).catch(() => undefined),
+    ]);
+    if (!members || !summary || club !== this.currentClub) return;
+    const weeks = this.initialiseWeeklyPayments();
+    const months = this.initializeMonthlyPayments();
+    const payments = leaderboard(summary.rewardConversions, members, labels, target, weeks, months);
+    this.keep(club, payments);
+    const file: LeaderboardData = { leaderboard: payments, timestamp: Date.now() };
+    await firstValueFrom(this.saveJson.save(user.userAccountId, club.addressBookId, file, FILE)).catch(
+      (error: unknown) => console.warn('The leaderboard was not kept', error),
+    );
+  }
+
+  private keep({ club }: ClubRecord, paymentsObj: Partial<LeaderboardPayments>): void {
+    this.lastPaymentObj = { club, paymentsObj };
+    this.paymentData.next(paymentsObj);
+  }
+}
+
+function parse(text: string): LeaderboardData | undefined {
+  try {
+    return text ? (JSON.parse(text) as LeaderboardData) : undefined;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,110 @@
+import { Component, computed, inject, input } from '@angular/core';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { IonAccordion } from '@ionic/angular/ion-accordion';
+import { IonAccordionGroup } from '@ionic/angular/ion-accordion-group';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { TranslatePipe } from '@ngx-translate/core';
+import { FundraisingPictureComponent } from '../components/fundraising-picture.component';
+import { RewardsActionComponent } from '../components/rewards-action.component';
+import { lotteryOf, ticketPage } from '../data/lottery';
+import { OpenRewardsService } from '../data/open-rewards.service';
+
+/** How a member can raise money for the club. */
+@Component({
+  selector: 'app-get-involved',
+  imports: [
+    FundraisingPictureComponent,
+    IonAccordion,
+    IonAccordionGroup,
+    IonButton,
+    IonContent,
+    IonItem,
+    IonLabel,
+    RewardsActionComponent,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  template: `
+    <app-vimbly-header [otherTitle]="'getInvolved.title' | translate" [swipeClose]="!isDesktop()" />
+    <ion-content>
+      <p>{{ 'getInvolved.text' | translate }}</p>
+      <section>
+        <app-fundraising-picture scene="rewards" />
+        <ion-accordion-group>
+          <ion-accordion value="rewards">
+            <ion-item slot="header">
+              <ion-label class="ion-text-wrap">
+                {{ 'getInvolved.rewards' | translate }}
+                <p>{{ 'getInvolved.rewardsLine' | translate }}</p>
+              </ion-label>
+            </ion-item>
+            <div slot="content">
+              <strong>{{ 'getInvolved.rewardsWhat' | translate }}</strong>
+              <p>{{ 'fundraising.explain.BrivelRewards' | translate }}</p>
+            </div>
+          </ion-accordion>
+        </ion-accordion-group>
+        <app-rewards-action
+          [isDesktop]="isDesktop()"
+          [userHasKindred]="userHasKindred()"
+          [userHasKindredDesktop]="userHasKindredDesktop()"
+          (chosen)="brivelRewards()"
+        />
+      </section>
+      @if (lotteryLive()) {
+        <section>
+          <app-fundraising-picture scene="lottery" />
+          <ion-accordion-group>
+            <ion-accordion value="lottery">
+              <ion-item slot="header">
+                <ion-label class="ion-text-wrap">
+                  {{ 'getInvolved.lottery' | translate }}
+                  <p>{{ 'getInvolved.lotteryLine' | translate }}</p>
+                </ion-label>
+              </ion-item>
+              <div slot="content">
+                <strong>{{ 'getInvolved.lotteryWhat' | translate }}</strong>
+                <p>{{ 'fundraising.explain.BrivelLottery' | translate }}</p>
+              </div>
+            </ion-accordion>
+          </ion-accordion-group>
+          @if (page(); as page) {
+            <ion-button expand="block" fill="outline" target="_blank" rel="noopener" [href]="page">{{
+              'getInvolved.signUp' | translate
+            }}</ion-button>
+          }
+        </section>
+      }
+    </ion-content>
+  `,
+  styles: `
+    app-fundraising-picture {
+      border-radius: var(--radius-card);
+    }
+    [slot='content'] {
+      padding: var(--space-2) var(--space-4) var(--space-4);
+    }
+  `,
+})
+export class GetInvolvedComponent extends ModalScreen<void> {
+  private readonly rewards = inject(OpenRewardsService);
+
+  readonly isDesktop = input.required<boolean>();
+  readonly userHasKindred = input.required<boolean>();
+  readonly userHasKindredDesktop = input.required<boolean>();
+  readonly currentUser = input.required<CurrentUser>();
+  readonly currentClub = input.required<ClubRecord>();
+
+  protected readonly lotteryLive = computed(() => !!lotteryOf(this.currentClub())?.live);
+  protected readonly page = computed(() => ticketPage(this.currentClub()));
+
+  protected async brivelRewards(): Promise<void> {
+    await this.close();
+    await this.rewards.open();
+  }
+}

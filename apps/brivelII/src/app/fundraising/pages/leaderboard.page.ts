@@ -1,0 +1,159 @@
+import { Component, computed, inject, input, linkedSignal } from '@angular/core';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { LeaderboardGraphComponent } from '../components/leaderboard-graph.component';
+import { RewardsActionComponent } from '../components/rewards-action.component';
+import { TeamRanksComponent } from '../components/team-ranks.component';
+import { type LeaderboardPayments, USUAL_TARGET } from '@common/leaderboard';
+import { OpenRewardsService } from '../data/open-rewards.service';
+import { pounds, targetText } from '../data/pounds';
+import { rewardsOf } from '../data/rewards.service';
+import { getInvolved } from '../fundraising.screens';
+
+/** What the club has raised, over time and by its teams. */
+@Component({
+  selector: 'app-leaderboards-modal',
+  imports: [
+    DateTimePipe,
+    IonContent,
+    IonFooter,
+    IonSegment,
+    IonSegmentButton,
+    IonToolbar,
+    LeaderboardGraphComponent,
+    RewardsActionComponent,
+    TeamRanksComponent,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  template: `
+    <app-vimbly-header [otherTitle]="'leaderboard.title' | translate" [swipeClose]="!isDesktop()" />
+    <ion-content>
+      <section>
+        <h2 class="head">{{ 'leaderboard.total' | translate }}</h2>
+        <ion-segment
+          [value]="showSix() ? 'sixWeeks' : 'allTime'"
+          [class.onlySixWeeks]="lessThanTwoMonths()"
+          (ionChange)="dateChange($event.detail.value)"
+        >
+          <ion-segment-button value="sixWeeks">{{ 'leaderboard.sixWeeks' | translate }}</ion-segment-button>
+          @if (!lessThanTwoMonths()) {
+            <ion-segment-button value="allTime">{{ 'leaderboard.allTime' | translate }}</ion-segment-button>
+          }
+        </ion-segment>
+        <div class="card">
+          <p class="sum">{{ pounds(total()) }}</p>
+          <p>{{ 'leaderboard.target' | translate }} {{ target() }}</p>
+          <div class="way"><span [style.inline-size.%]="progress()"></span></div>
+          @if (since(); as time) {
+            <p class="soft">
+              {{ 'rewards.since' | translate }} {{ time | dateTime: 'toFormat' : 'd MMM, yy' }}
+            </p>
+          }
+          @if (graphData().length) {
+            <app-leaderboard-graph [graphData]="graphData()" />
+          }
+        </div>
+      </section>
+      <section>
+        <h2 class="head">{{ 'leaderboard.teams' | translate }}</h2>
+        <div class="card">
+          <app-team-ranks [teams]="paymentData().paymentsByTeam ?? []" [showSixWeeks]="showSix()" />
+        </div>
+      </section>
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        <app-rewards-action
+          [isDesktop]="isDesktop()"
+          [userHasKindred]="userHasKindred()"
+          [userHasKindredDesktop]="userHasKindredDesktop()"
+          (chosen)="userHasKindred() ? brivelRewards() : getInvolved()"
+        />
+      </ion-toolbar>
+    </ion-footer>
+  `,
+  styles: `
+    .card {
+      display: grid;
+      grid-template-columns: minmax(0, 1fr);
+      gap: var(--space-2);
+    }
+    .sum {
+      font: var(--kit-score);
+    }
+    .way {
+      block-size: 12px;
+      border-radius: var(--radius-round);
+      background: var(--sunk);
+      overflow: hidden;
+    }
+    .way span {
+      display: block;
+      block-size: 100%;
+      background: var(--club-first);
+    }
+  `,
+})
+export class LeaderboardsModalComponent extends ModalScreen<void> {
+  private readonly account = inject(UserAccountService);
+  private readonly modals = inject(ModalService);
+  private readonly rewards = inject(OpenRewardsService);
+
+  readonly paymentData = input.required<Partial<LeaderboardPayments>>();
+  readonly currentClub = input.required<ClubRecord>();
+  readonly currentUser = input.required<CurrentUser>();
+  readonly showSixWeeks = input.required<boolean>();
+  readonly lessThanTwoMonths = input.required<boolean>();
+  readonly isDesktop = input.required<boolean>();
+  readonly userHasKindred = input.required<boolean>();
+  readonly userHasKindredDesktop = input.required<boolean>();
+
+  protected readonly pounds = pounds;
+  protected readonly showSix = linkedSignal(() => this.showSixWeeks());
+  protected readonly target = computed(() => targetText(rewardsOf(this.currentClub())?.target));
+  protected readonly total = computed(() => {
+    const { lastSixWeeksPayment = 0, totalPayment = 0 } = this.paymentData();
+    return this.showSix() ? lastSixWeeksPayment : totalPayment;
+  });
+  protected readonly progress = computed(() =>
+    Math.min(100, (this.total() / (rewardsOf(this.currentClub())?.target || USUAL_TARGET)) * 100),
+  );
+  protected readonly graphData = computed(() => {
+    const { recentWeeklyPayments = [], allMonthlyPayments = [] } = this.paymentData();
+    return this.showSix() ? recentWeeklyPayments : allMonthlyPayments;
+  });
+  protected readonly since = computed(() =>
+    this.showSix() ? this.graphData()[0]?.timestamp : rewardsOf(this.currentClub())?.fundraisingDate,
+  );
+
+  protected dateChange(value: unknown): void {
+    this.showSix.set(value === 'sixWeeks');
+  }
+
+  protected async brivelRewards(): Promise<void> {
+    await this.close();
+    await this.rewards.open();
+  }
+
+  protected async getInvolved(): Promise<void> {
+    await this.close();
+    const inputs = {
+      ...{ isDesktop: this.isDesktop(), userHasKindred: this.userHasKindred() },
+      ...{ userHasKindredDesktop: this.userHasKindredDesktop() },
+      ...{ currentUser: this.currentUser(), currentClub: this.currentClub() },
+    };
+    const presentingElement = this.account.tabsRouterOutlet?.nativeEl;
+    const look = { mode: 'ios', presentingElement, canDismiss: true, cssClass: 'getInvolved' } as const;
+    await this.modals.open(getInvolved, inputs, look);
+  }
+}

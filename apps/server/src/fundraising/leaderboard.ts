@@ -1,0 +1,20 @@
+import { leaderboard, type LeaderboardData, monthlyBuckets, weeklyBuckets } from '@common/leaderboard';
+import type { ClubRecord } from '@common/wire/session';
+import { Contacts, labelsOf } from '../contacts/records';
+import type { World } from '../world';
+import { conversionsOf } from './rewards';
+
+/** The file that an administrator's app keeps for all members. */
+export function leaderboardFile(world: World, club: ClubRecord): string {
+  const { fundraisingDate = club.createdDateTimestamp, target } = club.partnerData?.brivelKindred ?? {};
+  const data: LeaderboardData = {
+    leaderboard: leaderboard(
+      conversionsOf(world, club.dravoVoucherId, fundraisingDate),
+      new Contacts(world, club.club).all(),
+      labelsOf(world, club.club),
+      ...([target, weeklyBuckets(), monthlyBuckets(fundraisingDate)] as const),
+    ),
+    timestamp: Date.now(),
+  };
+  return JSON.stringify(data);
+}
