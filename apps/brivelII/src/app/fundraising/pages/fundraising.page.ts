@@ -98,7 +98,7 @@ export class FundraisingPage {
 
   /** They are switched on and off where their settings are. */
   protected async activateBrivelRewards(): Promise<void> {
-    await this.navigation.navigateForward('/app/manage/fundraising', { queryParams: { settings: true } });
+    await this.navigation.navigateForward('/app/manage/fundraising', { queryParams: { settings: 'true' } });
   }
 
   protected signUpLottery(): void {
