@@ -1,3 +1,4 @@
+import { booksOf } from '../../apps/server/src/payments/accounts/accounting';
 import { shopOf } from '../../apps/server/src/payments/products/shop';
 import { expect, test } from '../journey';
 
@@ -38,4 +39,20 @@ test('an administrator puts something up for sale, and changes it', async ({ pag
   await expect(overview.getByText('Promote to newsfeed', { exact: true })).toBeVisible();
   await overview.getByRole('button', { name: 'Save', exact: true }).click();
   await expect.poll(() => saved()?.displayOptions).toEqual({ newsfeed: true });
+});
+
+test('an administrator gives a product its account in the club’s books', async ({ page, server }) => {
+  const byId = server.world.personNamed('Gwenllian Prys-Abercrombie').userAccountId;
+  booksOf(server.world).set('saltmarsh', { linked: Date.now(), byId, codes: [] });
+  await page.goto('/app/manage/products');
+  await page.getByRole('button', { name: 'No Xero account code', exact: true }).first().click();
+  await page.getByRole('button', { name: 'Choose one', exact: true }).click();
+  const overview = page.locator('app-manage-product');
+  await overview.getByRole('button', { name: 'Edit', exact: true }).first().click();
+  await page.locator('ion-select', { hasText: 'Xero Account Code' }).click();
+  await page.locator('ion-popover').getByText('Club account (090)', { exact: true }).click();
+  await page.getByRole('button', { name: 'Done', exact: true }).click();
+  await overview.getByRole('button', { name: 'Save', exact: true }).click();
+  const codes = () => [...shopOf(server.world)('saltmarsh').products.values()].map((one) => one.accountCode);
+  await expect.poll(codes).toContain('090');
 });

@@ -11,7 +11,7 @@ interface Books {
 }
 
 /** The books of clubs that linked them, by club. */
-const booksOf = areaState(() => new Map<string, Books>());
+export const booksOf = areaState(() => new Map<string, Books>());
 
 /** Who may link them, by the name in the link. */
 const linksOf = areaState(() => new Map<string, { club: string; byId: number }>());

@@ -1,4 +1,14 @@
-import { Component, computed, effect, ElementRef, inject, resource, signal, untracked } from '@angular/core';
+import {
+  Component,
+  computed,
+  effect,
+  ElementRef,
+  inject,
+  Injector,
+  resource,
+  signal,
+  untracked,
+} from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { broadcastPane } from '@app/chats/chats.screens';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -117,6 +127,7 @@ export class PaymentCentreMembershipsPage {
   private readonly currencies = inject(ClubCurrencyService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
+  private readonly injector = inject(Injector);
   private readonly navigation = inject(NavController);
   private readonly pane = inject(RightPaneService);
   private readonly seasonSettings = inject(SeasonSettingsService);
@@ -212,7 +223,8 @@ export class PaymentCentreMembershipsPage {
 
   protected readonly rows = computed<MembershipRow[] | undefined>(() => {
     const report = this.report();
-    if (!report || !this.members() || !this.labels().size) return undefined;
+    // A new club has no teams yet.
+    if (!report || !this.members() || !this.allLabels()) return undefined;
     const byMember = invoicesByMember(report);
     const tools = {
       labels: this.labels(),
@@ -454,6 +466,17 @@ export class PaymentCentreMembershipsPage {
 
   protected retry(): Promise<void> {
     return this.load(true);
+  }
+
+  protected async addMembers(): Promise<void> {
+    const { AddContactService } = await import('@app/contacts/data/add-contact.service');
+    await this.injector
+      .get(AddContactService)
+      .showOptions(undefined, (contact) => this.centre.pushMembers(contact));
+  }
+
+  protected async createMembership(): Promise<void> {
+    await this.navigation.navigateForward('/app/manage/products');
   }
 
   protected async createSeason(): Promise<void> {

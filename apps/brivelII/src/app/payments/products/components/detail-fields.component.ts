@@ -1,7 +1,8 @@
-import { Component, computed, inject, input, type OnInit, output, signal } from '@angular/core';
+import { Component, computed, inject, input, type OnInit, output, resource, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ReactiveFormsModule } from '@angular/forms';
 import { ClubCurrencyService, hasCurrency } from '@app/payments/accounts/data/club-currency.service';
+import { XeroApiService } from '@app/payments/accounts/data/xero-api.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { currencySymbol } from '@app/shared/data/texts';
@@ -13,6 +14,8 @@ import { IonInput } from '@ionic/angular/ion-input';
 import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
 import { IonList } from '@ionic/angular/ion-list';
+import { IonSelect } from '@ionic/angular/ion-select';
+import { IonSelectOption } from '@ionic/angular/ion-select-option';
 import { IonTextarea } from '@ionic/angular/ion-textarea';
 import { IonToggle } from '@ionic/angular/ion-toggle';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -50,6 +53,8 @@ const NEARLY_FULL = 250;
     IonItem,
     IonLabel,
     IonList,
+    IonSelect,
+    IonSelectOption,
     IonTextarea,
     IonToggle,
     ProductImagesComponent,
@@ -64,6 +69,7 @@ export class DetailFieldsComponent implements OnInit {
   private readonly dates = inject(DateTimeService);
   private readonly forms = inject(ProductFormService);
   private readonly seasons = inject(SeasonSettingsService);
+  private readonly xero = inject(XeroApiService);
 
   readonly currentSeason = input<ClubSeason>();
   readonly productTypes = input.required<ProductTypeRecord[]>();
@@ -94,6 +100,11 @@ export class DetailFieldsComponent implements OnInit {
   protected readonly showMoreMedia = signal(false);
   readonly uploading = signal(false);
   private readonly editedSeason = signal<ClubSeason | undefined>(undefined);
+
+  /** Where the club's books can take what the product brings. */
+  protected readonly xeroConnectedAccount = resource({
+    loader: () => this.xero.getXeroConnectedAccount(true, false),
+  });
 
   protected readonly season = computed(() => this.editedSeason() ?? this.currentSeason());
   readonly key = computed<ProductKey | undefined>(() => {

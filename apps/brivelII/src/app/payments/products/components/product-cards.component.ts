@@ -9,7 +9,6 @@ import { noUser, UserAccountService } from '@app/session/data/user-account.servi
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
-import { firstKnown } from '@common/first-known';
 import { ProductType } from '@common/product-type';
 import type { ClubMedia } from '@common/wire/media';
 import type { ClubRecord } from '@common/wire/session';
@@ -130,8 +129,7 @@ export class ProductCardsComponent {
 
   private async load(id: number, place: ProductPlace, given: Product[] | undefined): Promise<ShownCards> {
     if (given) return plainCards(given);
-    await firstKnown(this.book.viewAddressBook);
-    const contact = this.book.getContactSync(id);
+    const [contact] = await this.book.getMissingContact(id);
     const products = contact ? await this.pus.getProductsToDisplay(contact, place) : [];
     if (place !== 'newsfeed') return plainCards(products);
     const season = await this.cps.getLatestClubSeason();

@@ -11,7 +11,7 @@ import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { alertCircleOutline, syncCircleOutline } from 'ionicons/icons';
+import { alertCircleOutline, calculatorOutline, syncCircleOutline } from 'ionicons/icons';
 import { isAskedFor } from '../data/concession-rows';
 import { planTotal } from '@common/invoices';
 import { inOrder } from '../data/product-form.service';
@@ -54,6 +54,16 @@ import { iconOf, kindIcons } from '../data/product-kinds';
           <ion-icon slot="icon-only" name="alert-circle-outline" />
         </ion-button>
       }
+      @if (lacksAccountCode()) {
+        <ion-button
+          slot="end"
+          fill="clear"
+          [attr.aria-label]="'clubProducts.noAccountCode' | translate"
+          (click)="askForCode($event)"
+        >
+          <ion-icon slot="icon-only" name="calculator-outline" />
+        </ion-button>
+      }
     </ion-item>
   `,
   styles: `
@@ -82,6 +92,8 @@ export class ProductRowComponent {
   readonly autoPayEnabled = input(false);
   /** Names of its teams that the season doesn't know. */
   readonly lost = input<string[]>([]);
+  /** The club's books can't sort what it brings. */
+  readonly lacksAccountCode = input(false);
   readonly open = output();
 
   protected readonly iconOf = iconOf;
@@ -99,7 +111,7 @@ export class ProductRowComponent {
   });
 
   constructor() {
-    addIcons({ ...kindIcons, alertCircleOutline, syncCircleOutline });
+    addIcons({ ...kindIcons, alertCircleOutline, calculatorOutline, syncCircleOutline });
   }
 
   protected async showError(event: Event): Promise<void> {
@@ -111,5 +123,11 @@ export class ProductRowComponent {
       buttons: ['Ok'],
     });
     await alert.present();
+  }
+
+  protected async askForCode(event: Event): Promise<void> {
+    event.stopPropagation();
+    const text = 'clubProducts.noAccountCode';
+    if (await this.alerts.confirm(text, `${text}Text`, 'clubProducts.chooseCode')) this.open.emit();
   }
 }

@@ -1,7 +1,8 @@
-import { Component, computed, inject, resource, signal } from '@angular/core';
+import { Component, computed, effect, inject, resource, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ManageService } from '@app/manage-club/data/manage.service';
+import { XeroApiService } from '@app/payments/accounts/data/xero-api.service';
 import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
@@ -84,6 +85,7 @@ export class ClubProductsPage {
   private readonly pgs = inject(ProductGroupService);
   private readonly seasons = inject(SeasonSettingsService);
   private readonly resolution = inject(ResolutionService);
+  private readonly xero = inject(XeroApiService);
 
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   protected readonly setFilter = signal<SectionKey | 'productGroups' | ''>('');
@@ -94,6 +96,10 @@ export class ClubProductsPage {
   protected readonly list = resource({
     params: () => ({ club: this.currentClub().club, season: this.chosen() }),
     loader: ({ params: { season } }) => this.load(season),
+  });
+  protected readonly xeroConnectedAccount = resource({
+    params: () => this.currentClub().club || undefined,
+    loader: () => this.xero.getXeroConnectedAccount(true, false),
   });
   protected readonly loaded = computed(() => (this.list.hasValue() ? this.list.value() : undefined));
   protected readonly currentSeason = computed(() => this.loaded()?.season);
@@ -130,6 +136,29 @@ export class ClubProductsPage {
 
   constructor() {
     addIcons({ addOutline, albumsOutline, ellipsisHorizontal, pricetagsOutline });
+    effect(() => {
+      const account = this.xeroConnectedAccount.value();
+      const isLinked = !!account && account.linked > 0 && !(account.unlinked > 0);
+      if (isLinked && !account.bankAccounts.length) void this.noXeroBankAccountAlert();
+    });
+  }
+
+  /** Nothing can go to the club's books until one of their accounts takes payments. */
+  protected async noXeroBankAccountAlert(): Promise<void> {
+    const text = 'clubProducts.noBankAccount';
+    const alert = await this.alerts.create({
+      header: `${text}.header`,
+      message: `${text}.message`,
+      buttons: [
+        { text: `${text}.open`, role: 'open' },
+        { text: `${text}.refresh`, role: 'refresh' },
+        { text: 'Cancel', role: 'cancel' },
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    if (role === 'open') this.xero.openXeroChartOfAccountsTab();
+    if (role === 'open' || role === 'refresh') this.xeroConnectedAccount.reload();
   }
 
   ionViewWillEnter(): void {

@@ -15,7 +15,7 @@ import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.comp
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { selectContact } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
-import { firstKnown } from '@common/first-known';
+import { isDeletedMember } from '@common/members';
 import { fromMinor, inMinor } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
 import type { Price, Product } from '@common/wire/payments/products';
@@ -33,6 +33,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { addOutline, personAddOutline, removeOutline, shirtOutline } from 'ionicons/icons';
+import { filter, firstValueFrom, merge, timer } from 'rxjs';
 import { PaymentUtilsService } from '../../invoices/data/payment-utils.service';
 import { ProductGalleryComponent } from '../components/product-gallery.component';
 import { ClubProductsService } from '../data/club-products.service';
@@ -122,8 +123,11 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   }
 
   protected async pickAssignee(): Promise<void> {
-    const members = await this.loader.withLoader(() => firstKnown(this.book.viewAddressBook), 5000);
-    const picked = await this.modals.open(selectContact, { members: [...members] });
+    // On a new device the book begins with oneself.
+    const isWhole = this.book.full2022AddressBookReady.pipe(filter(Boolean));
+    await this.loader.withLoader(() => firstValueFrom(merge(isWhole, timer(5000))));
+    const members = this.book.getViewAddressBook().filter((member) => !isDeletedMember(member));
+    const picked = await this.modals.open(selectContact, { members });
     if (picked && picked !== 'none') this.assignee.set(picked);
   }
 
