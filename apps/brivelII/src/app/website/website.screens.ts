@@ -3,6 +3,8 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type {
+  BlockContact,
+  BlockLink,
   BotIntent,
   ContentBlock,
   FaqBlockData,
@@ -19,6 +21,7 @@ import type { LinkTarget } from './data/link-target';
 import type { PublishTask } from './data/publish-routes';
 import type { PublishChoice } from './data/publish.service';
 import type { SiteFilm } from './data/site-video';
+import type { TableData } from './data/table-block';
 import type { TemplateChoice } from './data/template-choice';
 
 // What other areas may open here.
@@ -78,8 +81,17 @@ export const editMenuItem: Modal<
 export const menuSettings: Modal<{ horizontal: boolean }, boolean> = () =>
   import('./pages/menu-settings.page').then((m) => m.MenuSettingsComponent);
 
-/** Writes the text of a page. */
-export const pageEditor = undefined as Modal<{ webPage: SitePage }, unknown> | undefined;
+/** Writes the text of a page, and saves it. Closes with whether anything was changed. */
+export const pageEditor: Modal<{ webPage: SitePage }, boolean> = () =>
+  import('./pages/page-editor.page').then((m) => m.DiyLayoutOnePage);
+
+/** Fill blocks of a page: buttons, a table, members. */
+export const linksBlock: Modal<{ linkBlock: BlockLink[] }, BlockLink[]> = () =>
+  import('./pages/links-block.page').then((m) => m.LinkBlockEditorComponent);
+export const tableBlock: Modal<{ tableBlock?: TableData }, TableData> = () =>
+  import('./pages/table-block.page').then((m) => m.TableBlockEditorComponent);
+export const contactsBlock: Modal<{ contactList: BlockContact[] }, BlockContact[]> = () =>
+  import('./pages/contacts-block.page').then((m) => m.SiteContactsEditorComponent);
 
 /** Finds one among the pages of the club's website. */
 export const pageFinder: Modal<{ fromManager?: boolean; currentUser?: CurrentUser }, SitePage> = () =>

@@ -85,7 +85,9 @@ export class AdvanceSelectOptionComponent {
   private readonly words = computed(() => {
     const { externalDestination, holdsOthers, page } = this.target();
     if (externalDestination) return 'website.links.external';
-    return holdsOthers && !page ? 'website.links.subMenu' : '';
+    if (page) return '';
+    if (holdsOthers) return 'website.links.subMenu';
+    return this.canBeNoTarget() ? 'website.links.none' : '';
   });
   private readonly language = inject(LanguageService);
   protected readonly name = computed(() =>

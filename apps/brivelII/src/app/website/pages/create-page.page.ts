@@ -221,6 +221,9 @@ export class CreatePageComponent extends ModalScreen<SitePage> implements OnInit
     this.page.set(stored);
     this.hasChanges.set(false);
     await this.modals.open(pageEditor, { webPage: stored }, { id: 'diy-page', cssClass: 'diy-page' });
+    // The editor may have named the file of the text, or changed the title.
+    const written = this.pages()?.find(({ uuid }) => uuid === stored.uuid);
+    if (written) this.page.set(written);
   });
 
   protected override async mayLeave(): Promise<boolean> {

@@ -14,7 +14,6 @@ import { ClubService } from '@app/session/data/club.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { ModalService } from '@app/shared/modal.service';
 import type { MenuItem, SitePage } from '@common/wire/website';
-import { IonBadge } from '@ionic/angular/ion-badge';
 import { IonButton } from '@ionic/angular/ion-button';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonFooter } from '@ionic/angular/ion-footer';
@@ -56,7 +55,6 @@ const DEEPEST = 3;
     CdkDrag,
     CdkDragHandle,
     CdkDropList,
-    IonBadge,
     IonButton,
     IonContent,
     IonFooter,

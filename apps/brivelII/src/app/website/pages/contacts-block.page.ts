@@ -1,0 +1,192 @@
+import { Component, inject, input, linkedSignal, signal } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { selectContact } from '@app/shared/shared.screens';
+import { firstKnown } from '@common/first-known';
+import { isDeletedMember, isWaiting } from '@common/members';
+import type { BlockContact } from '@common/wire/website';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { addOutline, arrowUp, createOutline, trashOutline } from 'ionicons/icons';
+import { EmailService } from '../data/email.service';
+
+/** Members whom visitors of the site shall know, with what they do for the club. */
+@Component({
+  selector: 'app-site-contacts-editor',
+  imports: [
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonIcon,
+    IonInput,
+    IonToggle,
+    IonToolbar,
+    TranslatePipe,
+    UserImageComponent,
+    VimblyHeaderComponent,
+  ],
+  template: `
+    <app-vimbly-header [otherTitle]="'website.blocks.editContacts' | translate" />
+    <ion-content>
+      @if (selected(); as entry) {
+        <h2>{{ nameOf(entry) }}</h2>
+        <ion-input
+          labelPlacement="stacked"
+          [label]="'website.blocks.role' | translate"
+          [value]="entry.title"
+          (ionInput)="selected.set({ ...entry, title: $event.detail.value ?? '' })"
+        />
+        <ion-toggle
+          [checked]="!!entry.useProfileImage"
+          (ionChange)="selected.set({ ...entry, useProfileImage: $event.detail.checked })"
+          >{{ 'website.blocks.portrait' | translate }}</ion-toggle
+        >
+        <ion-toggle
+          [checked]="!!entry.canMessage"
+          (ionChange)="selected.set({ ...entry, canMessage: $event.detail.checked })"
+          >{{ 'website.blocks.canMessage' | translate }}</ion-toggle
+        >
+      } @else {
+        <ul class="card list">
+          @for (entry of contacts(); track entry.userAccountId) {
+            <li>
+              @if (contactOf(entry); as contact) {
+                <app-user-image [contact]="contact" [noImage]="!entry.useProfileImage" />
+              }
+              <span>
+                <strong class="clip">{{ nameOf(entry) }}</strong>
+                <span class="soft">{{ entry.title }}</span>
+              </span>
+              @if ($index) {
+                <ion-button
+                  fill="clear"
+                  [attr.aria-label]="'website.blocks.up' | translate: { name: nameOf(entry) }"
+                  (click)="moveUp($index)"
+                >
+                  <ion-icon slot="icon-only" name="arrow-up" />
+                </ion-button>
+              }
+              <ion-button
+                fill="clear"
+                [attr.aria-label]="'website.editNamed' | translate: { name: nameOf(entry) }"
+                (click)="selected.set(entry)"
+              >
+                <ion-icon slot="icon-only" name="create-outline" />
+              </ion-button>
+              <ion-button
+                fill="clear"
+                [attr.aria-label]="'website.deleteNamed' | translate: { name: nameOf(entry) }"
+                (click)="remove(entry)"
+              >
+                <ion-icon slot="icon-only" name="trash-outline" />
+              </ion-button>
+            </li>
+          } @empty {
+            <li>{{ 'website.blocks.noContacts' | translate }}</li>
+          }
+        </ul>
+        <ion-button fill="outline" (click)="add()">
+          <ion-icon slot="start" name="add-outline" />{{ 'website.blocks.addContact' | translate }}
+        </ion-button>
+      }
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        @if (selected(); as entry) {
+          <ion-button expand="block" (click)="keep(entry)">{{
+            'website.blocks.keepContact' | translate
+          }}</ion-button>
+        } @else {
+          <ion-button expand="block" [disabled]="!contacts().length" (click)="close(contacts())">{{
+            'Done' | translate
+          }}</ion-button>
+        }
+      </ion-toolbar>
+    </ion-footer>
+  `,
+  styles: `
+    h2 {
+      font: var(--kit-title);
+    }
+    li {
+      display: flex;
+      align-items: center;
+      gap: var(--space-2);
+      min-block-size: 60px;
+      padding-inline: var(--space-4) 0;
+    }
+    li > span {
+      flex: 1;
+      min-inline-size: 0;
+    }
+  `,
+})
+export class SiteContactsEditorComponent extends ModalScreen<BlockContact[]> {
+  private readonly book = inject(AddressBookService);
+  private readonly emails = inject(EmailService);
+  private readonly modals = inject(ModalService);
+
+  readonly contactList = input.required<BlockContact[]>();
+
+  protected readonly contacts = linkedSignal(() => this.contactList());
+  protected readonly selected = signal<BlockContact | undefined>(undefined);
+
+  constructor() {
+    super();
+    addIcons({ addOutline, arrowUp, createOutline, trashOutline });
+  }
+
+  protected contactOf({ userAccountId }: BlockContact) {
+    return this.book.getContactSync(userAccountId);
+  }
+
+  protected nameOf(entry: BlockContact): string {
+    const contact = this.contactOf(entry);
+    return contact ? `${contact.firstName} ${contact.lastName}` : '';
+  }
+
+  protected async add(): Promise<void> {
+    const known = new Set(this.contacts().map(({ userAccountId }) => userAccountId));
+    const all = await firstKnown(this.book.viewAddressBook);
+    const members = all.filter(
+      (one) => !known.has(one.userAccountId) && !isDeletedMember(one) && !isWaiting(one),
+    );
+    const chosen = await this.modals.open(selectContact, { members });
+    if (!chosen || chosen === 'none') return;
+    const { userAccountId, address } = chosen;
+    const title = address.clubAccesses?.title ?? '';
+    this.selected.set({ userAccountId, title, useProfileImage: true, canMessage: false });
+  }
+
+  /** The site names a member by an id that it can't read. */
+  protected async keep(entry: BlockContact): Promise<void> {
+    const encryptId = await this.emails.getEmbedEncryptedId(entry.userAccountId);
+    const kept: BlockContact = { ...entry, encryptId };
+    const isThis = ({ userAccountId }: BlockContact) => userAccountId === entry.userAccountId;
+    this.contacts.update((contacts) =>
+      contacts.some(isThis) ? contacts.map((other) => (isThis(other) ? kept : other)) : [...contacts, kept],
+    );
+    this.selected.set(undefined);
+  }
+
+  protected remove({ userAccountId }: BlockContact): void {
+    this.contacts.update((contacts) => contacts.filter((other) => other.userAccountId !== userAccountId));
+  }
+
+  protected moveUp(at: number): void {
+    this.contacts.update((contacts) => {
+      const moved = [...contacts];
+      moved.splice(at - 1, 0, ...moved.splice(at, 1));
+      return moved;
+    });
+  }
+}

@@ -1,0 +1,160 @@
+import { Component, input, linkedSignal, signal } from '@angular/core';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { BlockLink } from '@common/wire/website';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { addOutline, arrowUp, createOutline, trashOutline } from 'ionicons/icons';
+import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
+import { isSound, type LinkTarget, nowhere } from '../data/link-target';
+
+const plain: BlockLink = { anchorText: '', page: '', externalDestination: false, style: 'Solid' };
+
+/** Buttons in a row that lead somewhere. */
+@Component({
+  selector: 'app-link-block-editor',
+  imports: [
+    AdvanceSelectOptionComponent,
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonIcon,
+    IonInput,
+    IonToggle,
+    IonToolbar,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  template: `
+    <app-vimbly-header [otherTitle]="'website.blocks.LINKS' | translate" />
+    <ion-content>
+      @if (linkItem(); as link) {
+        <ion-input
+          labelPlacement="stacked"
+          [label]="'website.blocks.linkName' | translate"
+          [value]="link.anchorText"
+          (ionInput)="linkItem.set({ ...link, anchorText: $event.detail.value ?? '' })"
+        />
+        <app-advance-select-option [target]="targetOf(link)" (targetChange)="setTarget(link, $event)" />
+        <ion-toggle
+          [checked]="link.style === 'Solid'"
+          (ionChange)="linkItem.set({ ...link, style: $event.detail.checked ? 'Solid' : 'Bordered' })"
+          >{{ 'website.blocks.solid' | translate }}</ion-toggle
+        >
+      } @else {
+        <ul class="card list">
+          @for (link of links(); track $index) {
+            <li>
+              <span class="clip">{{ link.anchorText }}</span>
+              @if ($index) {
+                <ion-button
+                  fill="clear"
+                  [attr.aria-label]="'website.blocks.up' | translate: { name: link.anchorText }"
+                  (click)="moveUp($index)"
+                >
+                  <ion-icon slot="icon-only" name="arrow-up" />
+                </ion-button>
+              }
+              <ion-button
+                fill="clear"
+                [attr.aria-label]="'website.editNamed' | translate: { name: link.anchorText }"
+                (click)="start($index, link)"
+              >
+                <ion-icon slot="icon-only" name="create-outline" />
+              </ion-button>
+              <ion-button
+                fill="clear"
+                [attr.aria-label]="'website.deleteNamed' | translate: { name: link.anchorText }"
+                (click)="remove($index)"
+              >
+                <ion-icon slot="icon-only" name="trash-outline" />
+              </ion-button>
+            </li>
+          } @empty {
+            <li>{{ 'website.headerFooter.noLinks' | translate }}</li>
+          }
+        </ul>
+        <ion-button fill="outline" (click)="start(links().length)">
+          <ion-icon slot="start" name="add-outline" />{{ 'website.blocks.addLink' | translate }}
+        </ion-button>
+      }
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        @if (linkItem(); as link) {
+          <ion-button expand="block" [disabled]="!canKeep(link)" (click)="keep(link)">{{
+            'website.blocks.keepLink' | translate
+          }}</ion-button>
+        } @else {
+          <ion-button expand="block" [disabled]="!links().length" (click)="close(links())">{{
+            'Done' | translate
+          }}</ion-button>
+        }
+      </ion-toolbar>
+    </ion-footer>
+  `,
+  styles: `
+    li {
+      display: flex;
+      align-items: center;
+      min-block-size: 52px;
+      padding-inline: var(--space-4) 0;
+    }
+    li span {
+      flex: 1;
+    }
+  `,
+})
+export class LinkBlockEditorComponent extends ModalScreen<BlockLink[]> {
+  readonly linkBlock = input.required<BlockLink[]>();
+
+  protected readonly links = linkedSignal(() => this.linkBlock());
+  protected readonly linkItem = signal<BlockLink | undefined>(undefined);
+  private at = 0;
+
+  constructor() {
+    super();
+    addIcons({ addOutline, arrowUp, createOutline, trashOutline });
+  }
+
+  protected targetOf({ page, externalDestination = false }: BlockLink): LinkTarget {
+    return { ...nowhere, page, externalDestination };
+  }
+
+  protected setTarget(link: BlockLink, { page, externalDestination }: LinkTarget): void {
+    this.linkItem.set({ ...link, page, externalDestination });
+  }
+
+  protected canKeep(link: BlockLink): boolean {
+    return !!link.anchorText.trim() && !!link.page && isSound(this.targetOf(link));
+  }
+
+  protected start(at: number, link = plain): void {
+    this.at = at;
+    this.linkItem.set(link);
+  }
+
+  protected keep(link: BlockLink): void {
+    this.links.update((links) => [...links.slice(0, this.at), link, ...links.slice(this.at + 1)]);
+    this.linkItem.set(undefined);
+  }
+
+  protected remove(at: number): void {
+    this.links.update((links) => links.filter((_, place) => place !== at));
+  }
+
+  protected moveUp(at: number): void {
+    this.links.update((links) => {
+      const moved = [...links];
+      moved.splice(at - 1, 0, ...moved.splice(at, 1));
+      return moved;
+    });
+  }
+}
