@@ -9,7 +9,7 @@ import {
 } from '@angular/core';
 import { provideRouter, RouteReuseStrategy, type Routes, withComponentInputBinding } from '@angular/router';
 import { AREA_SLOTS } from '@app/area-slots';
-import checkIn from '@app/check-in/check-in.routes';
+import { visitorRoutes } from '@app/check-in/visitor.routes';
 import { httpTimeoutInterceptor, urlRewriteInterceptor } from '@app/platform/data/http-interceptors';
 import { LanguageService } from '@app/platform/data/language.service';
 import { MessageFormatCompiler } from '@app/platform/data/message-format';
@@ -50,7 +50,7 @@ export const appConfig: ApplicationConfig = {
     // Its files lie in a folder of their own, its pages have the same addresses as in the club app.
     { provide: APP_BASE_HREF, useValue: '/' },
     provideHttpClient(withInterceptors([httpTimeoutInterceptor, urlRewriteInterceptor])),
-    provideRouter([...checkIn.root, ...elsewhere], withComponentInputBinding()),
+    provideRouter([...visitorRoutes, ...elsewhere], withComponentInputBinding()),
     { provide: RouteReuseStrategy, useClass: IonicRouteStrategy },
     provideIonicAngular({
       mode: 'ios',
