@@ -43,7 +43,9 @@ export function dueItems(
   menu: SiteMenu | undefined,
 ): PublishStatusItem[] {
   return [
-    ...pages.filter(isDue).map((data) => ({ type: 'Page' as const, data })),
+    ...pages
+      .filter((page) => isDue(page) && !page.data.isDraft)
+      .map((data) => ({ type: 'Page' as const, data })),
     ...labels
       .filter(({ sitesData }) => sitesData?.public && isDue(sitesData))
       .map((data) => ({ type: 'Team' as const, data })),

@@ -145,9 +145,15 @@ export class PublishService {
     const all = { pages, teams: labels.filter(({ sitesData }) => sitesData?.public) };
     const chosen = editedOnly ? changed : all;
     const isShared = editedOnly ? isChanged('Sponsor') || isChanged('Menu') : !fast;
+    const built: SitePage[] = [];
+    for (const one of chosen.pages.filter(({ url, data }) => url.trim() && !data.isDraft)) {
+      // The sites server builds what is stored.
+      const stored = await this.pages.stored(one);
+      if (stored) built.push(stored);
+    }
     const tasks = [
       ...(isShared ? [sharedParts()] : []),
-      ...chosen.pages.filter(({ url, data }) => url.trim() && !data.isDraft).map(pageTask),
+      ...built.map(pageTask),
       ...chosen.teams.map(teamTask),
     ];
     await this.publisher([...tasks, routesFile()], isBackground);

@@ -43,6 +43,12 @@ export abstract class SiteData<T> {
     return loading.done.finally(() => (loading.isOver = true));
   }
 
+  /** Has it read again, also when that was done just now. */
+  protected forget(): void {
+    this.loading = undefined;
+    this.held.next(undefined);
+  }
+
   protected isCurrent({ club }: Pick<ClubRecord, 'club'>): boolean {
     return this.clubs.getCurrentClub().club === club;
   }

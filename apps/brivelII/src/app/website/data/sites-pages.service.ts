@@ -23,21 +23,26 @@ export class SitesPagesService {
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
 
-  private loading?: Promise<SitePage[] | false | undefined>;
+  /** By the site that they are of. */
+  private readonly loading = new Map<string, Promise<SitePage[] | false | undefined>>();
 
   /**
-   * The live pages of the club, or with `ownClub` those about the product itself. Who asks meanwhile gets the same
-   * answer: nothing when it is of a club that was left.
+   * The live pages of the club, or with `ownClub` those about the product itself. Who asks for the same ones
+   * meanwhile shares the answer: nothing when it is of a club that was left.
    */
   loadPages(
     club?: ClubRecord,
     dravoVoucherId?: number,
     ownClub = false,
   ): Promise<SitePage[] | false | undefined> {
-    this.loading ??= this.load(ownClub, club && [club.dravoVoucherId, dravoVoucherId]).finally(
-      () => (this.loading = undefined),
+    const site = ownClub ? 'brivel' : (club?.club ?? '');
+    const known = this.loading.get(site);
+    if (known) return known;
+    const loading = this.load(ownClub, club && [club.dravoVoucherId, dravoVoucherId]).finally(() =>
+      this.loading.delete(site),
     );
-    return this.loading;
+    this.loading.set(site, loading);
+    return loading;
   }
 
   private async load(ownClub: boolean, wanted?: (number | undefined)[]) {

@@ -40,7 +40,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
 
   /** All pages that nobody deleted, always with a first page and one for what isn't found. */
   getViewAllPages(reset = false): Observable<SitePage[] | undefined> {
-    if (reset) this.held.next(undefined);
+    if (reset) this.forget();
     return this.view();
   }
 
@@ -62,17 +62,24 @@ export abstract class WebPages extends SiteData<SitePage[]> {
       const merged = before && latest ? mergeChanges(before, page, latest) : page;
       const isStored = page.sitesPageId > 0;
       const sent = isStored ? merged : { ...merged, sitesPageId: latest?.sitesPageId ?? -1, dravoVoucherId };
+      const others = this.held.value?.filter((other) => other !== latest) ?? [];
       const stored = await this.records.saveSitesPage(withoutText(sent));
       if (!stored || !this.isCurrent({ club })) return stored;
       const { editedTimestamp, lastPublishedTimestamp = 0 } = stored;
       // It was changed just now, so it waits to be published.
       const due = lastPublishedTimestamp > editedTimestamp;
       const kept = due ? { ...stored, lastPublishedTimestamp: editedTimestamp - 1000 } : stored;
-      const pages = this.held.value ?? [];
-      this.held.next(latest ? pages.map((other) => (other === latest ? kept : other)) : [...pages, kept]);
+      this.keep(kept, latest);
+      if (sent.sitesPageId < 1 && kept.template !== 'News article') await this.storeBeginning(others);
       this.menu.menuChangesSubject.next(kept.template);
       return kept;
     });
+  }
+
+  /** The page as the server has it. One that every site begins with is stored now. */
+  async stored(page: SitePage): Promise<SitePage | false> {
+    const known = this.find(page) ?? page;
+    return known.sitesPageId > 0 ? known : this.savePage(known);
   }
 
   /** False when the server kept the page. */
@@ -89,7 +96,9 @@ export abstract class WebPages extends SiteData<SitePage[]> {
         const sent = { ...page, dravoVoucherId, sitesPageId, deletorId, deleted };
         if (!(await this.records.saveSitesPage(withoutText(sent)))) return false;
       }
-      this.held.next(this.held.value?.filter((other) => other !== found));
+      // The list may have been read again meanwhile.
+      const gone = this.find(page);
+      this.held.next(this.held.value?.filter((other) => other !== gone));
       return true;
     });
   }
@@ -133,7 +142,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     event?: EventFixture,
     labels: readonly ContactLabel[] = [],
   ): Promise<SitePage | false> {
-    await this.load();
+    if (!(await this.load()) && !this.held.value) return false;
     const pages = await firstKnown(this.getViewAllPages());
     const found = pages.find((page) => plainAddress(page.url) === plainAddress(url));
     if (found) return found;
@@ -204,6 +213,26 @@ export abstract class WebPages extends SiteData<SitePage[]> {
       pages.find((page) => !!uuid && page.uuid === uuid) ??
       (sitesPageId > 0 ? undefined : pages.find((page) => page.url === url))
     );
+  }
+
+  /** Puts a stored page into the list. One that couldn't be read stays unknown: nobody shall take a page for all. */
+  private keep(page: SitePage, before?: SitePage): void {
+    const pages = this.held.value;
+    if (!pages) return;
+    const place = before && pages.includes(before) ? before : this.find(page);
+    this.held.next(place ? pages.map((other) => (other === place ? page : other)) : [...pages, page]);
+  }
+
+  /** A site with pages of its own no longer gets those that new ones begin with, so they are stored with the first. */
+  private async storeBeginning(pages: SitePage[]): Promise<void> {
+    const club = this.currentClub;
+    const isNew = pages.every(({ sitesPageId }) => sitesPageId < 1);
+    if (!isNew || !this.writer.mayEdit(club)) return;
+    for (const page of pages) {
+      const stored = await this.records.saveSitesPage({ ...page, dravoVoucherId: club.dravoVoucherId });
+      if (!stored || !this.isCurrent(club)) return;
+      this.keep(stored, page);
+    }
   }
 
   private async markSite(club: ClubRecord, hasPages: boolean): Promise<void> {

@@ -1,0 +1,80 @@
+import { TestBed } from '@angular/core/testing';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { HttpService } from '@app/platform/data/http.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { enterClub } from '@app/session/testing';
+import { firstKnown } from '@common/first-known';
+import type { SitePage } from '@common/wire/website';
+import { of, Subject } from 'rxjs';
+import { expect, it, vi } from 'vitest';
+import { RoPublishService } from './ro-publish.service';
+import { SiteFilesReader } from './site-files';
+import { SiteSettingsService } from './site-settings.service';
+import { SiteWriter } from './site-writer';
+import { SitesPagesService } from './sites-pages.service';
+import { WebMenuService } from './web-menu.service';
+import { blankPage, WebPages } from './web-pages';
+
+/** Every new site begins with these, the first page and the one for what isn't found. */
+const beginning = ['news', 'contact'].map((url) => ({ url, pageName: url, template: 'Information' }));
+
+function setUp() {
+  const server: SitePage[] = [];
+  const records = {
+    loadPages: vi.fn(async (): Promise<SitePage[] | false> => [...server]),
+    saveSitesPage: async (page: SitePage) => {
+      const at = server.findIndex(({ sitesPageId }) => sitesPageId === page.sitesPageId);
+      const saved = { ...page, sitesPageId: at < 0 ? server.length + 1 : page.sitesPageId };
+      server.splice(at < 0 ? server.length : at, 1, saved);
+      return saved;
+    },
+  };
+  const provide = (service: unknown, useValue: object = {}) => ({ provide: service, useValue });
+  TestBed.configureTestingModule({
+    providers: [
+      ...[AlertsService, EventFixtureService, EventFixtureUtilsService, SiteFilesReader].map((service) =>
+        provide(service),
+      ),
+      ...[ToastService, UserAccountService].map((service) => provide(service)),
+      provide(ContactLabelService, { allContactLabels: of([]) }),
+      provide(HttpService, { absoluteGetText: () => of(JSON.stringify(beginning)) }),
+      provide(RoPublishService, { forgetPages: () => undefined }),
+      provide(SiteSettingsService, { pagesBackupTime: async () => undefined }),
+      provide(SiteWriter, { mayEdit: () => true }),
+      provide(SitesPagesService, records),
+      provide(WebMenuService, { menuChangesSubject: new Subject() }),
+    ],
+  });
+  enterClub('saltmarsh');
+  const pages = TestBed.runInInjectionContext(() => new (class extends WebPages {})());
+  const urls = async () => (await firstKnown(pages.getViewAllPages())).map(({ url }) => url).sort();
+  return { pages, records, server, urls };
+}
+
+const page = (url: string, template: string): SitePage => ({ ...blankPage(), url, pageName: url, template });
+
+it.each([
+  ['keeps what a new site begins with, once it has a page of its own', 'Information', 5],
+  ['makes no website of a club’s first article', 'News article', 1],
+])('%s', async (_, template, count) => {
+  const { pages, server, urls } = setUp();
+  expect(await urls()).toEqual(['/', '/404', 'contact', 'news']);
+  expect(await pages.savePage(page('about', template))).toMatchObject({ sitesPageId: 1 });
+  expect(server).toHaveLength(count);
+  expect(await urls()).toEqual(['/', '/404', 'about', 'contact', 'news']);
+});
+
+it('takes no saved page for the whole site while the others can’t be read', async () => {
+  const { pages, records, urls } = setUp();
+  records.loadPages.mockResolvedValueOnce(false);
+  expect(await pages.savePage(page('about', 'Information'))).toMatchObject({ url: 'about' });
+  const known = vi.fn();
+  pages.getViewAllPages().subscribe(known);
+  expect(known).toHaveBeenCalledExactlyOnceWith(undefined);
+  pages.getViewAllPages(true);
+  expect(await urls()).toContain('about');
+});
