@@ -129,7 +129,12 @@ export function mapLinks(menu: SiteMenu, change: (item: MenuItem) => MenuItem): 
   return {
     ...menu,
     mainMenu: all(menu.mainMenu),
-    header: { ...header, menuLinks: all(header.menuLinks) },
-    footer: { ...footer, colOneLinks: all(footer.colOneLinks), colTwoLinks: all(footer.colTwoLinks) },
+    header: { ...header, menuLinks: all(header.menuLinks), joinLink: change(header.joinLink) },
+    footer: {
+      ...footer,
+      colOneLinks: all(footer.colOneLinks),
+      colTwoLinks: all(footer.colTwoLinks),
+      joinLink: change(footer.joinLink),
+    },
   };
 }

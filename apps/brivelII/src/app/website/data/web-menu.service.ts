@@ -160,7 +160,8 @@ export class WebMenuService extends SiteData<SiteMenu> {
     }
     const menu = await this.readDefault(club);
     if (!menu || !this.isCurrent(club)) return;
-    this.known = undefined;
+    // Another webmaster may begin the site first: then only what was changed here joins theirs.
+    this.known = menu;
     this.held.next(menu);
   }
 
@@ -181,6 +182,7 @@ export class WebMenuService extends SiteData<SiteMenu> {
     const club = this.clubs.getCurrentClub();
     return this.turns.run(async () => {
       const refused = () => (part ? this.notSaved() : false);
+      if (!this.held.value) await this.load();
       if (!this.isCurrent(club) || !this.held.value) return refused();
       const latest = await this.readFile<SiteMenu>(club, 'menu.json');
       const isNew = this.held.value?.editedTimestamp === -1;
