@@ -7,6 +7,7 @@ export class DelayedSave {
   readonly pending = signal(false);
   private timer?: ReturnType<typeof setTimeout>;
   private version = 0;
+  private running?: { version: number; done: Promise<void> };
 
   /** `save` answers whether it was done. */
   constructor(private readonly save: () => Promise<boolean>) {}
@@ -21,8 +22,19 @@ export class DelayedSave {
   async now(): Promise<void> {
     clearTimeout(this.timer);
     if (!this.pending()) return;
-    const { version } = this;
-    // What was changed meanwhile has its own turn.
-    if ((await this.save()) && version === this.version) this.pending.set(false);
+    // Who leaves a page asks for it twice.
+    if (this.running?.version !== this.version) {
+      this.running = { version: this.version, done: this.run(this.version) };
+    }
+    await this.running.done;
+  }
+
+  private async run(version: number): Promise<void> {
+    try {
+      // What was changed meanwhile has its own turn.
+      if ((await this.save()) && version === this.version) this.pending.set(false);
+    } finally {
+      if (this.running?.version === version) this.running = undefined;
+    }
   }
 }

@@ -59,7 +59,7 @@ import { newItem } from '../data/menu-tree';
         autofocus
         labelPlacement="stacked"
         maxlength="60"
-        [label]="'website.builder.name' | translate"
+        [label]="(heading() ? 'website.blocks.linkName' : 'website.builder.name') | translate"
         [helperText]="'website.builder.nameMore' | translate"
         [value]="item().anchorText"
         (ionInput)="change({ anchorText: $event.detail.value ?? '' })"

@@ -105,9 +105,12 @@ export class HeaderFooterSettingsPage {
   protected readonly part = computed(() => (this.shown() === 'header' ? this.webHeader() : this.webFooter()));
   protected readonly joinTarget = computed((): LinkTarget | undefined => this.part()?.joinLink);
   protected readonly accounts = ['showFacebook', 'showTwitter', 'showInstagram'] as const;
-  protected readonly isSound = computed(() =>
-    [this.webHeader(), this.webFooter()].every((part) => !part?.joinLink.page || isSound(part.joinLink)),
-  );
+  /** A part that stays as it is, or shows no such button, keeps nobody from saving the other. */
+  protected readonly isSound = computed(() => {
+    const { header, footer } = this.changed();
+    const parts = [header && this.webHeader(), footer && this.webFooter()];
+    return parts.every((part) => !part || !part.showJoinNow || !part.joinLink.page || isSound(part.joinLink));
+  });
 
   constructor() {
     addIcons({ addOutline, createOutline, helpCircleOutline, reorderTwo, trashOutline });

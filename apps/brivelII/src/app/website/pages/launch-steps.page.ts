@@ -45,6 +45,9 @@ const names = ['settingUp', 'relax', 'nameservers'] as const;
         @default {
           <p>{{ 'website.launch.success' | translate }}</p>
           <p>{{ 'website.launch.host' | translate }}</p>
+          <p>
+            <strong>{{ 'website.launch.servers' | translate }}</strong>
+          </p>
           <ul class="card">
             @for (server of servers; track server) {
               <li>
@@ -52,6 +55,10 @@ const names = ['settingUp', 'relax', 'nameservers'] as const;
               </li>
             }
           </ul>
+          <p>
+            <strong>{{ 'website.launch.changing' | translate }}</strong>
+          </p>
+          <p>{{ 'website.launch.changingMore' | translate }}</p>
           <p>{{ 'website.launch.notifyMore' | translate }}</p>
           <p class="soft">{{ 'website.launch.day' | translate }}</p>
         }

@@ -102,6 +102,7 @@ export class SiteSettingsPage implements OnDestroy {
     this.settings.saveSiteColours(this.colours()),
   );
   protected readonly emails: DelayedSave = new DelayedSave(() => this.saveEmails());
+  protected readonly saved = signal(false);
   private readonly savers = [this.file, this.emails, this.content, this.colouring];
   protected readonly hasPending = computed(() => this.savers.some(({ pending }) => pending()));
 
@@ -132,12 +133,15 @@ export class SiteSettingsPage implements OnDestroy {
     computation: (stored, last) => (this.emails.pending() && last ? last.value : stored),
   });
 
-  protected readonly siteURL = computed(() => {
+  /** The club's own domain once it is live, unless another address was set. */
+  private readonly ownAddress = computed(() => {
     const { setup, status } = this.sitesData() ?? {};
-    const own = this.siteSetting()?.siteURL?.trim();
     const live = status === 'AWSREADY' && setup?.domain ? `https://www.${setup.domain}` : '';
-    return own || live || `${Environment.clubSitesHost}/${this.club().club}/`;
+    return this.siteSetting()?.siteURL?.trim() || live;
   });
+  protected readonly siteURL = computed(
+    () => this.ownAddress() || `${Environment.clubSitesHost}/${this.club().club}/`,
+  );
   protected readonly isLaunching = computed(() => {
     const { setup, status } = this.sitesData() ?? {};
     return !!setup && status !== 'AWSREADY';
@@ -145,6 +149,8 @@ export class SiteSettingsPage implements OnDestroy {
   protected readonly newsIndexPages = computed(
     () => this.pages()?.filter(({ template }) => template === 'News index') ?? [],
   );
+  /** The icon keeps its address, so that the browser has to be told of a new one. */
+  protected readonly iconVersion = signal(0);
   protected readonly headerImage = computed(() => {
     const source = this.siteSetting()?.defaultHeaderImage;
     return source && mediaAddress(source);
@@ -247,7 +253,8 @@ export class SiteSettingsPage implements OnDestroy {
     if (!image) return;
     try {
       const favicon = await this.loader.withLoader(() => this.sites.generateFavicon(this.club().club, image));
-      this.change({ favicon: `${favicon}?${Date.now()}` });
+      this.iconVersion.set(Date.now());
+      this.change({ favicon });
     } catch (error) {
       console.warn('The icon was not made', error);
       void this.toasts.presentToast('website.notSaved');
@@ -293,7 +300,10 @@ export class SiteSettingsPage implements OnDestroy {
 
   private async saveFile(): Promise<boolean> {
     const settings = this.siteSetting();
-    return !settings || this.settings.save(settings, this.before());
+    if (!settings) return true;
+    const saved = await this.settings.save({ ...settings, siteURL: this.ownAddress() }, this.before());
+    this.saved.set(saved);
+    return saved;
   }
 
   private async saveEmails(): Promise<boolean> {

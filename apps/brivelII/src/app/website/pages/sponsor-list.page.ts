@@ -1,5 +1,6 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { Router } from '@angular/router';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { markup } from '@app/platform/data/markup';
@@ -86,6 +87,9 @@ export class SponsorListPage {
   protected readonly saving = signal(false);
   protected readonly picture = mediaAddress;
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
+  protected readonly home = inject(Router).url.includes('/manage/')
+    ? '/app/manage/sponsors'
+    : '/app/website/sponsors';
 
   constructor() {
     addIcons({

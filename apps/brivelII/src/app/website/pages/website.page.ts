@@ -1,18 +1,18 @@
 import { Component, computed, inject, resource } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { ArticlesService } from '@app/club/data/articles.service';
 import { outsideAddress } from '@app/platform/data/addresses';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ClubService } from '@app/session/data/club.service';
-import { UserAccountService } from '@app/session/data/user-account.service';
 import { FeatureCardComponent } from '@app/shared/components/feature-card.component';
 import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { RingChartComponent } from '@app/shared/components/ring-chart.component';
+import { ModalService } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
 import { IonButton } from '@ionic/angular/ion-button';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonIcon } from '@ionic/angular/ion-icon';
 import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import {
@@ -26,6 +26,7 @@ import {
 } from 'ionicons/icons';
 import { PublishService } from '../data/publish.service';
 import { SiteFilesService } from '../data/site-files.service';
+import { pageFinder } from '../website.screens';
 
 /** Until when the tools counted as brought up to date. */
 const UPDATED = 1593594000000;
@@ -47,9 +48,9 @@ const UPDATED = 1593594000000;
   styleUrl: './website.page.css',
 })
 export class WebsitePage {
-  private readonly account = inject(UserAccountService);
-  private readonly articles = inject(ArticlesService);
   private readonly dates = inject(DateTimeService);
+  private readonly modals = inject(ModalService);
+  private readonly navigation = inject(NavController);
   private readonly publishing = inject(PublishService);
   private readonly sites = inject(SiteFilesService);
 
@@ -95,6 +96,10 @@ export class WebsitePage {
   }
 
   protected async openPageFinder(): Promise<void> {
-    await this.articles.openPageFinder(this.club(), this.account.getCurrentUser());
+    const look = { id: 'page-finder', cssClass: 'modal-fullscreen-center' };
+    const page = await this.modals.open(pageFinder, {}, look);
+    if (!page) return;
+    const query = new URLSearchParams({ page: page.url, dt: String(Date.now()) });
+    await this.navigation.navigateForward(`/app/website/pages/preview?${query}`);
   }
 }
