@@ -1,18 +1,14 @@
 import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { HttpService } from '@app/platform/data/http.service';
-import { LanguageService } from '@app/platform/data/language.service';
-import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { Sheet } from '@app/shared/data/files/spreadsheets.service';
 import { ModalService } from '@app/shared/modal.service';
-import { Environment } from '@common/environment';
 import { firstKnown } from '@common/first-known';
-import { firstValueFrom } from 'rxjs';
 import type { PlayCricketPlayer } from './member-matching';
+import { PlayCricketPlayersService } from './play-cricket-players.service';
 import { contactsImport, importFile, memberMatching } from '../members-center.screens';
 
 /** Brings a club's list into the club: file, sheet, and then what is to be done with its rows. */
@@ -21,11 +17,9 @@ export class ImportMembersService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly clubs = inject(ClubService);
-  private readonly http = inject(HttpService);
   private readonly labels = inject(ContactLabelService);
-  private readonly language = inject(LanguageService);
-  private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
+  private readonly playCricket = inject(PlayCricketPlayersService);
   private readonly toasts = inject(ToastService);
 
   /** True when somebody came into the club. */
@@ -53,35 +47,8 @@ export class ImportMembersService {
 
   /** The same for the numbers by which Play-Cricket knows the club's players. */
   async matchPCData(): Promise<boolean> {
-    const alert = await this.alerts.create({
-      header: 'memberMatching.site',
-      message: 'memberMatching.siteText',
-      inputs: [{ name: 'siteId', type: 'text', placeholder: this.language.text('memberMatching.siteId') }],
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'Ok', role: 'ok' },
-      ],
-    });
-    await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values?: { siteId?: string } }>();
-    const siteId = data?.values?.siteId?.trim();
-    if (role !== 'ok' || !siteId) return false;
-    const players = /^\d+$/.test(siteId) ? await this.loader.withLoader(() => this.players(siteId)) : [];
-    if (players?.length) return this.match(players, false);
-    void this.toasts.presentToast('memberMatching.noPlayers');
-    return false;
-  }
-
-  private async players(siteId: string): Promise<PlayCricketPlayer[]> {
-    const path = `/brivel/data/play-cricket/players.jsp?siteId=${siteId}`;
-    try {
-      const text = await firstValueFrom(this.http.absoluteGetText(`${Environment.webHost}${path}`));
-      const { players } = JSON.parse(text) as { players?: PlayCricketPlayer[] };
-      return Array.isArray(players) ? players : [];
-    } catch (error) {
-      console.warn('No players', error);
-      return [];
-    }
+    const players = await this.playCricket.matchPCData();
+    return !!players && this.match(players, false);
   }
 
   private async match(playerData: string[][] | PlayCricketPlayer[], forMemNum: boolean): Promise<boolean> {

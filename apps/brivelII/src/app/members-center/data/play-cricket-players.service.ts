@@ -6,12 +6,7 @@ import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { Environment } from '@common/environment';
 import { firstValueFrom } from 'rxjs';
-
-/** Somebody on a club's Play-Cricket site. */
-export interface PlayCricketPlayer {
-  name: string;
-  member_id: number;
-}
+import type { PlayCricketPlayer } from './member-matching';
 
 /** Reads who plays for a club from its Play-Cricket site. */
 @Injectable({ providedIn: 'root' })
