@@ -161,7 +161,11 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
     if (!(await this.alerts.confirm(`guardianReview.${kind}.all`, question, 'Yes'))) return;
     this.resolveAllWorking.set(true);
     try {
-      for (const { actions } of open) await actions[0]?.run();
+      // Each as it stands once those before it are done: nobody loses their last place.
+      for (const { key } of open)
+        await this.rows()
+          .find((row) => row.key === key)
+          ?.actions[0]?.run();
     } finally {
       this.resolveAllWorking.set(false);
     }
@@ -192,6 +196,7 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
     );
     const { addressBookId } = this.currentClub();
     const members = await firstKnown(this.centre.getMembers(true));
+    this.latest.set(members);
     const isOpen = reviewGuardians(members, this.contactLabels(), addressBookId).depWithNoGuardian.some(
       ({ userAccountId }) => userAccountId === member.userAccountId,
     );
@@ -210,12 +215,14 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
 
   private find(): void {
     const { addressBookId } = this.currentClub();
-    const latest = this.latest ?? this.members();
-    this.lists.set(reviewGuardians(latest, this.contactLabels(), addressBookId));
+    this.lists.set(reviewGuardians(this.latest() ?? this.members(), this.contactLabels(), addressBookId));
     this.done.set(new Set());
   }
 
-  private latest?: Contact[];
+  private readonly latest = signal<Contact[] | undefined>(undefined);
+  private readonly byId = computed(
+    () => new Map((this.latest() ?? this.members()).map((member) => [member.userAccountId, member])),
+  );
 
   private missingRow({ guardian, dependant, contactLabel }: MissingPlace): Row {
     const key = `${guardian.userAccountId} ${dependant.userAccountId} ${contactLabel.contactLabelId}`;
@@ -232,7 +239,8 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
   private needlessRow({ guardian, contactLabel, place, better }: NeedlessPlace): Row {
     const key = `${guardian.userAccountId} ${contactLabel.contactLabelId}`;
     const remove = () => this.remove(guardian, contactLabel, place.addressLabelId);
-    const isOnly = guardian.addressLabels.filter(isLive).length < 2;
+    const { addressLabels } = this.byId().get(guardian.userAccountId) ?? guardian;
+    const isOnly = addressLabels.filter(isLive).length < 2;
     // Without any place they would be shut out of the club.
     const move = async () => !!better && (await this.add(guardian, better)) && remove();
     return {
@@ -291,7 +299,7 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
   private async refresh(userAccountId: number): Promise<true> {
     const fresh = await this.book.getMissingContact(userAccountId, true);
     this.centre.pushMembers(fresh);
-    this.latest = await firstKnown(this.centre.getMembers(true));
+    this.latest.set(await firstKnown(this.centre.getMembers(true)));
     return true;
   }
 }
