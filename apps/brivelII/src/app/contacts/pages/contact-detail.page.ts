@@ -410,8 +410,13 @@ export class ContactDetailPage extends ModalScreen<void> {
     if (fresh) this.centre.rightBarMessages.next({ action: 'contactUpdated', contact: fresh });
   }
 
+  /** Beside the table of all members, who runs the club links any of them. */
+  protected linksFamilies(): boolean {
+    return this.view.adminSource() === 'membersCenter' && this.view.isVoucherAdministrator();
+  }
+
   protected async addFamily(contact: Contact): Promise<void> {
-    if (this.view.adminSource() === 'membersCenter') {
+    if (this.linksFamilies()) {
       return this.centre.rightBarMessages.next({ action: 'reviewFamily', contact });
     }
     if (!isWaiting(this.view.currentUser())) {

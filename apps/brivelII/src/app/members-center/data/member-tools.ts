@@ -257,13 +257,19 @@ async function uploadRegistrations(app: Injector, notEH: boolean) {
     await app.get(PaymentCenterService).loadMembers();
 }
 
-/** Some tools concern only some clubs. */
+/** The server does these for nobody else. */
+const isAdministrator = ({ currentUser }: MembersTableService) => !!currentUser().voucherAdministrator;
+
+/** Some tools concern only some clubs, or aren't for who runs only a section. */
 const isNeeded: Partial<Record<MemberTool['action'], (table: MembersTableService) => boolean>> = {
   pcMatch: ({ bodies }) => bodies().cricket,
   ehUpload: ({ bodies }) => bodies().hockey,
   ngbUpload: ({ bodies }) => !bodies().hockey && !bodies().cricket,
-  sendSeasonOptIn: ({ seasonId }) => seasonId() > 0,
-  sendInvites: ({ allMembers }) => !!allMembers()?.some(({ address }) => address?.contactAccount),
+  sendSeasonOptIn: (table) => isAdministrator(table) && table.seasonId() > 0,
+  chaseRegForms: isAdministrator,
+  reviewGuardianTeams: isAdministrator,
+  sendInvites: (table) =>
+    isAdministrator(table) && !!table.allMembers()?.some(({ address }) => address?.contactAccount),
   fixDobs: ({ viewMembers }) => !!viewMembers()?.some(hasShortYear),
 };
 

@@ -206,11 +206,15 @@ export class MembersTableService {
       const wantsForms =
         this.columns()['reFormComplete']?.visible ||
         [...this.searchList(), this.typed()].some((tag) => /regformcomplete/i.test(tag));
-      if (wantsForms && this.allMembers() && !this.signed()) untracked(() => void this.checkRegDetails());
+      // The server tells nobody else.
+      const maySee = !!this.currentUser().voucherAdministrator;
+      if (wantsForms && maySee && this.allMembers() && !this.signed())
+        untracked(() => void this.checkRegDetails());
     });
+    const isLoaded = computed(() => !!this.allMembers());
     effect(() => {
       this.currentSections();
-      if (this.allMembers()) untracked(() => this.actions.record('viewedMembersCenterDesktop'));
+      if (isLoaded()) untracked(() => this.actions.record('viewedMembersCenterDesktop'));
     });
   }
 

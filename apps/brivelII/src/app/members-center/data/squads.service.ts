@@ -39,7 +39,9 @@ export class SquadsService {
   /** Of the sections that the table shows, in the club's order. */
   readonly viewContactLabels = computed<SquadLabel[]>(() => {
     const byId = this.table.labels();
-    const sections = this.table.currentSections().map(({ contactLabelId }) => contactLabelId);
+    // Who runs only a section can't put anybody elsewhere.
+    const [chosen, managed] = [this.table.currentSections(), this.table.managedSections() ?? []];
+    const sections = (chosen.length ? chosen : managed).map(({ contactLabelId }) => contactLabelId);
     const within = sections.length ? withLabelsBelow(sections, byId) : undefined;
     const depths = new Map<number, number>();
     return this.labels

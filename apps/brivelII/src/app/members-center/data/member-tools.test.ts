@@ -1,0 +1,22 @@
+import type { Contact } from '@common/wire/contacts';
+import { expect, test } from 'vitest';
+import { toolsFor } from './member-tools';
+import type { MembersTableService } from './members-table.service';
+
+const tableOf = (voucherAdministrator: boolean) =>
+  ({
+    currentUser: () => ({ voucherAdministrator }),
+    bodies: () => ({ hockey: false, cricket: false }),
+    seasonId: () => 7,
+    allMembers: () => [{ address: { contactAccount: true } } as Contact],
+    viewMembers: () => [],
+  }) as unknown as MembersTableService;
+
+test('offers who runs only a section nothing that the server would refuse them', () => {
+  const [all, some] = [true, false].map((isAdministrator) =>
+    toolsFor(tableOf(isAdministrator)).map(({ action }) => action),
+  );
+  const left = all?.filter((action) => !some?.includes(action));
+  expect(left).toEqual(['sendSeasonOptIn', 'reviewGuardianTeams', 'chaseRegForms', 'sendInvites']);
+  expect(some).toEqual(expect.arrayContaining(['squadAllocator', 'editShirtNumbers', 'ngbUpload']));
+});
