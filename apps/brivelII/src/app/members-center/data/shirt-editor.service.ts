@@ -58,7 +58,8 @@ export class ShirtEditorService {
   readonly saveShirtNumbers = new Task(async () => {
     const mode = this.mode();
     if (!mode) return;
-    const edited = (this.table.members() ?? []).filter(({ userAccountId }) =>
+    // Also those who still wait to be let in: the table may show them.
+    const edited = (this.table.allMembers() ?? []).filter(({ userAccountId }) =>
       this.typed().has(userAccountId),
     );
     const work = async () => {

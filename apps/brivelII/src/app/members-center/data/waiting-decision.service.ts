@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { isWaiting, relativeIds } from '@common/members';
 import type { Contact, WaitingData } from '@common/wire/contacts';
@@ -11,6 +12,7 @@ export type WaitingDecision = 'accept' | 'decline' | 'return';
 export class WaitingDecisionService {
   private readonly account = inject(UserAccountService);
   private readonly book = inject(AddressBookService);
+  private readonly centre = inject(PaymentCenterService);
 
   /** Answers with the applicant as they are now; false when it wasn't saved, which the person was told. */
   async decide(applicant: Contact, decision: WaitingDecision): Promise<Contact | false> {
@@ -48,6 +50,8 @@ export class WaitingDecisionService {
       },
       ...(decision === 'accept' && { sendConfirmationEmail: person === applicant }),
     });
+    // The tables of all members show the guardians, too.
+    if (saved) this.centre.pushMembers(saved);
     return saved && (saved.find((one) => one.userAccountId === userAccountId) ?? person);
   }
 }
