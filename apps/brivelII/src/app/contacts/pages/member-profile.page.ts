@@ -139,9 +139,10 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
   }
 
   protected async doEmailTracked(): Promise<void> {
-    if (!(await this.contacting.doEmailTracked(this.member()))) return;
+    const isSent = await this.contacting.doEmailTracked(this.member());
+    // A child's mail goes to the guardian, whose letters may be in sight.
     if (this.timeline()) this.timeline()?.reLoadTimeline();
-    else this.currentSection.set('timeline');
+    else if (isSent) this.currentSection.set('timeline');
   }
 
   protected readonly decide = new Task(async (decision: WaitingDecision) => {
@@ -153,7 +154,7 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
   });
 
   protected async returnToWaiting(): Promise<void> {
-    const isSure = await this.alerts.confirm('waitingRoom.addBack', 'waitingRoom.addBackMsg', 'Yes');
+    const isSure = await this.alerts.confirm('waitingRoom.addBack', 'waitingRoom.addBackMsg', 'Yes', 'No');
     if (isSure) await this.decide.run('return');
   }
 
@@ -188,7 +189,12 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
   }
 
   private async allocateUserAlert(): Promise<void> {
-    const isSure = await this.alerts.confirm('memberProfile.allocate', 'memberProfile.allocateNow', 'Yes');
+    const isSure = await this.alerts.confirm(
+      'memberProfile.allocate',
+      'memberProfile.allocateNow',
+      'Yes',
+      'No',
+    );
     if (isSure) await this.editTeamsGroups(false);
   }
 }

@@ -163,7 +163,7 @@ export class FamilyLinksComponent extends ModalScreen<void> {
       guardian: `${guardian.firstName} ${guardian.lastName}`,
       dependant: `${dependant.firstName} ${dependant.lastName}`,
     });
-    const isMeant = await this.alerts.confirm('familyLinks.removeTitle', question, 'Yes');
+    const isMeant = await this.alerts.confirm('familyLinks.removeTitle', question, 'Yes', 'No');
     if (isMeant) await this.links.remove(guardian.userAccountId, dependant.userAccountId);
   }
 

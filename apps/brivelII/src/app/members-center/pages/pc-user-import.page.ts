@@ -124,7 +124,7 @@ export class PcUserImportComponent extends ModalScreen<boolean> implements OnIni
     const changed = (this.rows() ?? []).filter(({ member, alreadyMatched }) => member && !alreadyMatched);
     if (!changed.length) return this.close(true);
     const question = this.language.text('memberMatching.saveText', { count: changed.length });
-    if (!(await this.alerts.confirm('memberMatching.saveTitle', question, 'Yes'))) return;
+    if (!(await this.alerts.confirm('memberMatching.saveTitle', question, 'Yes', 'No'))) return;
     const saved = new Set<number>();
     const isComplete = await this.progress.each(
       'memberMatching.saving',
@@ -174,7 +174,7 @@ export class PcUserImportComponent extends ModalScreen<boolean> implements OnIni
     if (!member) return;
     const kind = this.forMemNum() ? 'hasNumber' : 'hasPcId';
     const question = `memberMatching.${row.alreadyMatched ? kind : 'removeByName'}`;
-    if (!(await this.alerts.confirm('memberMatching.removeTitle', question, 'Yes'))) return;
+    if (!(await this.alerts.confirm('memberMatching.removeTitle', question, 'Yes', 'No'))) return;
     let free: Contact | undefined = member;
     if (row.alreadyMatched) {
       free = await this.keep(member);
@@ -228,12 +228,10 @@ export class PcUserImportComponent extends ModalScreen<boolean> implements OnIni
   }
 
   private async refuse({ line, value }: { line: number; value: string }): Promise<void> {
-    const [where, why] = ['invalidLine', 'invalidWhy'].map((key) =>
-      this.language.text(`memberMatching.${key}`, { line }),
-    );
+    const text = (key: string) => this.language.text(`memberMatching.invalid.${key}`, { line });
     const alert = await this.alerts.create({
-      header: 'memberMatching.invalid',
-      message: markup`${where ?? ''} <strong>${value}</strong>. ${why ?? ''}`,
+      header: 'memberMatching.invalid.title',
+      message: markup`${text('found')} <strong>${text('line')}</strong>. ${text('value')} <strong>${value}</strong> ${text('why')}`,
       buttons: ['Ok'],
       backdropDismiss: false,
     });

@@ -176,7 +176,7 @@ export class WaitingRoomPage implements OnInit, OnDestroy {
   private async decide(contact: Contact, decision: 'accept' | 'decline' | 'return'): Promise<void> {
     if (
       decision === 'return' &&
-      !(await this.alerts.confirm('waitingRoom.addBack', 'waitingRoom.addBackMsg'))
+      !(await this.alerts.confirm('waitingRoom.addBack', 'waitingRoom.addBackMsg', 'Yes', 'No'))
     )
       return;
     if (!(await this.decisions.decide(contact, decision))) return;

@@ -55,12 +55,12 @@ export class AlertsService {
   }
 
   /** Asks a yes-or-no question and waits for the answer. */
-  async confirm(header: string, message: string | Markup, yes = 'Okay'): Promise<boolean> {
+  async confirm(header: string, message: string | Markup, yes = 'Okay', no = 'Cancel'): Promise<boolean> {
     const alert = await this.create({
       header,
       message,
       buttons: [
-        { text: 'Cancel', role: 'cancel', cssClass: 'secondary' },
+        { text: no, role: 'cancel', cssClass: 'secondary' },
         { text: yes, role: 'confirm' },
       ],
     });
