@@ -23,7 +23,7 @@ it('reads versions part by part', () => {
     active(1, { iPhone: '2.3.1', web: '2.10.0' }),
     active(1, { iPhone: '2.0.1' }),
     active(1, { iPhone: 'something-else', web: '' }),
-    active(40, { iPhone: '1.0.0' }),
+    active(21.3, { iPhone: '1.0.0' }),
   ];
   const report = appVersionsReport(members, '2.10.0', now);
   expect([...report.data.keys()]).toEqual(['2.0.1', '2.10.0']);

@@ -1,4 +1,3 @@
-import { daysSince } from '@app/payments/invoices/data/centre-member';
 import type { Contact } from '@common/wire/contacts';
 
 export interface UsageBucket {
@@ -67,7 +66,7 @@ export function appVersionsReport(
   const byVersion = new Map<string, number[]>();
   for (const { userAccountId, deleted, address, brivelSettings, lastActiveTimestamp } of members) {
     if (deleted !== -1 || address?.deleted !== -1 || !brivelSettings?.appVersions) continue;
-    if (daysSince(lastActiveTimestamp, now) > LATELY) continue;
+    if (now - lastActiveTimestamp >= LATELY * DAY) continue;
     const newest = Object.values(brivelSettings.appVersions)
       .filter((version) => version && version.length < 8)
       .reduce((best, version) => (compareVersions(version, best) > 0 ? version : best), '0');

@@ -193,7 +193,8 @@ export function suggestionsFor(
 ): SearchSuggestion[] {
   if (/ingr/i.test(typed)) {
     const begun = plain(typed.split(':')[1]?.trim() ?? '');
-    return groups
+    // Two sections may each have an "Under 12".
+    return [...new Set(groups)]
       .filter((name) => plain(name).startsWith(begun))
       .map((name) => ({ value: `${typed.trim().startsWith('!') ? '!' : ''}ingroup: ${name}` }));
   }
