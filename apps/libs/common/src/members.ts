@@ -105,6 +105,18 @@ export function isLabelManager(
   );
 }
 
+/** Whether a member keeps the books of a section of the club. */
+export function isSectionTreasurer(
+  { addressLabels }: Pick<Contact, 'addressLabels'>,
+  labels: ReadonlyMap<number, ContactLabel>,
+): boolean {
+  return addressLabels.some((place) => {
+    const section = labels.get(place.contactLabelId);
+    const isThere = section?.displayAddressBook && isLive(section) && isCurrent(section) && isLive(place);
+    return !!isThere && /treasurer/i.test(place.clubRole.name);
+  });
+}
+
 /** In whole years, today or on the club's day that decides who is a junior. */
 export function ageOf(dob: string | null | undefined, cutOffDate = 0): Age {
   const [, day, month, year] = dob?.match(/^(\d{1,2})\/(\d{1,2})\/(\d{4})$/)?.map(Number) ?? [];

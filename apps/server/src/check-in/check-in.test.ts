@@ -1,5 +1,7 @@
 import type { CheckInData } from '@common/wire/check-in';
 import { expect, it } from 'vitest';
+import { Answering } from '../answering';
+import { labelsOf } from '../contacts/records';
 import { World } from '../world';
 import { checkInAt, checkInsOf, locationData } from './locations';
 
@@ -25,6 +27,23 @@ it('lets a visitor speak for themselves only, and counts a check-in once that is
   expect(() => checkInAt(world, { ...data, userAccountId: sami }, 0)).toThrow();
   expect(checkInAt(world, { ...data, name: 'Sami', userAccountId: sami }, noor).userAccountId).toBe(sami);
   expect(() => checkInAt(world, { ...data, kestroUrl: 'nowhere' }, noor)).toThrow();
+});
+
+it('shows who came to those who keep the books of a section, and to others only themselves', async () => {
+  const world = new World();
+  const { userAccountId: userId } = world.personNamed('Noor Haddad');
+  const request = { method: 'kestroCheckIns', club: 'saltmarsh', kestroUrl: '', startDate: -1, endDate: -1 };
+  const count = async () => {
+    const metadata = { uuid: crypto.randomUUID() };
+    const text = await new Answering(world).answer({ ...request, metadata }, { userId });
+    return JSON.parse(text ?? '').responseData.checkIns.length;
+  };
+  const all = checkInsOf(world)('saltmarsh').length;
+  expect(await count()).toBeLessThan(all);
+  const section = labelsOf(world, 'saltmarsh').find(({ displayAddressBook }) => displayAddressBook)!;
+  const member = world.membership('saltmarsh', userId)!;
+  world.assign(member, section.contactLabelId, 'Member').name = 'Treasurer';
+  expect(await count()).toBe(all);
 });
 
 it('tells who stands at the gate nothing of the people of an event', () => {

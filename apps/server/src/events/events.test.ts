@@ -1,4 +1,5 @@
 import type { EventFixture } from '@common/wire/events';
+import type { SitePage } from '@common/wire/website';
 import type { Method, Reply, Request } from '@common/wire/wire';
 import { expect, it } from 'vitest';
 import { Answering } from '../answering';
@@ -94,23 +95,38 @@ it('lets only managers change an event or pick its team, and of those with a lim
   await expect(ask(manager, 'saveEvent', fields)).rejects.toThrow('managers');
 });
 
+const messageTo = (userAccountId: number, link: string) =>
+  ({
+    ...{ conversationHash: 'broadcast', broadcast: true, sentLocal: 1, attachments: [], quotedMessageId: -1 },
+    ...{ keepAudio: true, overwriteExisting: false, removeWatermark: true },
+    ...{ mobileFirst: true, makePdfThumbs: true },
+    userAccountIds: [userAccountId],
+    message: `<a class="internalLink" ${link}>Please</a>`,
+  }) as Partial<Request<'sendMessageMkII'>> as Request<'sendMessageMkII'>;
+
+it('lets a member write about a match once a manager asked them to, for its team', async () => {
+  const { ask, id, next } = setUp();
+  const url = `events/reports/${next('Women’s 2nds').eventFixtureId}`;
+  const sitesPage = { sitesPageId: -1, uuid: 'report', url, data: { visible: 'public' } } as SitePage;
+  const link = `data-link="editreport:${url}"`;
+  await ask(player, 'sendMessageMkII', messageTo(id(manager), link));
+  await expect(ask(player, 'saveSitesPage', { sitesPage })).rejects.toThrow('webmasters');
+  await ask(manager, 'sendMessageMkII', messageTo(id(player), link));
+  const saved = (await ask(player, 'saveSitesPage', { sitesPage })).sitesPage;
+  expect(saved.data.visible).toBe('teamOnly');
+  const moved = { ...saved, url: 'about' };
+  await expect(ask(player, 'saveSitesPage', { sitesPage: moved })).rejects.toThrow('webmasters');
+});
+
 it('lets a member mark who trains once a manager asked them to', async () => {
   const { ask, id, next } = setUp();
   const { eventFixtureId } = next('Women’s 2nds', 'Training');
   const send = (name: string, userAccountId: number) =>
-    ask(name, 'sendMessageMkII', {
-      ...{
-        conversationHash: 'broadcast',
-        broadcast: true,
-        sentLocal: 1,
-        attachments: [],
-        quotedMessageId: -1,
-      },
-      ...{ keepAudio: true, overwriteExisting: false, removeWatermark: true },
-      ...{ mobileFirst: true, makePdfThumbs: true },
-      userAccountIds: [userAccountId],
-      message: `<a class="internalLink" data-href="/app/events/register/${eventFixtureId}">Register</a>`,
-    } as Partial<Request<'sendMessageMkII'>> as Request<'sendMessageMkII'>);
+    ask(
+      name,
+      'sendMessageMkII',
+      messageTo(userAccountId, `data-href="/app/events/register/${eventFixtureId}"`),
+    );
   const pick = { eventFixtureId, targetUserAccountId: id(player), notifyUser: false, position: '' };
   await send(player, id(manager));
   await expect(ask(player, 'selectForEvent', pick)).rejects.toThrow('managers');

@@ -45,19 +45,25 @@ export class EventView {
     return isLiveEvent(event) && this.helps(event) ? event : this.managed(eventFixtureId);
   }
 
-  /** Somebody who manages the event sent the person the way to its register. */
+  /** May write what the club's website tells of the event. */
+  reports(event: EventFixture): boolean {
+    return this.manages(event) || this.wasSent(event, `editreport:events/reports/${event.eventFixtureId}"`);
+  }
+
   private helps(event: EventFixture): boolean {
-    const { world, club, userId } = this.session;
     const link = `/app/events/register/${event.eventFixtureId}"`;
+    return event.eventType !== 'Fixture' && this.wasSent(event, link);
+  }
+
+  /** Somebody who manages the event sent the person this link. */
+  private wasSent(event: EventFixture, link: string): boolean {
+    const { world, club, userId } = this.session;
     const manages = (id: number) =>
       event.creatorId === id || event.contactLabelIds.some((teamId) => world.manages(club, id, teamId));
-    return (
-      event.eventType !== 'Fixture' &&
-      [...chatsOf(world).all.values()].some(
-        ({ members, messages }) =>
-          members.some(({ userAccountId }) => userAccountId === userId) &&
-          messages.some(({ message, userAccountId }) => message.includes(link) && manages(userAccountId)),
-      )
+    return [...chatsOf(world).all.values()].some(
+      ({ members, messages }) =>
+        members.some(({ userAccountId }) => userAccountId === userId) &&
+        messages.some(({ message, userAccountId }) => message.includes(link) && manages(userAccountId)),
     );
   }
 

@@ -3,17 +3,21 @@ import { type CanActivateFn, Router } from '@angular/router';
 import { firstValueFrom } from 'rxjs';
 import type { ToolName } from './data/club-tools';
 
-/** Lets nobody reach a tool by its address who doesn't find it on the administration's first page. */
+/** Whether the person finds a tool on the administration's first page. */
+export async function findsTool(injector: Injector, name: ToolName): Promise<boolean> {
+  const [{ AdminRightsService }, { mayUse }] = await Promise.all([
+    import('./data/admin-rights.service'),
+    import('./data/club-tools'),
+  ]);
+  return mayUse(name, await firstValueFrom(injector.get(AdminRightsService).rights));
+}
+
+/** Lets nobody else reach it by its address. */
 export const clubTool =
   (name: ToolName): CanActivateFn =>
   async () => {
     const [injector, router] = [inject(Injector), inject(Router)];
-    const [{ AdminRightsService }, { mayUse }] = await Promise.all([
-      import('./data/admin-rights.service'),
-      import('./data/club-tools'),
-    ]);
-    const rights = await firstValueFrom(injector.get(AdminRightsService).rights);
-    return mayUse(name, rights) || router.parseUrl('/app/dashboard');
+    return (await findsTool(injector, name)) || router.parseUrl('/app/dashboard');
   };
 
 /** The first page itself is for all who administer something. */

@@ -104,9 +104,10 @@ export class CheckInRowComponent {
     if (!event) return place;
     const { title, eventType, matchTime, endTime = -1, matchLocation } = event;
     const hour = (time: number) => this.dates.toFormat(time, 'H:mm');
-    const times = [matchTime > 0 && hour(matchTime), endTime > matchTime && hour(endTime)];
+    const isMatch = eventType === 'Fixture';
+    const times = [matchTime > 0 && hour(matchTime), !isMatch && endTime > matchTime && hour(endTime)];
     const when = times.filter(Boolean).join(' – ');
-    const what = [title, when].filter(Boolean).join(eventType === 'Fixture' ? ' | ' : ', ');
+    const what = [title, when].filter(Boolean).join(isMatch ? ' | ' : ', ');
     return [what, place, matchLocation].filter(Boolean).join(' · ');
   });
 

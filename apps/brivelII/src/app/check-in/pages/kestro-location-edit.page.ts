@@ -91,10 +91,13 @@ export class KestroLocationEditComponent extends ModalScreen<EventVenue> {
     const venue = this.locationAddress();
     if (!venue || !this.mayBeSaved()) return;
     const before = this.location();
+    const left = before && before.addressId !== venue.addressId ? before : undefined;
     // A code leads to one venue.
-    if (before && before.addressId !== venue.addressId && !(await this.keep(before, ''))) return;
+    if (left && !(await this.keep(left, ''))) return;
     const saved = await this.keep(venue, this.locationUrl());
-    if (saved) await this.close(saved);
+    if (saved) return this.close(saved);
+    // The posters go on working.
+    if (left) await this.keep(left, left.kestroUrl ?? '');
   });
 
   protected readonly remove = new Task(async () => {

@@ -1,6 +1,7 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, effect, inject, input, linkedSignal, resource, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { Router } from '@angular/router';
 import { broadcastComposer } from '@app/chats/chats.screens';
 import { contactDetail } from '@app/contacts/contacts.screens';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -127,6 +128,7 @@ export class ManageKestroPage {
   private readonly pcs = inject(PaymentCenterService);
   private readonly pickers = inject(EventFixtureUtilsService);
   private readonly posters = inject(VenuePosterService);
+  private readonly router = inject(Router);
   private readonly sheets = inject(ActionSheetController);
   private readonly toasts = inject(ToastService);
 
@@ -278,7 +280,10 @@ export class ManageKestroPage {
   }
 
   protected async back(): Promise<void> {
-    await this.navigation.navigateBack(this.eventId() ? '/app/manage/kestro' : '/app/manage');
+    if (!this.eventId()) return void (await this.navigation.navigateBack('/app/manage'));
+    const before = this.router.url;
+    await this.navigation.pop().catch(() => undefined);
+    if (this.router.url === before) await this.navigation.navigateBack('/app/manage/kestro');
   }
 
   protected async openTutorial(): Promise<void> {
@@ -354,7 +359,11 @@ export class ManageKestroPage {
     if (!saved) return;
     this.venues.update((venues) => {
       const others = (venues || []).filter(({ addressId }) => addressId !== saved.addressId);
-      return [...others, saved];
+      // A code that was moved leads to one venue.
+      return [
+        ...others.map((one) => (one.kestroUrl === saved.kestroUrl ? { ...one, kestroUrl: '' } : one)),
+        saved,
+      ];
     });
     if (saved.kestroUrl) this.currentLocation.set(saved);
   }
@@ -391,7 +400,7 @@ export class ManageKestroPage {
     const all = await this.loader.withLoader(() =>
       firstValueFrom(merge(known, timer(PATIENCE).pipe(map(() => undefined)))),
     );
-    if (!all) return;
+    if (!all) return this.toasts.presentToast('manageClub.ngb.noMembers');
     const byId = new Map(all.map((member) => [member.userAccountId, member]));
     const recipientUserAccounts = members.flatMap(({ userAccountId }) => byId.get(userAccountId) ?? []);
     this.say('notified', recipientUserAccounts.length);

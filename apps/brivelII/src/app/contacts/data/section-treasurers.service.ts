@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
-import { isLive } from '@common/members';
+import { isSectionTreasurer, labelsById } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { combineLatest } from 'rxjs';
 import { AddressBookService } from './address-book.service';
@@ -20,15 +20,8 @@ export class SectionTreasurersService {
 }
 
 function treasurers(members: Contact[], labels: ContactLabel[]): Set<number> {
-  const sections = new Set(
-    labels
-      .filter((label) => label.displayAddressBook && isLive(label))
-      .map(({ contactLabelId }) => contactLabelId),
+  const known = labelsById(labels);
+  return new Set(
+    members.filter((member) => isSectionTreasurer(member, known)).map(({ userAccountId }) => userAccountId),
   );
-  const keepsBooks = ({ addressLabels }: Contact) =>
-    addressLabels.some(
-      (place) =>
-        isLive(place) && sections.has(place.contactLabelId) && /treasurer/i.test(place.clubRole.name),
-    );
-  return new Set(members.filter(keepsBooks).map(({ userAccountId }) => userAccountId));
 }

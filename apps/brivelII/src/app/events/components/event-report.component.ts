@@ -10,6 +10,7 @@ import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { chevronForward, createOutline, peopleOutline } from 'ionicons/icons';
+import { EventReportService, reportUrl } from '../data/event-report.service';
 import { EventViewService } from '../data/event-view.service';
 
 /** What somebody wrote about the event for the club's website, for those who may read it there. */
@@ -25,12 +26,12 @@ export class EventReportComponent {
   private readonly book = inject(AddressBookService);
   private readonly pages = inject(RoPublishService);
   private readonly reader = inject(ContentReaderService);
+  private readonly reports = inject(EventReportService);
 
   private readonly id = computed(() => this.view.event()?.eventFixtureId);
   private readonly page = resource({
-    params: () => ({ id: this.id(), club: this.view.currentClub() }),
-    loader: async ({ params: { id, club } }) =>
-      id ? this.pages.loadPage(`events/reports/${id}`, club) : undefined,
+    params: () => ({ id: this.id(), club: this.view.currentClub(), visits: this.reports.visits() }),
+    loader: async ({ params: { id, club } }) => (id ? this.pages.loadPage(reportUrl(id), club) : undefined),
   });
   protected readonly linkedArticle = computed(() => {
     const page = this.page.hasValue() ? this.page.value() : undefined;

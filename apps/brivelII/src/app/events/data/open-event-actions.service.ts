@@ -23,6 +23,7 @@ import { requestFeature } from '@app/website/website.screens';
 import { cricketScorecard, editEvent } from '../events.screens';
 import { EventFixtureService } from './event-fixture.service';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
+import { EventReportService } from './event-report.service';
 import { EventViewService } from './event-view.service';
 import type { EventOption, ShareChoice } from './open-event-options';
 import { PlayCricketService } from './play-cricket.service';
@@ -49,6 +50,7 @@ export class OpenEventActionsService {
   private readonly texts = inject(GeneralUtilsService);
   private readonly actions = inject(UserActionService);
   private readonly newsfeed = inject(NewsfeedService);
+  private readonly reports = inject(EventReportService);
   private readonly newsfeedUtils = inject(NewsfeedUtilsService);
 
   /** The league was asked during this visit. */
@@ -107,6 +109,10 @@ export class OpenEventActionsService {
       { backdropDismiss: false },
     );
     this.actions.record('clickedPromote');
+  }
+
+  writeReport(event: EventFixture): Promise<void> {
+    return this.reports.writeReport(event, this.view.eventContactLabels());
   }
 
   async getScorecard(event: EventFixture): Promise<void> {

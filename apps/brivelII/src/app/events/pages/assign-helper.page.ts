@@ -1,6 +1,7 @@
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ForwardService } from '@app/chats/data/forward.service';
+import { internalLink, pageLink } from '@app/chats/data/link-targets';
 import { personRecipient } from '@app/chats/data/recipients';
 import { ChatService } from '@app/chats/data/chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
@@ -32,12 +33,13 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { addCircleOutline, closeCircleOutline } from 'ionicons/icons';
+import { reportUrl } from '../data/event-report.service';
 import { EventRightsService } from '../data/event-rights.service';
 
 /** Who can't be found among so many is found by more letters. */
 const SHOWN = 30;
 
-/** Asks somebody to mark who comes to an event, with a message that leads to its register. */
+/** Asks somebody to write an event's report or to mark who comes, with a message that leads there. */
 @Component({
   selector: 'app-assign-helper',
   imports: [
@@ -70,6 +72,13 @@ export class AssignHelperComponent extends ModalScreen<void> {
   private readonly book = toSignal(inject(AddressBookService).viewAddressBook);
 
   readonly event = input.required<EventFixture>();
+  readonly isAttendance = input<boolean>();
+
+  /** What the person is asked to do. */
+  protected readonly job = computed(() => {
+    if (this.isAttendance()) return 'attendance';
+    return this.event().eventType === 'Fixture' ? 'matchReport' : 'report';
+  });
 
   protected readonly search = signal('');
   protected readonly selectedContact = signal<Contact | undefined>(undefined);
@@ -100,14 +109,17 @@ export class AssignHelperComponent extends ModalScreen<void> {
   protected readonly sendMessage = new Task(async () => {
     const contact = this.selectedContact();
     if (!contact) return;
-    const path = `/app/events/register/${Number(this.event().eventFixtureId)}`;
-    const text = (key: string) => escapeMarkup(this.language.text(`events.helper.${key}`));
-    const request = escapeMarkup(this.language.text('events.helper.text', { event: this.localEventTitle() }));
+    const { eventFixtureId } = this.event();
+    const text = (key: string, values?: object) =>
+      this.language.text(`events.helper.${this.job()}.${key}`, { ...values });
+    const link = this.isAttendance()
+      ? pageLink(`/app/events/register/${Number(eventFixtureId)}`, text('open'))
+      : internalLink(`editreport:${reportUrl(eventFixtureId)}`, text('open'));
     const own = escapeMarkup(this.words().trim());
     const message = [
-      `<b>${text('register')}</b>`,
-      request,
-      `<a class="internalLink" data-href="${path}">${text('open')}</a>`,
+      `<b>${escapeMarkup(text('heading'))}</b>`,
+      escapeMarkup(text('text', { event: this.localEventTitle() })),
+      link,
       ...(own ? [own] : []),
     ].join('<br>');
     if (!(await this.forwarding.forwardIt([personRecipient(contact)], this.chats.newMessage(message))))

@@ -461,7 +461,8 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
       addParticipants: () => this.addParticipants(),
       longTerm: () => this.longTermAvailability(),
       message: () => this.message(event),
-      assignAttendance: () => this.modals.open(assignHelper, { event }, { backdropDismiss: false }),
+      assignAttendance: () =>
+        this.modals.open(assignHelper, { event, isAttendance: true }, { backdropDismiss: false }),
       fines: () => this.reviewFees(event),
       kestro: () => this.attendance(),
       download: () => this.utils.inviteDataDownload(event, this.view.summary()?.invited ?? [], 'invited'),

@@ -76,6 +76,7 @@ import {
   informationCircleOutline,
   lockClosedOutline,
   megaphoneOutline,
+  newspaperOutline,
   peopleOutline,
   podiumOutline,
   shareOutline,
@@ -260,6 +261,8 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     const { locationAddress, responseOptions } = this.view.event() ?? {};
     return !!locationAddress?.kestroUrl || !!responseOptions?.kestroFromEvent;
   });
+  /** Over other pages there is no way to another one. */
+  protected readonly showKestroReview = computed(() => this.showCheckIn() && !this.inOverlay && !this.stack);
   protected readonly canManage = hasPage(`${manageEvent.slice(5)}/1`, this.router.config);
 
   private readonly forecast = resource({
@@ -302,6 +305,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
       ...{ ellipsisHorizontal, flagOutline, globeOutline, informationCircleOutline, lockClosedOutline },
       ...{
         megaphoneOutline,
+        newspaperOutline,
         peopleOutline,
         podiumOutline,
         shareOutline,
@@ -432,6 +436,11 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
 
   protected async markAttendance({ eventFixtureId, eventType }: EventFixture): Promise<void> {
     await this.modals.open(attendanceRegister, { eventFixtureId, isFixture: eventType === 'Fixture' }, panel);
+  }
+
+  /** Who said at the venue that they came. */
+  protected async reviewCheckIns({ eventFixtureId }: EventFixture): Promise<void> {
+    await this.navigation.navigateForward(`/app/manage/kestro/${eventFixtureId}`);
   }
 
   protected async editResult(event: EventFixture): Promise<void> {

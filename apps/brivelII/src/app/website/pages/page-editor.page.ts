@@ -171,6 +171,11 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     return false;
   }
 
+  /** The report of an event is for its team until a webmaster says otherwise. */
+  protected visibleTo({ data }: SitePage): SitePageData['visible'] {
+    return data.visible ?? (data.eventFixtureId ? 'teamOnly' : 'public');
+  }
+
   protected change(changes: Partial<SitePage>): void {
     this.page.update((page) => page && { ...page, ...changes });
     this.saver.later();
@@ -275,7 +280,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   protected readonly saveClearLock = new Task(async () => {
     const page = this.page();
     if (!page) return this.close(false);
-    const isPublic = page.data.visible !== 'teamOnly';
+    const isPublic = this.visibleTo(page) === 'public';
     const goesLive = this.isNews() && !!page.data.isDraft && (await this.asksToGoLive());
     if (goesLive) this.changeData({ isDraft: false });
     const changed = this.saver.pending() || this.hadChange;

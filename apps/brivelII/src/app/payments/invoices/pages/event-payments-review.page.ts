@@ -156,10 +156,11 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
 
   private readonly id = computed(() => Number(this.eventFixtureId()));
   protected readonly kind = computed(() => {
+    const type = this.event()?.eventType;
+    // An address may name fees for whatever event.
+    if (type) return type === 'Fixture' ? 'matchFee' : type.toLowerCase();
     const given = this.feeType();
-    if (given && given !== 'fixture') return given;
-    const type = this.event()?.eventType ?? 'Fixture';
-    return type === 'Fixture' ? 'matchFee' : type.toLowerCase();
+    return given && given !== 'fixture' ? given : 'matchFee';
   });
   protected readonly currency = computed(() => this.club().currency || 'gbp');
   protected readonly isTreasurer = computed(() => {

@@ -1,0 +1,84 @@
+import { inject, Injectable, Injector, signal } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ClubService } from '@app/session/data/club.service';
+import { ModalService } from '@app/shared/modal.service';
+import { RoPublishService } from '@app/website/data/ro-publish.service';
+import { pageEditor } from '@app/website/website.screens';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import type { SitePage } from '@common/wire/website';
+import { assignHelper } from '../events.screens';
+
+/** Where the club's website has what somebody wrote about an event. */
+export const reportUrl = (eventFixtureId: number): string => `events/reports/${Number(eventFixtureId)}`;
+
+/** Finds the reports of events, and lets people write them. */
+@Injectable({ providedIn: 'root' })
+export class EventReportService {
+  private readonly alerts = inject(AlertsService);
+  private readonly clubs = inject(ClubService);
+  private readonly injector = inject(Injector);
+  private readonly modals = inject(ModalService);
+  private readonly pages = inject(RoPublishService);
+
+  private readonly count = signal(0);
+  /** Changes with every visit to the editor: who shows a report looks again. */
+  readonly visits = this.count.asReadonly();
+
+  /** Opens the editor. While there is no report, the person can ask somebody else to write it. */
+  async writeReport(event: EventFixture, teams: readonly ContactLabel[]): Promise<void> {
+    const url = reportUrl(event.eventFixtureId);
+    if (!event.publishOptions?.reportUrl) {
+      const page = await this.find(url);
+      if (page === 'error') return;
+      const choice = page ? 'write' : await this.askWhoWrites(event);
+      if (choice === 'assign') await this.modals.open(assignHelper, { event }, { backdropDismiss: false });
+      if (choice !== 'write') return;
+    }
+    await this.edit(url, event, teams);
+  }
+
+  /** A message asked the person to write it. Other pages of the website are for those who build it. */
+  async openLink(url: string): Promise<void> {
+    const { SiteWriter } = await import('@app/website/data/site-writer');
+    const isReport = /^events\/reports\/\d+$/.test(url);
+    if (!isReport && !this.injector.get(SiteWriter).mayEdit(this.clubs.getCurrentClub())) return;
+    if ((await this.find(url)) !== 'error') await this.edit(url);
+  }
+
+  /** Begins the report when there is none. The server refuses who neither manages the event nor was asked to. */
+  private async edit(url: string, event?: EventFixture, teams?: readonly ContactLabel[]): Promise<void> {
+    const { WebPagesService } = await import('@app/website/data/web-pages.service');
+    const webPage = await this.injector.get(WebPagesService).findOrCreate(url, event, teams);
+    if (!webPage) return;
+    await this.modals.open(pageEditor, { webPage }, { id: 'diy-page', cssClass: 'diy-page' });
+    this.count.update((count) => count + 1);
+  }
+
+  /** Nothing while there is none, "error" when nobody could say, which the person is told. */
+  private async find(url: string): Promise<SitePage | 'error' | undefined> {
+    const page = await this.pages.loadPage(url, this.clubs.getCurrentClub());
+    if (page !== 'error') return page;
+    const alert = await this.alerts.create({
+      header: 'event.write.offline',
+      message: 'event.write.offlineText',
+      buttons: ['Ok'],
+    });
+    await alert.present();
+    return page;
+  }
+
+  private async askWhoWrites({ eventType }: EventFixture): Promise<string | undefined> {
+    const text = `event.write.${eventType === 'Fixture' ? 'match' : 'other'}`;
+    const alert = await this.alerts.create({
+      header: `${text}.header`,
+      message: `${text}.question`,
+      buttons: [
+        { text: 'event.write.assign', role: 'assign' },
+        { text: 'event.write.self', role: 'write' },
+      ],
+    });
+    await alert.present();
+    return (await alert.onDidDismiss()).role;
+  }
+}

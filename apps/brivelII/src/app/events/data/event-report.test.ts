@@ -1,0 +1,58 @@
+import { TestBed } from '@angular/core/testing';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ClubService } from '@app/session/data/club.service';
+import { ModalService } from '@app/shared/modal.service';
+import { RoPublishService } from '@app/website/data/ro-publish.service';
+import { SiteWriter } from '@app/website/data/site-writer';
+import { WebPagesService } from '@app/website/data/web-pages.service';
+import { pageEditor } from '@app/website/website.screens';
+import type { EventFixture } from '@common/wire/events';
+import { expect, it, vi } from 'vitest';
+import { assignHelper } from '../events.screens';
+import { EventReportService } from './event-report.service';
+
+const event = { eventFixtureId: 7, eventType: 'Fixture' } as EventFixture;
+const page = { url: 'events/reports/7' };
+
+function setUp(found: unknown, role = '', mayEdit = false) {
+  const open = vi.fn();
+  const create = vi.fn(async () => ({ present: vi.fn(), onDidDismiss: async () => ({ role }) }));
+  const findOrCreate = vi.fn(async (url: string) => ({ url }));
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: AlertsService, useValue: { create } },
+      { provide: ClubService, useValue: { getCurrentClub: () => ({}) } },
+      { provide: ModalService, useValue: { open } },
+      { provide: RoPublishService, useValue: { loadPage: async () => found } },
+      { provide: SiteWriter, useValue: { mayEdit: () => mayEdit } },
+      { provide: WebPagesService, useValue: { findOrCreate } },
+    ],
+  });
+  const opened = () => open.mock.calls.map(([screen]) => screen);
+  return { reports: TestBed.inject(EventReportService), opened, create };
+}
+
+it.each([
+  ['opens a report that there is', page, '', 0, [pageEditor]],
+  ['begins one', undefined, 'write', 1, [pageEditor]],
+  ['asks somebody else to', undefined, 'assign', 1, [assignHelper]],
+  ['does nothing for who turns back', undefined, 'backdrop', 1, []],
+  ['begins none without a connection', 'error', '', 1, []],
+])('%s', async (_, found, role, questions, screens) => {
+  const { reports, opened, create } = setUp(found, role);
+  await reports.writeReport(event, []);
+  expect(create).toHaveBeenCalledTimes(questions);
+  expect(opened()).toEqual(screens);
+  expect(reports.visits()).toBe(screens.includes(pageEditor) ? 1 : 0);
+});
+
+it.each([
+  ['events/reports/7', false, 1],
+  ['events/reports/7/../../menu', false, 0],
+  ['about', false, 0],
+  ['about', true, 1],
+])('follows a link to edit %s, of a webmaster: %s', async (url, mayEdit, screens) => {
+  const { reports, opened } = setUp(page, '', mayEdit);
+  await reports.openLink(url);
+  expect(opened()).toHaveLength(screens);
+});
