@@ -10,6 +10,7 @@ import type {
   FaqBlockData,
   MenuItem,
   PageLayout,
+  PageTag,
   SiteImage,
   SitePage,
   SiteSettings,
@@ -84,6 +85,10 @@ export const menuSettings: Modal<{ horizontal: boolean }, boolean> = () =>
 /** Writes the text of a page, and saves it. Closes with whether anything was changed. */
 export const pageEditor: Modal<{ webPage: SitePage }, boolean> = () =>
   import('./pages/page-editor.page').then((m) => m.DiyLayoutOnePage);
+
+/** Ticks what an article is about, among all that it could be. Closes with all of them. */
+export const pageTags: Modal<{ listAllTags: PageTag[] }, PageTag[]> = () =>
+  import('./pages/page-tags-picker.page').then((m) => m.PageTagsPickerComponent);
 
 /** Fill blocks of a page: buttons, a table, members. */
 export const linksBlock: Modal<{ linkBlock: BlockLink[] }, BlockLink[]> = () =>

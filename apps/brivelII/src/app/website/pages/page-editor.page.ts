@@ -54,7 +54,7 @@ import { SiteWriter } from '../data/site-writer';
 import { Turns } from '../data/turns';
 import { fixedTag, layoutName, teamTag } from '../data/web-pages';
 import { WebPagesService } from '../data/web-pages.service';
-import { siteImageLibrary } from '../website.screens';
+import { pageTags, siteImageLibrary } from '../website.screens';
 
 type SubPage = PageLayout['subPages'][number];
 
@@ -134,13 +134,15 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     return new Date(date.getTime() - date.getTimezoneOffset() * 60_000).toISOString().slice(0, 10);
   });
   /** Fixed ones, and the club's teams and sections. */
-  protected readonly tagChoices = computed((): { key: string; tag: PageTag }[] => {
-    const teams = (this.labels() ?? [])
-      .filter((label) => isLive(label) && (label.displayTeam || label.displayAddressBook))
-      .map(teamTag);
-    return [...fixedTags.map(fixedTag), ...teams].map((tag) => ({ key: keyOf(tag), tag }));
+  private readonly tagChoices = computed(() => {
+    const labels = (this.labels() ?? []).filter(isLive);
+    const teams = labels.filter(({ displayTeam }) => displayTeam);
+    const sections = labels.filter((label) => !label.displayTeam && label.displayAddressBook);
+    return [...fixedTags.map(fixedTag), ...[...teams, ...sections].map(teamTag)];
   });
-  protected readonly chosenTags = computed(() => (this.page()?.data.tags ?? []).map(keyOf));
+  protected readonly tagNames = computed(() =>
+    (this.page()?.data.tags ?? []).map(({ tagTitle }) => tagTitle).join(', '),
+  );
   protected readonly imageTags = computed(() => {
     const name = this.page()?.pageName ?? '';
     return name.length >= 5 && !name.includes(' ') ? [name] : [];
@@ -191,10 +193,18 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     if (time && day !== this.day()) this.changeData({ createdTimestamp: time });
   }
 
-  protected setTags(keys: string[]): void {
-    const known = this.page()?.data.tags ?? [];
-    const all = [...known, ...this.tagChoices().map(({ tag }) => tag)];
-    const tags = keys.flatMap((key) => all.find((tag) => keyOf(tag) === key) ?? []);
+  protected async addTags(): Promise<void> {
+    const known = new Map((this.page()?.data.tags ?? []).map((tag) => [keyOf(tag), tag]));
+    const choices = new Map(this.tagChoices().map((tag) => [keyOf(tag), tag]));
+    const listAllTags = [...choices].map(([key, tag]) => ({
+      ...{ ...tag, type: tag.type.toLowerCase(), tagsChecked: known.has(key) },
+    }));
+    const answer = await this.modals.open(pageTags, { listAllTags });
+    if (!answer) return;
+    const chosen = answer.filter(({ tagsChecked }) => tagsChecked).map(keyOf);
+    // Of earlier seasons, and so not among the choices.
+    const others = [...known.keys()].filter((key) => !choices.has(key));
+    const tags = [...chosen, ...others].flatMap((key) => known.get(key) ?? choices.get(key) ?? []);
     this.changeData({ tags });
   }
 

@@ -1,0 +1,53 @@
+import { Component, computed, input, output } from '@angular/core';
+import type { PageTag } from '@common/wire/website';
+import { IonCheckbox } from '@ionic/angular/ion-checkbox';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonList } from '@ionic/angular/ion-list';
+import { TranslatePipe } from '@ngx-translate/core';
+import { tagGroups } from '../data/tag-groups';
+
+/** Ticks what a page is about. */
+@Component({
+  selector: 'app-page-tag-checklist',
+  imports: [IonCheckbox, IonItem, IonList, TranslatePipe],
+  template: `
+    @for (group of groups(); track $index) {
+      <section>
+        <h2 class="head">{{ 'website.editor.tagGroups.' + group.type | translate }}</h2>
+        @if (group.explains) {
+          <p class="soft">{{ 'website.editor.sectionTags' | translate }}</p>
+        }
+        <ion-list>
+          @for (tag of group.tags; track $index) {
+            <ion-item>
+              <ion-checkbox
+                justify="space-between"
+                [checked]="!!tag.tagsChecked"
+                (ionChange)="selectTag.emit({ tag, tagsChecked: $event.detail.checked })"
+                >{{ tag.tagTitle }}</ion-checkbox
+              >
+            </ion-item>
+          }
+        </ion-list>
+      </section>
+    }
+  `,
+  styles: `
+    :host,
+    section {
+      display: grid;
+      grid-template-columns: minmax(0, 1fr);
+      gap: var(--space-3);
+    }
+    :host {
+      gap: var(--space-5);
+    }
+  `,
+})
+export class PageTagChecklistComponent {
+  /** Those of one kind together. */
+  readonly listAllTags = input.required<readonly PageTag[]>();
+  readonly selectTag = output<{ tag: PageTag; tagsChecked: boolean }>();
+
+  protected readonly groups = computed(() => tagGroups(this.listAllTags()));
+}

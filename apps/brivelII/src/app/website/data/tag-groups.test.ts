@@ -1,0 +1,16 @@
+import type { PageTag } from '@common/wire/website';
+import { expect, it } from 'vitest';
+import { tagGroups } from './tag-groups';
+
+it('heads each run of tags of one kind, and explains sections to who ticked the second tag', () => {
+  const shape = (types: string[], ticked = 1) =>
+    tagGroups(
+      types.map((type, at): PageTag => ({
+        ...{ type, tagTitle: `${at}`, tagDataId: null, tagsChecked: at === ticked },
+      })),
+    ).map(({ type, tags, explains }) => `${type} ${tags.length}${explains ? ' explained' : ''}`);
+  expect(shape(['label', 'team', 'label'])).toEqual(['label 1', 'team 1', 'label 1']);
+  expect(shape(['label', 'label', 'section'])).toEqual(['label 2', 'section 1 explained']);
+  expect(shape(['label', 'label', 'section'], 0)).toEqual(['label 2', 'section 1']);
+  expect(shape(['section', 'section'])).toEqual(['section 2']);
+});

@@ -1,0 +1,47 @@
+import { Component, input, linkedSignal } from '@angular/core';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ModalScreen } from '@app/shared/modal.service';
+import type { PageTag } from '@common/wire/website';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { PageTagChecklistComponent } from '../components/page-tag-checklist.component';
+
+/** Says what an article is about, and so where it stands. Closes with all tags and their ticks. */
+@Component({
+  selector: 'app-page-tags-picker',
+  imports: [
+    IonButton,
+    IonContent,
+    IonFooter,
+    IonToolbar,
+    PageTagChecklistComponent,
+    TranslatePipe,
+    VimblyHeaderComponent,
+  ],
+  template: `
+    <app-vimbly-header [otherTitle]="'website.editor.tags' | translate" />
+    <ion-content>
+      <app-page-tag-checklist
+        [listAllTags]="tags()"
+        (selectTag)="selectTag($event.tag, $event.tagsChecked)"
+      />
+    </ion-content>
+    <ion-footer>
+      <ion-toolbar>
+        <ion-button expand="block" (click)="close(tags())">{{ 'Done' | translate }}</ion-button>
+      </ion-toolbar>
+    </ion-footer>
+  `,
+})
+export class PageTagsPickerComponent extends ModalScreen<PageTag[]> {
+  readonly listAllTags = input.required<PageTag[]>();
+
+  protected readonly tags = linkedSignal(() => this.listAllTags());
+
+  protected selectTag(tag: PageTag, tagsChecked: boolean): void {
+    this.tags.update((tags) => tags.map((one) => (one === tag ? { ...one, tagsChecked } : one)));
+  }
+}
