@@ -16,11 +16,15 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { chevronForward, trophyOutline } from 'ionicons/icons';
 import { firstValueFrom } from 'rxjs';
+import { amountOf, ranked } from '@common/leaderboard';
 import { FundraisingLeaderboardService } from '../data/fundraising-leaderboard.service';
+import { OpenRewardsService } from '../data/open-rewards.service';
 import { pounds, targetText } from '../data/pounds';
 import { rewardsOf, RewardsService } from '../data/rewards.service';
 import { getInvolved, leaderboardModal } from '../fundraising.screens';
+import { FundraisingPictureComponent } from './fundraising-picture.component';
 import { LeaderboardGraphComponent } from './leaderboard-graph.component';
+import { RewardsActionComponent } from './rewards-action.component';
 import { TeamRanksComponent } from './team-ranks.component';
 
 const TWO_MONTHS = 61 * 86_400_000;
@@ -30,12 +34,14 @@ const TWO_MONTHS = 61 * 86_400_000;
   selector: 'app-leaderboards',
   imports: [
     DateTimePipe,
+    FundraisingPictureComponent,
     IonButton,
     IonIcon,
     IonSegment,
     IonSegmentButton,
     LeaderboardGraphComponent,
     NgTemplateOutlet,
+    RewardsActionComponent,
     RouterLink,
     TeamRanksComponent,
     TranslatePipe,
@@ -46,6 +52,7 @@ const TWO_MONTHS = 61 * 86_400_000;
 export class LeaderboardsComponent {
   private readonly account = inject(UserAccountService);
   private readonly modals = inject(ModalService);
+  private readonly opener = inject(OpenRewardsService);
   private readonly platform = inject(Platform);
   private readonly rewards = inject(RewardsService);
   private readonly service = inject(FundraisingLeaderboardService);
@@ -53,6 +60,9 @@ export class LeaderboardsComponent {
   readonly currentClub = input.required<ClubRecord>();
 
   protected readonly pounds = pounds;
+  protected readonly targetText = targetText;
+  private readonly isDesktop = !this.platform.is('mobile') && !this.platform.is('hybrid');
+  protected readonly isIPhone = !this.isDesktop && !this.platform.is('android');
   protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
   protected readonly paymentData = toSignal(this.service.paymentDataObs, { requireSync: true });
   protected readonly member = signal<RewardsUser | undefined>(undefined);
@@ -69,14 +79,25 @@ export class LeaderboardsComponent {
     const { recentWeeklyPayments = [], allMonthlyPayments = [] } = this.paymentData();
     return this.slideOneSixWeeks() ? recentWeeklyPayments : allMonthlyPayments;
   });
-  /** Administrators see what it will be like. */
-  protected readonly isPreview = computed(
-    () => !this.paymentData().totalPayment && !!this.currentUser().voucherAdministrator,
-  );
+  /** Who has raised nothing in the period wears no medal. */
+  protected readonly top3Teams = computed(() => {
+    const isSixWeeks = this.slideTwoSixWeeks();
+    return ranked(this.paymentData().paymentsByTeam ?? [], isSixWeeks)
+      .filter((team) => amountOf(team, isSixWeeks) > 0)
+      .slice(0, 3);
+  });
+  /** Administrators see what it will be like, once it is known that nothing has come in. */
+  protected readonly isPreview = computed(() => {
+    const payments = this.paymentData();
+    const isKnown = Object.keys(payments).length > 0;
+    return isKnown && !payments.totalPayment && !!this.currentUser().voucherAdministrator;
+  });
 
   constructor() {
     addIcons({ chevronForward, trophyOutline });
     effect(() => this.service.getSubs(this.currentUser()));
+    // It may have grown since an earlier visit.
+    void this.service.getPayments();
     effect(() => void this.findMember(this.currentUser().userAccountId));
     inject(DestroyRef).onDestroy(() => this.service.unSubs());
   }
@@ -86,6 +107,14 @@ export class LeaderboardsComponent {
     // Without an answer nobody is invited.
     this.member.set(await firstValueFrom(this.rewards.getKindredUser(userAccountId)).catch(() => undefined));
   }
+
+  protected readonly state = computed(() => {
+    const { hasKindred = false, hasKindredDesktop = false } = this.member() ?? {};
+    return {
+      ...{ userHasKindred: hasKindred, userHasKindredDesktop: hasKindredDesktop },
+      ...{ isDesktop: this.isDesktop, currentUser: this.currentUser() },
+    };
+  });
 
   protected dateChange(value: unknown, slide: 0 | 1): void {
     (slide ? this.slideTwoSixWeeks : this.slideOneSixWeeks).set(value === 'sixWeeks');
@@ -105,12 +134,7 @@ export class LeaderboardsComponent {
     await this.modals.open(getInvolved, { ...this.state(), currentClub: this.currentClub() }, look);
   }
 
-  private state() {
-    const { hasKindred = false, hasKindredDesktop = false } = this.member() ?? {};
-    return {
-      ...{ userHasKindred: hasKindred, userHasKindredDesktop: hasKindredDesktop },
-      ...{ isDesktop: !this.platform.is('mobile') && !this.platform.is('hybrid') },
-      currentUser: this.currentUser(),
-    };
+  protected async brivelRewards(): Promise<void> {
+    await this.opener.open();
   }
 }

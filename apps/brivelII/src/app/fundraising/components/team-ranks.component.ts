@@ -77,9 +77,8 @@ import { pounds } from '../data/pounds';
 export class TeamRanksComponent {
   readonly teams = input.required<TeamContribution[]>();
   readonly showSixWeeks = input(false);
-  readonly count = input<number>();
 
-  protected readonly rows = computed(() => ranked(this.teams(), this.showSixWeeks()).slice(0, this.count()));
+  protected readonly rows = computed(() => ranked(this.teams(), this.showSixWeeks()));
   protected readonly pounds = pounds;
   protected readonly amountOf = amountOf;
   protected readonly payersOf = payersOf;

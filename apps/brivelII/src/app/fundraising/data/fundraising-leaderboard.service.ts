@@ -52,7 +52,11 @@ export class FundraisingLeaderboardService {
       this.labels.currentContactLabels,
       this.account.clubService.currentClub,
     ]).subscribe(([labels, club]) => {
-      if (this.currentClub && club.club !== this.currentClub.club) this.paymentData.next({});
+      if (this.currentClub && club.club !== this.currentClub.club) {
+        // Nothing of it is known in the next club, nor on the way back.
+        this.currentClub = this.latest = undefined;
+        this.paymentData.next({});
+      }
       if (club.club && labels?.length) this.latest = { club, labels };
       this.takeOver(force);
     });

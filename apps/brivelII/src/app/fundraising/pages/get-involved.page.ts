@@ -45,7 +45,7 @@ import { OpenRewardsService } from '../data/open-rewards.service';
             </ion-item>
             <div slot="content">
               <strong>{{ 'getInvolved.rewardsWhat' | translate }}</strong>
-              <p>{{ 'fundraising.explain.BrivelRewards' | translate }}</p>
+              <p>{{ 'getInvolved.rewardsText' | translate }}</p>
             </div>
           </ion-accordion>
         </ion-accordion-group>
@@ -69,7 +69,7 @@ import { OpenRewardsService } from '../data/open-rewards.service';
               </ion-item>
               <div slot="content">
                 <strong>{{ 'getInvolved.lotteryWhat' | translate }}</strong>
-                <p>{{ 'fundraising.explain.BrivelLottery' | translate }}</p>
+                <p>{{ 'getInvolved.lotteryText' | translate }}</p>
               </div>
             </ion-accordion>
           </ion-accordion-group>

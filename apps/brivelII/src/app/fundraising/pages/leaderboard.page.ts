@@ -6,10 +6,13 @@ import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonIcon } from '@ionic/angular/ion-icon';
 import { IonSegment } from '@ionic/angular/ion-segment';
 import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { trophyOutline } from 'ionicons/icons';
 import { LeaderboardGraphComponent } from '../components/leaderboard-graph.component';
 import { RewardsActionComponent } from '../components/rewards-action.component';
 import { TeamRanksComponent } from '../components/team-ranks.component';
@@ -26,6 +29,7 @@ import { getInvolved } from '../fundraising.screens';
     DateTimePipe,
     IonContent,
     IonFooter,
+    IonIcon,
     IonSegment,
     IonSegmentButton,
     IonToolbar,
@@ -39,7 +43,7 @@ import { getInvolved } from '../fundraising.screens';
     <app-vimbly-header [otherTitle]="'leaderboard.title' | translate" [swipeClose]="!isDesktop()" />
     <ion-content>
       <section>
-        <h2 class="head">{{ 'leaderboard.total' | translate }}</h2>
+        <h2 class="head"><ion-icon name="trophy-outline" />{{ 'leaderboard.total' | translate }}</h2>
         <ion-segment
           [value]="showSix() ? 'sixWeeks' : 'allTime'"
           [class.onlySixWeeks]="lessThanTwoMonths()"
@@ -135,6 +139,11 @@ export class LeaderboardsModalComponent extends ModalScreen<void> {
   protected readonly since = computed(() =>
     this.showSix() ? this.graphData()[0]?.timestamp : rewardsOf(this.currentClub())?.fundraisingDate,
   );
+
+  constructor() {
+    super();
+    addIcons({ trophyOutline });
+  }
 
   protected dateChange(value: unknown): void {
     this.showSix.set(value === 'sixWeeks');

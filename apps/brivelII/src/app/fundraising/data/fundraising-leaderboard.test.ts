@@ -1,0 +1,56 @@
+import { TestBed } from '@angular/core/testing';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { MembersService } from '@app/contacts/data/members.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { SaveJsonService } from '@app/website/data/save-json.service';
+import { SiteFilesReader } from '@app/website/data/site-files';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import { BehaviorSubject, firstValueFrom } from 'rxjs';
+import { expect, it, vi } from 'vitest';
+import { FundraisingLeaderboardService } from './fundraising-leaderboard.service';
+import { RewardsService } from './rewards.service';
+
+it('shows a club’s own money only, also on the way back from another club', async () => {
+  const club = (code: string) =>
+    ({ club: code, partnerData: { brivelKindred: { live: true } } }) as unknown as ClubRecord;
+  const member = (addressBookId: number) => ({ addressBookId }) as unknown as CurrentUser;
+  const currentClub = new BehaviorSubject(club('tern'));
+  const currentContactLabels = new BehaviorSubject<unknown>([{ addressBookId: 1 }]);
+  const raised: Record<string, number> = { tern: 5, saltmarsh: 8 };
+  const readText = vi.fn(async ({ club: code }: ClubRecord) =>
+    JSON.stringify({ leaderboard: { totalPayment: raised[code] }, timestamp: Date.now() }),
+  );
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: ContactLabelService, useValue: { currentContactLabels } },
+      { provide: MembersService, useValue: {} },
+      { provide: RewardsService, useValue: {} },
+      { provide: SaveJsonService, useValue: {} },
+      { provide: SiteFilesReader, useValue: { readText } },
+      { provide: UserAccountService, useValue: { clubService: { currentClub } } },
+    ],
+  });
+  vi.useFakeTimers();
+  const service = TestBed.inject(FundraisingLeaderboardService);
+  const shown = async () => {
+    await vi.advanceTimersByTimeAsync(2000);
+    return (await firstValueFrom(service.paymentDataObs)).totalPayment;
+  };
+  service.getSubs(member(1));
+  expect(await shown()).toBe(5);
+
+  // The next club is left before its teams are there.
+  currentClub.next(club('saltmarsh'));
+  await service.getPayments();
+  expect(await shown()).toBeUndefined();
+  currentClub.next(club('tern'));
+  currentContactLabels.next([{ addressBookId: 1 }]);
+  expect(await shown()).toBe(5);
+
+  currentClub.next(club('saltmarsh'));
+  currentContactLabels.next([{ addressBookId: 2 }]);
+  expect(await shown()).toBeUndefined();
+  service.getSubs(member(2));
+  expect(await shown()).toBe(8);
+  vi.useRealTimers();
+});
