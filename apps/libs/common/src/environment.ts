@@ -194,7 +194,12 @@ export const Environment = {
    * Where a browser gets the extension of the shopping rewards, and what the product says about them.
    * `androidClubs` are the codes of the clubs whose members find the rewards in the menu of an Android phone, too.
    */
-  rewards: { activate: `${origin}/outside/rewards`, learnMore: '', androidClubs: [] as string[] },
+  rewards: {
+    activate: `${origin}/outside/rewards`,
+    learnMore: `${origin}/static/fundraising/rewards`,
+    blog: `${origin}/static/fundraising/blog`,
+    androidClubs: [] as string[],
+  },
 
   /**
    * What explains the lottery to clubs, the club whose story is told, and who speaks in the recorded talk. An empty

@@ -84,6 +84,18 @@ export const guidePages: Paths = {
       const items = questions.map(([question, answer]) => `<h2>${question}</h2><p>${answer}</p>`);
       return outsidePage('Questions about the lottery', 'And what clubs were told.', items);
     }
+    if (rest === 'rewards') {
+      return outsidePage('BrivelRewards', 'What members buy online brings their club a share.', [
+        'The extension for your browser looks for vouchers while you shop, and tells the shop which club you are from.',
+        'The shop pays a commission. It goes to the club; you pay no more than anybody else.',
+      ]);
+    }
+    if (rest === 'blog') {
+      return outsidePage('Start Fundraising Now!', 'What clubs did in their first week with BrivelRewards.', [
+        'Activate it yourself first, and show it at training on your own phone.',
+        'Say what the money is for, and set a target that the club can reach in one season.',
+      ]);
+    }
     if (rest === 'talk') {
       return outsidePage('A prize makes giving easier', 'The recording of our talk on club lotteries.', [
         'The local server has no recording to play.',

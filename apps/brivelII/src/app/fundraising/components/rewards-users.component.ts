@@ -10,6 +10,7 @@ import {
   type WritableSignal,
 } from '@angular/core';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import type { Contact } from '@common/wire/contacts';
@@ -36,6 +37,7 @@ import { rewardsPromptModal } from '../fundraising.screens';
 @Component({
   selector: 'app-brivel-users',
   imports: [
+    DateTimePipe,
     IonButton,
     IonButtons,
     IonCheckbox,
@@ -65,7 +67,7 @@ import { rewardsPromptModal } from '../fundraising.screens';
       </ion-toolbar>
       @if (!isMobile) {
         <ion-toolbar>
-          <ion-segment [value]="segment()" (ionChange)="segmentChanged($event.detail.value)">
+          <ion-segment scrollable [value]="segment()" (ionChange)="segmentChanged($event.detail.value)">
             @for (one of segments(); track one) {
               <ion-segment-button [value]="one">{{
                 'rewardsAdmin.users.short.' + one | translate
@@ -95,8 +97,11 @@ import { rewardsPromptModal } from '../fundraising.screens';
                 (ionChange)="tick(member, $event.detail.checked)"
               >
                 <b class="clip">{{ member.firstName }} {{ member.lastName }}</b>
-                @if (!member.address) {
-                  <span class="soft">{{ 'rewardsAdmin.users.noRecord' | translate }}</span>
+                @if (sinceOf(member); as since) {
+                  <span class="soft">{{
+                    'rewardsAdmin.users.since'
+                      | translate: { day: since | dateTime: 'toFormat' : 'd MMM yyyy' }
+                  }}</span>
                 }
               </ion-checkbox>
             } @else {
@@ -125,6 +130,10 @@ import { rewardsPromptModal } from '../fundraising.screens';
     }
   `,
   styles: `
+    ion-segment-button {
+      --padding-start: var(--space-3);
+      --padding-end: var(--space-3);
+    }
     ion-content {
       --padding-top: 0;
       --padding-bottom: 0;
@@ -209,6 +218,11 @@ export class RewardsUsersComponent extends ModalScreen<void> implements OnInit {
     if (!this.selectAndSend()) return;
     this.tickAll();
     await this.sendNotication();
+  }
+
+  /** When the club took them in; 0 when it holds no record of them. */
+  protected sinceOf({ address }: { address?: Contact['address'] | null }): number {
+    return Math.max(0, address?.createdTimestamp ?? 0);
   }
 
   protected readonly byId = (index: number, member?: Contact) => member?.userAccountId ?? index;

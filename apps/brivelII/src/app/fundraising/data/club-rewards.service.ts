@@ -5,7 +5,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import type { LotteryPartnerData, RewardsPartnerData } from '@common/wire/fundraising';
+import type { LotteryPartnerData, RewardConversion, RewardsPartnerData } from '@common/wire/fundraising';
 import type { ClubRecord } from '@common/wire/session';
 import { firstValueFrom } from 'rxjs';
 import { LOTTERY, type Payouts, payouts, type RewardsUsers, rewardsUsers } from './club-rewards';
@@ -22,6 +22,9 @@ export interface ClubFigures extends Payouts {
   rewardPercentage: number;
 }
 
+/** Without what sums of fractions leave behind. */
+const inPence = (amount: number) => Math.round(amount * 100) / 100;
+
 /** For who looks after a club's fundraising. */
 @Injectable({ providedIn: 'root' })
 export class ClubRewardsService {
@@ -32,26 +35,33 @@ export class ClubRewardsService {
   private readonly rewards = inject(RewardsService);
   private readonly toasts = inject(ToastService);
 
-  /** False after a failure, which the person was told. */
-  async load(club: ClubRecord): Promise<ClubFigures | false> {
+  /**
+   * False after a failure, which the person was told. A lottery's tickets count from the first one on, whenever the
+   * club began with the shopping, or stopped.
+   */
+  async load(club: ClubRecord, isLottery = false): Promise<ClubFigures | false> {
     const { fundraisingDate = club.createdDateTimestamp, target } = rewardsOf(club) ?? {};
     const members = await this.members.getMembers();
     if (!members) return false;
     const answers = Promise.all([
       firstValueFrom(this.rewards.checkRewardsUsers(members.map(({ userAccountId }) => userAccountId))),
-      firstValueFrom(this.rewards.getManagerSummary(fundraisingDate)),
+      firstValueFrom(this.rewards.getManagerSummary(isLottery ? 0 : fundraisingDate)),
     ]);
     const found = await told(this.toasts, answers);
     if (!found) return false;
-    const [shoppers, { gbpClubAmount: total, rewardConversions }] = found;
-    const lotteryOnlyAmount = sumOfPounds(
-      rewardConversions.filter(({ rewardSource }) => rewardSource === LOTTERY),
+    const [shoppers, summary] = found;
+    const isTicket = ({ rewardSource }: RewardConversion) => rewardSource === LOTTERY;
+    const tooEarly = summary.rewardConversions.filter(
+      (one) => !isTicket(one) && one.created < fundraisingDate,
     );
+    const rewardConversions = summary.rewardConversions.filter((one) => !tooEarly.includes(one));
+    const total = inPence(summary.gbpClubAmount - sumOfPounds(tooEarly));
+    const lotteryOnlyAmount = sumOfPounds(rewardConversions.filter(isTicket));
     return {
       ...payouts(rewardConversions, (time) => this.dates.toFormat(time, 'LLLL yyyy')),
       rewardsUsers: rewardsUsers(members, shoppers, rewardConversions),
       total,
-      brivelRewardsOnlyAmount: Math.round((total - lotteryOnlyAmount) * 100) / 100,
+      brivelRewardsOnlyAmount: inPence(total - lotteryOnlyAmount),
       lotteryOnlyAmount,
       rewardPercentage: Math.min(100, Math.round((total / (target || USUAL_TARGET)) * 100)),
     };

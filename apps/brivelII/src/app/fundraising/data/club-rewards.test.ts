@@ -1,7 +1,17 @@
+import { TestBed } from '@angular/core/testing';
+import { MembersService } from '@app/contacts/data/members.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import type { Contact } from '@common/wire/contacts';
 import type { RewardConversion } from '@common/wire/fundraising';
+import type { ClubRecord } from '@common/wire/session';
+import { of } from 'rxjs';
 import { expect, it } from 'vitest';
 import { payouts, rewardsUsers } from './club-rewards';
+import { ClubRewardsService } from './club-rewards.service';
+import { RewardsService } from './rewards.service';
 
 const credit = (userAccountId: number, gbpClubAmount: number, more: Partial<RewardConversion> = {}) => ({
   ...{ userAccountId, gbpClubAmount, dravoVoucherId: 5, status: 'Approved', rewardSource: 'KINDRED' },
@@ -55,4 +65,38 @@ it('adds up each month by how far its money is', () => {
   ]);
   expect(found.completeMonths).toMatchObject([{ settled: 16, paid: 8, total: 24, commissionPaid: 99 }]);
   expect(found.payoutLottery).toMatchObject([{ paid: 2.5, source: 'LOTTERY' }]);
+});
+
+it('counts a lottery’s tickets from before the club shopped, but no purchases', async () => {
+  const began = Date.UTC(2026, 5, 1);
+  const all = [
+    credit(1, 4),
+    credit(1, 0.1, { created: began }),
+    credit(1, 2.5, { rewardSource: 'LOTTERY' }),
+    credit(1, 2.5, { rewardSource: 'LOTTERY', created: began }),
+  ];
+  const getManagerSummary = (since: number) => {
+    const rewardConversions = all.filter(({ created }) => created >= since);
+    return of({
+      gbpClubAmount: rewardConversions.reduce((sum, one) => sum + one.gbpClubAmount, 0),
+      rewardConversions,
+    });
+  };
+  const checkRewardsUsers = () => of({ inThisClub: [], inOtherClub: [] });
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: DateTimeService, useValue: { toFormat: String } },
+      { provide: LoaderService, useValue: {} },
+      { provide: MembersService, useValue: { getMembers: async () => [member(1)] } },
+      { provide: RewardsService, useValue: { checkRewardsUsers, getManagerSummary } },
+      { provide: ToastService, useValue: {} },
+      { provide: UserAccountService, useValue: {} },
+    ],
+  });
+  const service = TestBed.inject(ClubRewardsService);
+  const club = { partnerData: { brivelKindred: { fundraisingDate: began } } } as unknown as ClubRecord;
+  expect(await service.load(club, true)).toMatchObject({
+    ...{ total: 5.1, lotteryOnlyAmount: 5, brivelRewardsOnlyAmount: 0.1 },
+  });
+  expect(await service.load(club)).toMatchObject({ total: 2.6, lotteryOnlyAmount: 2.5 });
 });

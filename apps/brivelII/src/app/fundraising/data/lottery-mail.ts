@@ -1,7 +1,7 @@
 import { outsideAddress } from '@app/platform/data/addresses';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { toHex } from '@common/colours';
-import { ageOf } from '@common/members';
+import { ageOf, isDeletedMember } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 
 /** What a template's placeholders stand for. */
@@ -11,8 +11,8 @@ export function isValidEmail(address: string): boolean {
   return /^[\w.+-]+@([a-z\d-]+\.)+[a-z\d]{2,}$/i.test(address);
 }
 
-const getsMail = ({ address }: Contact) =>
-  !address || (address.deleted === -1 && (address.stopBrivelMailTimestamp ?? -1) === -1);
+const getsMail = (member: Contact) =>
+  !isDeletedMember(member) && (member.address?.stopBrivelMailTimestamp ?? -1) === -1;
 
 /** Adults whom the club may write to. */
 export function recipients(members: readonly Contact[]): Contact[] {

@@ -106,7 +106,7 @@ export class RewardsAdminPage {
   private readonly toasts = inject(ToastService);
 
   protected readonly isLottery = !!this.route.snapshot.data['isLottery'];
-  protected readonly learnMore = Environment.rewards.learnMore;
+  protected readonly about = Environment.rewards;
   protected readonly pounds = pounds;
   protected readonly targetText = targetText;
   protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
@@ -135,16 +135,23 @@ export class RewardsAdminPage {
   protected readonly promptIds = computed(() =>
     this.rewardsUsers()?.notUsingMembers.map(({ userAccountId }) => userAccountId),
   );
+  /** What shops may still have to give back. */
+  protected readonly withShops = computed(() =>
+    (this.figures()?.payoutMonths ?? []).reduce((sum, { pending }) => sum + pending, 0),
+  );
   protected readonly onTheWay = computed(() => {
     const { payoutMonths = [], payoutLottery = [], completeMonths = [] } = this.figures() ?? {};
-    const months = this.isLottery ? payoutLottery : [...payoutMonths, ...completeMonths];
-    return months.reduce((sum, { total, paid }) => sum + total - paid, 0);
+    if (this.isLottery) return payoutLottery.reduce((sum, { total, paid }) => sum + total - paid, 0);
+    return [...payoutMonths, ...completeMonths].reduce(
+      (sum, { approved, settled }) => sum + approved + settled,
+      0,
+    );
   });
   private following?: Subscription;
 
   protected readonly load = new Task(async () => {
     const club = this.currentClub();
-    const figures = await this.settings.load(club);
+    const figures = await this.settings.load(club, this.isLottery);
     if (figures && club.club === this.currentClub().club) this.figures.set(figures);
   });
 
@@ -174,6 +181,8 @@ export class RewardsAdminPage {
     const scheme = rewardsOf(club);
     this.fill(club);
     if (this.isLottery) return this.showPayouts();
+    // There the club's figures stand above each step.
+    if (!this.isMobile()) void this.load.run();
     if (this.route.snapshot.queryParamMap.get('settings') === 'true') this.openSettings();
     else if (!scheme?.live) this.step.set('intro');
     else if (scheme.lastNotifiedMembers || scheme.skippedPrompts) this.showPayouts();
@@ -181,10 +190,12 @@ export class RewardsAdminPage {
   }
 
   private fill(club: ClubRecord): void {
-    const { target = 0, fundraisingDate } = rewardsOf(club) ?? {};
+    const scheme = rewardsOf(club);
+    // Who begins again begins today.
+    const { target = 0, fundraisingDate } = scheme?.live ? scheme : {};
     this.promptText.set(this.language.text('rewardsAdmin.prompt.suggestion', { club: club.title }));
     this.boostToggled.set(true);
-    this.hasTarget.set(!!fundraisingDate && !!rewardsOf(club)?.live);
+    this.hasTarget.set(!!fundraisingDate);
     this.targetDate.set(fundraisingDate ? this.dates.fromMillis(fundraisingDate).toFormat('yyyy-MM-dd') : '');
     this.targetAmount.set(target);
     this.targetAmountStr.set(String(Math.round(target * 100)));
@@ -232,7 +243,9 @@ export class RewardsAdminPage {
 
   protected async saveNotificationText(): Promise<void> {
     const club = this.currentClub();
-    if (!(await this.prompts.send(this.promptText(), this.promptIds() ?? [], club))) return;
+    if (!this.promptIds()) await this.load.run();
+    const promptIds = this.promptIds();
+    if (!promptIds || !(await this.prompts.send(this.promptText(), promptIds, club))) return;
     await this.prompts.showSent();
     void this.toasts.presentToast('rewardsAdmin.prompt.sent');
     void this.prompts.keepTime(club, 'lastNotifiedMembers');
@@ -285,7 +298,8 @@ export class RewardsAdminPage {
   }
 
   protected async importTickets(): Promise<void> {
-    if (await this.modals.open(lotteryUpload, { currentClub: this.currentClub() })) await this.load.run();
+    await this.modals.open(lotteryUpload, { currentClub: this.currentClub() });
+    await this.load.run();
   }
 
   protected explain(event: Event, what: 'boost' | 'active' | 'unregistered'): void {
