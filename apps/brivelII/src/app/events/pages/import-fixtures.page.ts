@@ -167,18 +167,26 @@ export class ImportFixturesPage {
   private readonly table = linkedSignal({ source: this.clubCode, computation: () => noTable });
   protected readonly fixsData = computed(() => this.table().fixsData);
   protected readonly columns = computed(() => this.table().columns);
-  protected readonly srcNameRef = signal('');
+  protected readonly srcNameRef = linkedSignal({ source: this.clubCode, computation: () => '' });
   protected readonly currentDateFormat = signal('dd/MM/yyyy');
-  protected readonly currentTimezone = linkedSignal(() => this.currentClub().timezone);
+  private readonly clubTimezone = computed(() => this.currentClub().timezone);
+  /** The club's, until another is chosen; other news of the club doesn't change it back. */
+  protected readonly currentTimezone = linkedSignal(() => this.clubTimezone());
   protected readonly platformName = signal('');
-  protected readonly team = linkedSignal(() =>
-    this.rights.allLabels()?.find(({ contactLabelId }) => contactLabelId === Number(this.teamId())),
-  );
+  /** Stays chosen when the club's teams are loaded anew. */
+  protected readonly team = linkedSignal<ContactLabel[] | undefined, ContactLabel | undefined>({
+    source: () => this.rights.allLabels(),
+    computation: (labels, before) => {
+      const chosen = before?.value;
+      const id = chosen?.contactLabelId ?? Number(this.teamId());
+      return labels ? labels.find(({ contactLabelId }) => contactLabelId === id) : chosen;
+    },
+  });
   protected readonly baseEvent = signal<EventFixture | undefined>(undefined);
   protected readonly meetMinutes = signal(0);
   protected readonly sendPrompts = signal(false);
   /** There is work to lose. */
-  protected readonly changes = signal(false);
+  protected readonly changes = linkedSignal({ source: this.clubCode, computation: () => false });
   private explainedMissingData = false;
   private readonly venues = signal<EventVenue[]>([]);
 
@@ -512,6 +520,7 @@ export class ImportFixturesPage {
     if (choice !== 'delete') return;
     const isOther = ({ key }: ImportRow) => key !== row.key;
     this.table.update(({ fixsData, columns }) => ({ columns, fixsData: fixsData.filter(isOther) }));
+    if (!this.fixsData().length) this.changes.set(false);
   }
 
   private from(row: ImportRow): ImportRow[] {
