@@ -1,6 +1,8 @@
 import { expect, it } from 'vitest';
 import { Answering } from '../answering';
 import { World } from '../world';
+import { bulletinsOf } from './reports';
+import { mailsOf } from './timeline';
 
 it('lets only the member, their parents and administrators say which mails come', async () => {
   const world = new World();
@@ -24,4 +26,11 @@ it('lets only the member, their parents and administrators say which mails come'
   expect(await stopMails('Wren Ito', 'Wren Ito')).toBe('success');
   const { responseData } = await ask('Wren Ito', { method: 'getSubscriptionStatus', singleClub: true });
   expect(Object.values(responseData.addresses)).toMatchObject([{ stopBrivelMailTimestamp: 5 }]);
+});
+
+it('keeps e-mails as pages that a browser can read, whatever the club is called', () => {
+  const world = new World();
+  const pages = [...mailsOf(world), ...bulletinsOf(world)].map(({ html }) => html);
+  expect(pages.some((html) => html.includes('&amp;'))).toBe(true);
+  expect(pages.filter((html) => /&(?!amp;|lt;|gt;)/.test(html))).toEqual([]);
 });

@@ -8,6 +8,7 @@ import { randomUUID } from 'node:crypto';
 import { at, day, Dice } from '../demo/tools';
 import { type Handlers, insist, type Session } from '../handlers';
 import { areaState, type World } from '../world';
+import { asText } from './timeline';
 
 interface Bulletin {
   forwardedEmailId: number;
@@ -34,7 +35,7 @@ export const bulletinsOf = areaState((world: World): Bulletin[] =>
         ...{ club, subject, sent: at(-1 - week * 7, 18) },
         html: `<html xmlns="http://www.w3.org/1999/xhtml"><head><title>${subject}</title>
 <style>body { margin: 24px; color: #161b18; font: 17px/1.5 system-ui }</style></head>
-<body><h1>${subject}</h1><p>All times and places are in the app’s calendar.</p><p>${title}</p></body></html>`,
+<body><h1>${subject}</h1><p>All times and places are in the app’s calendar.</p><p>${asText(title)}</p></body></html>`,
       };
     }),
   ),

@@ -24,6 +24,12 @@ const texts = [
   ['Welcome to the club', -120, 'Good to have you here. Your manager will be in touch about training.'],
 ] as const;
 
+/** Text in a page: a club's name may hold an "&", and markup that somebody wrote never becomes a page of the server. */
+export function asText(text: string): string {
+  const signs: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;' };
+  return text.replace(/[&<>]/g, (sign) => signs[sign] ?? '');
+}
+
 /** What the clubs sent to all of their members. */
 export const mailsOf = areaState((world: World): Mail[] =>
   [...world.clubs.values()].flatMap(({ club, title }) =>
@@ -31,7 +37,7 @@ export const mailsOf = areaState((world: World): Mail[] =>
       ...{ forwardedEmailId: world.nextId('mail'), club, key: randomUUID(), subject, days },
       html: `<html xmlns="http://www.w3.org/1999/xhtml"><head><title>${subject}</title>
 <style>body { margin: 24px; color: #161b18; font: 17px/1.5 system-ui }</style></head>
-<body><h1>${subject}</h1><p>${text}</p><p>${title}</p></body></html>`,
+<body><h1>${subject}</h1><p>${text}</p><p>${asText(title)}</p></body></html>`,
     })),
   ),
 );
@@ -45,19 +51,16 @@ interface Letter extends Omit<Mail, 'days'> {
 /** What managers wrote to single members. */
 export const lettersOf = areaState((): Letter[] => []);
 
-/** Only its words: markup that somebody wrote never becomes a page of the server. */
 export function keepLetter(
   { world, club, userId: from }: Session,
   { to, subject, text }: { to: number; subject: string; text: string },
 ): void {
-  const signs: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;' };
-  const words = text.replace(/[&<>]/g, (sign) => signs[sign] ?? '');
   lettersOf(world).push({
     ...{ forwardedEmailId: world.nextId('mail'), club, key: randomUUID(), subject, from, to },
     sent: Date.now(),
     html: `<html xmlns="http://www.w3.org/1999/xhtml"><head><title>-</title>
 <style>body { margin: 24px; color: #161b18; font: 17px/1.5 system-ui; white-space: pre-line }</style></head>
-<body>${words}</body></html>`,
+<body>${asText(text)}</body></html>`,
   });
 }
 

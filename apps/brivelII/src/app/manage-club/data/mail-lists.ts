@@ -27,6 +27,9 @@ export function recipientLists(items: readonly MailEventItem[]): Record<MailList
 const HALF_HOUR = 1_800_000;
 const DAY = 86_400_000;
 
+/** The log of deliveries only goes back three weeks. */
+export const isRecent = ({ sent }: Pick<ForwardedEmail, 'sent'>, now = Date.now()) => sent > now - 21 * DAY;
+
 /** Whether the figures of an e-mail that only the log knows can be shown, read anew, or are lost. */
 export function freshness(
   { targetSends, statsLastScanned = 0, sent }: ForwardedEmail,
@@ -34,7 +37,7 @@ export function freshness(
 ): 'counted' | 'old' | 'none' {
   const isSettled = statsLastScanned > now - HALF_HOUR || statsLastScanned > sent + 5 * DAY;
   if (targetSends || isSettled) return 'counted';
-  return sent > now - 21 * DAY ? 'old' : 'none';
+  return isRecent({ sent }, now) ? 'old' : 'none';
 }
 
 /** Never more than there are people, and in percent of them. */

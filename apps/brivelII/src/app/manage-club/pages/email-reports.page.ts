@@ -44,6 +44,7 @@ import { BrivelMailService } from '../data/brivel-mail.service';
 import {
   complaintRate,
   freshness,
+  isRecent,
   type MailList,
   mailLists,
   opensOf,
@@ -122,6 +123,7 @@ export class EmailReportsPage {
   protected readonly selected = signal<MailList>('Sent');
   private readonly items = signal<MailEventItem[]>([]);
   protected readonly reading = signal(false);
+  protected readonly hasFailed = signal(false);
   private readonly isSorted = signal(false);
   protected readonly lists = computed(() => recipientLists(this.items()));
   protected readonly shown = computed(() => {
@@ -150,9 +152,11 @@ export class EmailReportsPage {
   protected readonly selectingCount = computed(() => this.chosen().size);
 
   protected readonly previewed = signal<ForwardedEmail | undefined>(undefined);
-  protected readonly processedStoredContentUrl = signal('');
+  /** False when the text isn't kept, undefined until that is known. */
+  protected readonly processedStoredContentUrl = signal<string | false | undefined>(undefined);
 
   protected readonly freshness = freshness;
+  protected readonly isRecent = isRecent;
   protected readonly opensOf = opensOf;
   protected readonly complaintRate = complaintRate;
 
@@ -177,8 +181,9 @@ export class EmailReportsPage {
   protected readonly loadMore = new Task(async () => {
     const known = this.emails() ?? [];
     const page = await this.brivelMailService.getForwardedEmailsReports(known.length);
-    this.hasMore.set(page?.length === PAGE);
-    if (page) this.emails.set([...known, ...page]);
+    if (!page) return;
+    this.hasMore.set(page.length === PAGE);
+    this.emails.set([...known, ...page]);
   });
 
   protected async more({ target }: Event): Promise<void> {
@@ -197,11 +202,13 @@ export class EmailReportsPage {
   /** Another e-mail may have been opened meanwhile: its detail isn't that of this one. */
   protected async readStats(email: ForwardedEmail): Promise<void> {
     this.reading.set(true);
-    const [entry] = (await this.brivelMailService.getEmailEventStats(email)) ?? [];
+    const answer = await this.brivelMailService.getEmailEventStats(email);
+    const [entry] = answer ?? [];
     // The time of the reading stands on the e-mail itself.
     this.emails.update((emails) => emails && [...emails]);
     if (this.email() !== email) return;
     this.items.set(entry?.items ?? []);
+    this.hasFailed.set(!answer || (!!entry && !entry.items));
     this.reading.set(false);
   }
 
@@ -238,8 +245,9 @@ export class EmailReportsPage {
   }
 
   protected async checkUser(tap: Event, item: MailEventItem): Promise<void> {
-    if (this.mode() === 'select') return this.toggle(item);
     const member = this.contactMap().get(item.userAccountId ?? 0);
+    // Who has left the club can't be written to.
+    if (this.mode() === 'select') return member && this.toggle(item);
     const text = (key: string) => this.language.text(`clubTools.mail.${key}`);
     const sheet = await this.sheets.create({
       header: member ? `${member.firstName} ${member.lastName}` : item.obscuredUserName,
@@ -304,10 +312,10 @@ export class EmailReportsPage {
 
   protected async preview(tap: Event, email: ForwardedEmail): Promise<void> {
     tap.stopPropagation();
-    this.processedStoredContentUrl.set('');
+    this.processedStoredContentUrl.set(undefined);
     this.previewed.set(email);
     const url = await this.brivelMailService.getMailContent(email.forwardedEmailId);
-    if (this.previewed() === email) this.processedStoredContentUrl.set(url || '');
+    if (this.previewed() === email) this.processedStoredContentUrl.set(url);
   }
 
   protected closeModal(): void {
