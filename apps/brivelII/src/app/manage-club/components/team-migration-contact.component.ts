@@ -12,8 +12,8 @@ import { TranslatePipe } from '@ngx-translate/core';
     @let person = contact();
     <button
       type="button"
-      role="checkbox"
-      [attr.aria-checked]="selected()"
+      [attr.role]="whichList() === 'from' ? 'checkbox' : null"
+      [attr.aria-checked]="whichList() === 'from' ? selected() : null"
       [disabled]="whichList() === 'to'"
       (click)="selectionChange.emit(true)"
     >

@@ -3,7 +3,7 @@ import type { CurrentUser } from '@common/wire/session';
 import { expect, it } from 'vitest';
 import { adminRights } from './admin-rights.service';
 import { accessesOf, choiceOf, type RoleChoice } from './club-roles';
-import { clubTools } from './club-tools';
+import { clubTools, opensPeople } from './club-tools';
 
 const choice = (more: Partial<RoleChoice>): RoleChoice => ({
   ...{ title: '', socialMedia: false, manages: false },
@@ -24,6 +24,18 @@ it('makes a record of rights that says no more than what was chosen', () => {
       ...{ specialRole, title: 'Jo' },
     });
   }
+});
+
+it('explains the tools for people to who has few others', () => {
+  const opens = (user: Partial<CurrentUser>) => opensPeople(adminRights(user as CurrentUser, [], false));
+  const officer = (specialRole: 'safeGuarding' | 'treasurer') => ({
+    voucherAdministrator: true,
+    address: { clubAccesses: accessesOf(choice({ specialRole })) as ClubAccesses } as CurrentUser['address'],
+  });
+  expect(opens({ voucherAdministrator: true })).toBe(false);
+  expect(opens(officer('treasurer'))).toBe(false);
+  expect(opens(officer('safeGuarding'))).toBe(true);
+  expect(opens({})).toBe(true);
 });
 
 it('shows each officer the tools for their post', () => {

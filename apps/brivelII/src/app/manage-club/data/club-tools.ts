@@ -29,7 +29,8 @@ export type ToolName =
   | 'ticker'
   | 'widgets'
   | 'fixtures'
-  | 'kestro';
+  | 'kestro'
+  | 'oldBrivel';
 
 export interface ClubTool {
   name: ToolName;
@@ -138,7 +139,15 @@ export const clubTools: ClubTool[] = [
     ({ clubAdmin, isSectionTreasurer, kestroOnly }) => clubAdmin || isSectionTreasurer || kestroOnly,
     both('kestro'),
   ),
+  {
+    ...tool('oldBrivel', 'other', 'time-outline', ({ clubAdmin }) => clubAdmin, { funcName: 'olderApp' }),
+    isWideOnly: true,
+  },
 ];
+
+/** Who has few tools finds them under "People", so that group explains itself. */
+export const opensPeople = ({ clubAdmin, noPayments, noClubAdmin, isTreasurer }: AdminRights): boolean =>
+  !isTreasurer && !(clubAdmin && !noPayments && !noClubAdmin);
 
 export const mayUse = (name: ToolName, rights: AdminRights): boolean =>
   !!clubTools.find((one) => one.name === name)?.shown(rights);

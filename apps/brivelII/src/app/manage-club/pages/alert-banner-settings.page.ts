@@ -2,7 +2,6 @@ import { Component, computed, inject, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { datePicker } from '@app/events/events.screens';
 import { DateTimeService } from '@app/platform/data/date-time.service';
-import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
@@ -53,7 +52,6 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
   private readonly account = inject(UserAccountService);
   private readonly dates = inject(DateTimeService);
   private readonly modals = inject(ModalService);
-  private readonly toasts = inject(ToastService);
 
   private readonly club = toSignal(this.account.clubService.currentClub, { requireSync: true });
   private readonly saved = computed(() => this.club().partnerData?.alertTicker);
@@ -62,8 +60,10 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
     text: '',
     inApp: true,
     onWeb: false,
-    expiry: this.dates.fromMillis(Date.now()).endOf('day').toMillis(),
+    expiry: this.today(),
     ...this.saved(),
+    // One that has ended is shown again today, not in the past.
+    ...(this.expired() && { expiry: this.today() }),
     ...this.edits(),
   }));
   protected readonly notChanged = computed(() => !Object.keys(this.edits()).length);
@@ -80,6 +80,10 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
   constructor() {
     super();
     addIcons({ calendarOutline, checkmarkCircle, globeOutline, phonePortraitOutline, timeOutline });
+  }
+
+  private today(): number {
+    return this.dates.fromMillis(Date.now()).endOf('day').toMillis();
   }
 
   protected change(edit: Partial<AlertTicker>): void {
@@ -110,8 +114,7 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
     if (!latest) return false;
     const partnerData = { ...latest.partnerData, alertTicker };
     const answer = await this.account.updateClubWS({ partnerData }, club);
-    if (typeof answer === 'string') await this.toasts.presentToast(answer);
-    else this.edits.set({});
+    if (typeof answer !== 'string') this.edits.set({});
     return typeof answer !== 'string';
   }
 }

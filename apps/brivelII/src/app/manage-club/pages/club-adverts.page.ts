@@ -91,7 +91,8 @@ export class ClubAdvertsPage {
   protected readonly linkIsWrong = computed(() => !!this.currentAdvert().targetUrl.trim() && !this.link());
   protected readonly isReady = computed(() => {
     const { clubMedia, caption, cta } = this.currentAdvert();
-    const isOnItsWay = this.uploading() !== undefined;
+    // Members would see a gap where the server still works at it.
+    const isOnItsWay = this.uploading() !== undefined || clubMedia?.totalStorageSize === 0;
     return (!!clubMedia || !!caption.trim()) && !this.linkIsWrong() && !(cta && !this.link()) && !isOnItsWay;
   });
 
@@ -210,7 +211,6 @@ export class ClubAdvertsPage {
       { partnerData: { ...latest.partnerData, clubAdverts } },
       club,
     );
-    if (typeof answer === 'string') void this.toasts.presentToast(answer);
     return typeof answer !== 'string';
   }
 }

@@ -8,7 +8,6 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
-import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
@@ -78,7 +77,6 @@ export class EditClubDetailsPage {
   private readonly manage = inject(ManageService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
-  private readonly toasts = inject(ToastService);
 
   protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
     requireSync: true,
@@ -212,6 +210,11 @@ export class EditClubDetailsPage {
       'clubTools.details.save',
     );
     if (!isSure) return;
+    // The person went to another club: what was changed here isn't for that one.
+    if (this.currentClub().club !== this.clubCode) {
+      this.changeProps.set({});
+      return this.leave();
+    }
     const saved = await this.loader.withLoader(() => this.send(), undefined, { spinner: 'bubbles' });
     if (!saved) return;
     this.actions.record('savedEditClubDetails');
@@ -225,7 +228,6 @@ export class EditClubDetailsPage {
     if (!latest) return false;
     const changes = changedProperties(latest, this.changeProps());
     const answer = await this.account.updateClubWS(changes, this.clubCode);
-    if (typeof answer === 'string') void this.toasts.presentToast(answer);
     return typeof answer !== 'string';
   }
 

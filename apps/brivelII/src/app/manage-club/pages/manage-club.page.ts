@@ -7,6 +7,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ShareService } from '@app/platform/data/share.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { oldEntrance } from '@app/settings/data/old-login-form';
 import { FeatureCardComponent } from '@app/shared/components/feature-card.component';
 import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { ReelsPlayerComponent } from '@app/shared/components/reels-player.component';
@@ -51,17 +52,26 @@ import {
   shieldOutline,
   shirtOutline,
   starOutline,
+  timeOutline,
   videocamOutline,
   walletOutline,
 } from 'ionicons/icons';
 import { map } from 'rxjs';
 import { ClubOverviewComponent } from '../components/club-overview.component';
 import { AdminRightsService } from '../data/admin-rights.service';
-import { type ClubTool, clubTools, type ToolGroup, toolGroups, type ToolName } from '../data/club-tools';
+import {
+  type ClubTool,
+  clubTools,
+  opensPeople,
+  type ToolGroup,
+  toolGroups,
+  type ToolName,
+} from '../data/club-tools';
 import { ManageService } from '../data/manage.service';
 import { alertBannerSettings, manageClubOptions } from '../manage-club.screens';
 
 const watchedReel = 'watchedReel';
+const BEFORE_PEOPLE = 1000;
 
 /** All that the person may administer in the club, and how the club does. */
 @Component({
@@ -137,12 +147,22 @@ export class ManageClubPage {
       ...{ documentTextOutline, ellipsisHorizontal, giftOutline, gitBranchOutline, helpCircleOutline },
       ...{ mailOpenOutline, mailOutline, megaphoneOutline, notificationsOutline, peopleOutline },
       ...{ pricetagOutline, pricetagsOutline, qrCodeOutline, ribbonOutline, shieldOutline, shirtOutline },
-      ...{ starOutline, videocamOutline, walletOutline },
+      ...{ starOutline, timeOutline, videocamOutline, walletOutline },
     });
   }
 
+  private opening?: ReturnType<typeof setTimeout>;
+
   ionViewWillEnter(): void {
     this.manage.setChildOpen('');
+    this.opening = setTimeout(() => {
+      const rights = this.rights();
+      if (rights && opensPeople(rights) && !this.openMenu()) this.openMenu.set('people');
+    }, BEFORE_PEOPLE);
+  }
+
+  ionViewWillLeave(): void {
+    clearTimeout(this.opening);
   }
 
   private isThere({ name, link, isWideOnly }: ClubTool): boolean {
@@ -152,6 +172,7 @@ export class ManageClubPage {
       return !this.hasAccount() && this.pages.leads(accountPage('chooseType'));
     }
     if (name === 'pages') return this.articles.canFind;
+    if (name === 'oldBrivel' && !oldEntrance(Environment.oldWebApp)) return false;
     return !link || this.pages.leads(link);
   }
 

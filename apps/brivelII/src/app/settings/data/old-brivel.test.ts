@@ -12,7 +12,7 @@ import { of, Subject } from 'rxjs';
 import { expect, it, vi } from 'vitest';
 import { adminPages } from './admin-frame';
 import { type FrameOrder, OldBrivelService, readyMessage } from './old-brivel.service';
-import { oldEntrance } from './old-login-form';
+import { oldEntrance, openOlderApp } from './old-login-form';
 import { firstOpen, type RoadMapItem } from './road-map';
 
 const old = 'https://old.example';
@@ -121,6 +121,21 @@ it('posts a sign-in over a safe connection only', () => {
   expect(oldEntrance(old)).toBe(`${old}/drills/i/t2/index.jsp`);
   expect(oldEntrance('http://127.0.0.1:4303')).not.toBe('');
   expect(oldEntrance('http://old.example')).toBe('');
+});
+
+it('hands a sign-in over in a window of its own, and keeps nothing of it', () => {
+  vi.useFakeTimers();
+  vi.spyOn(Environment, 'oldWebApp', 'get').mockReturnValue(old);
+  const posted: string[] = [];
+  vi.spyOn(HTMLFormElement.prototype, 'submit').mockImplementation(function (this: HTMLFormElement) {
+    posted.push(this.action, this.target, String(new FormData(this).get('jsonInput')));
+  });
+  openOlderApp({ uaId: 7, userHash: 'hash', target: 'wholeSite', branding: { voucher: noClub } });
+  vi.advanceTimersByTime(1000);
+  const [action, target, login = ''] = posted;
+  expect([action, target]).toEqual([oldEntrance(old), '_blank']);
+  expect(JSON.parse(login)).toMatchObject({ uaId: 7, userHash: 'hash' });
+  expect(document.querySelector('[name=jsonInput]')).toBeNull();
 });
 
 it('begins the roadmap at what comes next', () => {

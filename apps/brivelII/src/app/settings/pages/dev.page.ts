@@ -113,12 +113,21 @@ export class DevPage {
     },
     {
       heading: 'dev.more',
-      tools: this.known([{ label: 'dev.kindredId', button: 'dev.getIt', run: this.action('rewardsUserId') }]),
+      tools: this.known([
+        { label: 'dev.kindredId', button: 'dev.getIt', run: this.action('rewardsUserId') },
+        {
+          label: 'clubTools.developer.lottery',
+          button: 'dev.open',
+          forAdmin: true,
+          run: this.action('lotteryData'),
+        },
+        { label: 'clubTools.developer.cleanJson', button: 'dev.open', run: this.action('cleanJson') },
+      ]),
     },
   ];
 
   protected readonly working = new Task(async ({ label, button, run }: Tool) => {
-    const asks = button !== 'dev.getIt';
+    const asks = !['dev.getIt', 'dev.open'].includes(button);
     if (asks && !(await this.alerts.confirm(label, 'dev.noWayBack', button))) return;
     const result = await run?.();
     if (result === false) return;

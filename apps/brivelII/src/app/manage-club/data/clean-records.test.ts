@@ -1,0 +1,29 @@
+import { expect, it } from 'vitest';
+import { cleanRecords } from './clean-records';
+
+it('leaves the words of a list of exercises, and everything else as it was', () => {
+  const records = [
+    {
+      title: ' <b>Passing</b>',
+      description: '<p>Pass in pairs.</p>\r\n<p>Two  touches&nbsp;onlyThen run</p><br',
+      coachingPoints: 'FA and UEFA: keep theBall',
+      html: '<b>stays</b>',
+      minutes: 10,
+    },
+    { title: null },
+  ];
+  expect(JSON.parse(cleanRecords(JSON.stringify(records)) ?? '')).toEqual([
+    {
+      title: 'Passing',
+      description: 'Pass in pairs. Two touchesonly Then run',
+      coachingPoints: 'FA and UEFA: keep the Ball',
+      html: '<b>stays</b>',
+      minutes: 10,
+    },
+    { title: null },
+  ]);
+});
+
+it.each(['{"title":"a"}', 'title', ''])('takes no file that holds %s', (json) => {
+  expect(cleanRecords(json)).toBeUndefined();
+});

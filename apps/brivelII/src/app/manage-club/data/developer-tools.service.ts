@@ -1,0 +1,74 @@
+import { inject, Injectable } from '@angular/core';
+import { webAddressOf } from '@app/chats/data/link-targets';
+import { ClubRewardsService } from '@app/fundraising/data/club-rewards.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { CameraService } from '@app/platform/data/camera.service';
+import { FilesService } from '@app/platform/data/files.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
+import { cleanRecords } from './clean-records';
+
+interface LotteryFields {
+  microSiteUrl: string;
+  tickets: string;
+  live: string;
+}
+
+/** What developers do for a club now and then. */
+@Injectable({ providedIn: 'root' })
+export class DeveloperToolsService {
+  private readonly alerts = inject(AlertsService);
+  private readonly chooser = inject(CameraService);
+  private readonly clubs = inject(ClubService);
+  private readonly files = inject(FilesService);
+  private readonly language = inject(LanguageService);
+  private readonly rewards = inject(ClubRewardsService);
+  private readonly toasts = inject(ToastService);
+
+  /** Where the club's lottery is, how it goes, and whether it has one. */
+  async setLotteryData(): Promise<void> {
+    const { club, partnerData } = this.clubs.getCurrentClub();
+    const { microSiteUrl = '', tickets = 0, live = false } = partnerData?.brivelLottery ?? {};
+    const placeholder = (name: string) => this.language.text(`clubTools.developer.${name}`);
+    const alert = await this.alerts.create({
+      header: 'clubTools.developer.lottery',
+      message: 'clubTools.developer.lotteryText',
+      inputs: [
+        { name: 'microSiteUrl', type: 'text', placeholder: placeholder('site'), value: microSiteUrl },
+        { name: 'tickets', type: 'number', placeholder: placeholder('tickets'), value: tickets },
+        { name: 'live', type: 'text', placeholder: placeholder('live'), value: String(live) },
+      ],
+      buttons: [
+        { text: 'Cancel', role: 'outline' },
+        {
+          text: 'clubTools.developer.update',
+          role: 'go',
+          handler: ({ microSiteUrl: typed }: LotteryFields) => {
+            const isRight = !typed.trim() || !!webAddressOf(typed);
+            if (!isRight) void this.toasts.presentToast('clubAdverts.badLink');
+            return isRight;
+          },
+        },
+      ],
+    });
+    await alert.present();
+    const { role, data } = await alert.onDidDismiss<{ values: LotteryFields }>();
+    if (role !== 'go' || !data) return;
+    const { values } = data;
+    await this.rewards.saveLottery(club, {
+      live: values.live === 'true',
+      tickets: Number(values.tickets),
+      microSiteUrl: webAddressOf(values.microSiteUrl) ?? '',
+    });
+  }
+
+  /** Gives a list of exercises back without its markup. */
+  async cleanJSONHTML(): Promise<void> {
+    const [file] = await this.chooser.chooseFiles({ accept: '.json,application/json' });
+    if (!file) return;
+    const clean = cleanRecords(await file.text());
+    if (clean === undefined) return this.toasts.presentToast('clubTools.developer.noList');
+    await this.files.save('cleaned.json', clean, 'application/json');
+  }
+}
