@@ -23,6 +23,7 @@ test('a family is registered person by person, and sent once', async ({ page, se
   await family!.getByRole('button', { name: 'Add a parent or guardian' }).click();
   await name(guardian!, 'Ana');
   await guardian!.getByLabel('Email').fill('ana@people.example');
+  await guardian!.getByLabel('Mobile').fill('07911123456');
   await birthday(guardian!, 40);
   await guardian!.getByLabel('Relationship to Leo').fill('Mother');
   await guardian!.getByRole('button', { name: 'Continue' }).click();

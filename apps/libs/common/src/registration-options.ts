@@ -1,7 +1,32 @@
+import { Environment } from './environment';
+import type { ContactLabel } from './wire/contacts';
 import type { RegistrationOption } from './wire/registration';
+import type { ClubRecord } from './wire/session';
 
 /** The heading of what has to be at hand when somebody is hurt. */
 export const MEDICAL = 'Medical Information & Consent';
+
+/** The club of those who make the product: its administrators keep the questions that all clubs are offered. */
+export const isTemplateClub = ({ voucherCode }: Pick<ClubRecord, 'voucherCode'>): boolean =>
+  !!Environment.templateClub && voucherCode === Environment.templateClub;
+
+/** Whose welcome e-mail serves a group that sends none of its own: the id of a section above it. */
+export function checkForWelcomeLabels(
+  label: Pick<
+    ContactLabel,
+    'registrationSettings' | 'parentSectionContactLabelId' | 'parentSubSectionContactLabelId'
+  >,
+  labels: readonly Pick<ContactLabel, 'contactLabelId' | 'registrationSettings'>[],
+): number | undefined {
+  if (label.registrationSettings?.welcomeLive) return undefined;
+  const above = [label.parentSubSectionContactLabelId, label.parentSectionContactLabelId];
+  return above.find((id) =>
+    labels.some(
+      ({ contactLabelId, registrationSettings }) =>
+        contactLabelId === id && registrationSettings?.welcomeLive,
+    ),
+  );
+}
 
 /** The choices of a question, in their order. */
 export function choicesOf({ options, optionValues = '' }: RegistrationOption): string[] {

@@ -1,8 +1,8 @@
-import { chosenIn } from '@common/registration-options';
+import { checkForWelcomeLabels, chosenIn } from '@common/registration-options';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
 import { expect, it } from 'vitest';
-import { filterQuestions, isMedical, sectionsOf } from './registration-questions';
+import { checkPhoto, filterQuestions, isMedical, sectionsOf } from './registration-questions';
 
 const question = (more: object = {}, clubOption: object = {}) =>
   ({
@@ -24,6 +24,17 @@ it.each<[string, object, Partial<RegistrationAnswer>, boolean]>([
   ['BOOLEAN', {}, { booleanValue: false }, false],
 ])('%s %o answered %o is medical: %s', (type, more, answer, medical) => {
   expect(isMedical(question({ type, ...more }), answer as RegistrationAnswer)).toBe(medical);
+});
+
+it.each<[string, Partial<RegistrationAnswer> | null, boolean]>([
+  ['BOOLEAN', null, false],
+  ['BOOLEAN', { booleanValue: false }, true],
+  ['DECLARATION', { booleanValue: false, userValue: 0 }, true],
+  ['DECLARATION', { booleanValue: true, userValue: 7 }, false],
+  ['TEXT', { textValue: ' No ' }, true],
+  ['MULTInSINGLEANSWER', { textValue: 'Not in the newspaper' }, false],
+])('%s answered %o refuses photos: %s', (type, answer, refuses) => {
+  expect(checkPhoto(question({ type }), answer as RegistrationAnswer | null)).toBe(refuses);
 });
 
 it('finds whole choices only, those with commas too', () => {
@@ -58,4 +69,20 @@ it('asks whom a question concerns', () => {
   const addressLabels = [{ contactLabelId: 8, deletedTimestamp: -1 }] as Contact['addressLabels'];
   expect(sectionsOf({ addressLabels }, all, labels)).toEqual([5]);
   expect(sectionsOf({ addressLabels }, [adults], labels)).toEqual([]);
+});
+
+it('greets who joins a group without a mail of its own with that of the nearest section', () => {
+  const labels = [
+    { contactLabelId: 1, registrationSettings: { welcomeLive: true } },
+    { contactLabelId: 2, registrationSettings: { welcomeLive: false } },
+    { contactLabelId: 3, registrationSettings: { welcomeLive: true } },
+  ];
+  const group = (parentSubSectionContactLabelId: number, welcomeLive = false) => ({
+    ...{ parentSectionContactLabelId: 1, parentSubSectionContactLabelId },
+    registrationSettings: { welcomeLive },
+  });
+  expect(checkForWelcomeLabels(group(3), labels)).toBe(3);
+  expect(checkForWelcomeLabels(group(2), labels)).toBe(1);
+  expect(checkForWelcomeLabels(group(3, true), labels)).toBeUndefined();
+  expect(checkForWelcomeLabels(group(2), labels.slice(1, 2))).toBeUndefined();
 });

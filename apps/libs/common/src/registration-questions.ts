@@ -151,3 +151,12 @@ export function isMedical(question: RegistrationOption, answer: RegistrationAnsw
       return false;
   }
 }
+
+/** Whether an answer says no to photos, be it in a word. */
+export function checkPhoto({ type, value }: RegistrationOption, answer: RegistrationAnswer | null = value) {
+  if (!answer) return false;
+  const { booleanValue, textValue = '', userValue } = answer;
+  if (type === 'BOOLEAN') return booleanValue !== true;
+  if (type === 'DECLARATION') return booleanValue !== undefined && userValue === 0;
+  return type !== 'MULTInMULTIANSWER' && type !== 'STATEMENT' && textValue.trim().toLowerCase() === 'no';
+}

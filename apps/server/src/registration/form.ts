@@ -1,4 +1,4 @@
-import { Environment } from '@common/environment';
+import { isTemplateClub } from '@common/registration-options';
 import type {
   ClubRegistrationOption,
   RegistrationMethods,
@@ -57,6 +57,7 @@ export const formHandlers: Handlers<RegistrationMethods> = {
     const to = own.findIndex((row) => row.clubOption?.orderIndex === orderIndex);
     if (from >= 0 && to >= 0) own.splice(to, 0, ...own.splice(from, 1));
     own.forEach(({ clubOption }, index) => clubOption && Object.assign(clubOption, { orderIndex: index }));
+    edited(session);
     return { registrationOptions: own };
   },
 
@@ -124,9 +125,8 @@ function changeOption(session: Session, id: number, change: Partial<ClubRegistra
 
 /** What all clubs are offered is kept in one club. */
 function productList(session: Session): RegistrationOption[] {
-  const { templateClub } = Environment;
-  const isTemplate = !!templateClub && session.clubRecord.voucherCode === templateClub;
-  insist(session.administrator && isTemplate, 'Only those who make the product may change its questions');
+  const mayChange = session.administrator && isTemplateClub(session.clubRecord);
+  insist(mayChange, 'Only those who make the product may change its questions');
   return questionsOf(session.world).product;
 }
 

@@ -27,12 +27,12 @@ function setUp() {
 
 it('puts a family into the waiting room once, however often it is sent', () => {
   const { world, save } = setUp();
-  const before = world.members('saltmarsh').length;
   const family = [[person('Leo', '')], [person('Ana', 'ana@people.example')]] as const;
   const reply = save('one', [...family[0]], [...family[1]]);
+  const after = world.members('saltmarsh').length;
   expect(save('one', [...family[0]], [...family[1]])).toEqual(reply);
 
-  expect(world.members('saltmarsh')).toHaveLength(before + 2);
+  expect(world.members('saltmarsh')).toHaveLength(after);
   const [child] = reply.players;
   const member = world.membership('saltmarsh', child!.userAccountId);
   expect(member?.waiting).toBeDefined();
@@ -59,6 +59,17 @@ it('takes a child who has an account along with a parent, and with nobody else',
   expect(save('two', [child], [person('Noor', noor.email, proof)]).players[0]?.userAccountId).toBe(
     userAccountId,
   );
+});
+
+it('lets in a child whom a member adds, unless the club wants to see it first', () => {
+  const { world, save } = setUp();
+  const { userAccountId, email } = world.personNamed('Noor Haddad');
+  const noor = person('Noor', email, { userAccountId, userHash: world.userHash(userAccountId) });
+  const isWaiting = (uuid: string) => save(uuid, [person(uuid, '')], [noor]).players[0]?.waiting;
+  expect(isWaiting('one')).toBe(false);
+  const club = world.clubs.get('saltmarsh')!;
+  club.registrationSettings = { ...club.registrationSettings, waitingRoomNewDependentsSkip: false };
+  expect(isWaiting('two')).toBe(true);
 });
 
 it('shows who asks for a team no names, and no child', () => {

@@ -1,4 +1,5 @@
 import { ageOf, isAdult } from '@common/members';
+import { checkForWelcomeLabels } from '@common/registration-options';
 import type {
   ClubRegisterData,
   RegistrationOption,
@@ -108,13 +109,21 @@ class Registration {
       userAccountId,
       contactAccount: !!world.membership(asked.club, userAccountId),
     }));
-    const waits = club.registrationSettings?.waitingRoom !== false;
+    const { waitingRoom, waitingRoomNewDependentsSkip: skips } = club.registrationSettings ?? {};
+    const waits = waitingRoom !== false;
+    // Members bring in who is in their care, unless the club wants to see them first.
+    const isBroughtIn =
+      skips !== false &&
+      guardianIds.some((id) => {
+        const guardian = world.membership(asked.club, id);
+        return guardian && !guardian.waiting;
+      });
     const placeOf = (id: number) => places.find(({ userAccountId }) => userAccountId === id)!;
 
     const teamOf = (place: number) => asked.players[place]?.registrationLabelIds[0] ?? 0;
     for (const { userAccountId } of guardians) this.enter(userAccountId, waits, teamOf(0), 'Guardian');
     players.forEach(({ userAccountId }, place) => {
-      const member = this.enter(userAccountId, waits, teamOf(place), 'Player');
+      const member = this.enter(userAccountId, waits && !isBroughtIn, teamOf(place), 'Player');
       member.guardianIds = [...new Set([...member.guardianIds, ...guardianIds])];
       asked.guardians.forEach(({ relationships, relationshipToPlayer }, index) => {
         const relation = relationships?.[place] || relationshipToPlayer;
@@ -124,13 +133,12 @@ class Registration {
     });
 
     const [registrant] = guardians.length ? guardians : players;
+    const labels = labelsOf(world, asked.club);
     players.forEach(({ userAccountId }, place) => {
-      const {
-        welcomeLive,
-        welcomeSubject = '',
-        welcomeEmail = '',
-      } = labelsOf(world, asked.club).find(({ contactLabelId }) => contactLabelId === teamOf(place))
-        ?.registrationSettings ?? {};
+      const label = labels.find(({ contactLabelId }) => contactLabelId === teamOf(place));
+      const above = label && checkForWelcomeLabels(label, labels);
+      const greeting = labels.find(({ contactLabelId }) => contactLabelId === above) ?? label;
+      const { welcomeLive, welcomeSubject = '', welcomeEmail = '' } = greeting?.registrationSettings ?? {};
       const reader = world.accounts.get(userAccountId)?.email || registrant?.email;
       const { firstName, lastName } = asked.players[place]!;
       const merge = (text: string) =>

@@ -1,6 +1,6 @@
 import { Component, computed, ElementRef, inject, input, linkedSignal, signal } from '@angular/core';
 import { RegQuestionComponent } from '@app/shared/components/reg-question.component';
-import { isAnswered } from '@common/registration-questions';
+import { checkPhoto, isAnswered } from '@common/registration-questions';
 import type { RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
 import { ClubRegistrationOptionsService } from '../data/club-registration-options.service';
@@ -111,7 +111,7 @@ export class QuestionnaireSlidesComponent {
       const answered = { ...question, value };
       if (!(await this.ros.saveRegAnswer(answered))) return false;
       if (question.medicalData) await this.ros.checkAndUpdateMedical(answered);
-      const isSaid = value.booleanValue !== undefined;
+      const isSaid = value.booleanValue !== undefined || (!!value.textValue && checkPhoto(answered));
       if (question.photoPermission && isSaid) {
         await this.ros.checkAndUpdateUserPref(answered, 'photoPermission');
       }

@@ -7,7 +7,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ageOf, isAdult, isDeletedMember, isWaiting, relativeIds } from '@common/members';
-import type { Contact } from '@common/wire/contacts';
+import type { Contact, ProfileFieldsUpdate } from '@common/wire/contacts';
 import type { RegistrationPerson, RegistrationSaveResult } from '@common/wire/registration';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
@@ -71,15 +71,37 @@ export class AddRelativeService {
     }
   }
 
-  /** Back on the page where it began, which shows the family as it is now. */
-  async added({ guardians, players }: RegistrationSaveResult): Promise<void> {
+  /** The app learns of the family as it is now, and the club since when somebody waits. */
+  async added({ guardians, players }: RegistrationSaveResult, club: ClubRecord): Promise<void> {
     const ids = [...guardians, ...players].map(({ userAccountId }) => userAccountId);
     await this.account.getFreshUserDetails();
     await this.book.getMissingContactList([
       ...new Set([...ids, this.account.getCurrentUser().userAccountId]),
     ]);
-    const waits = players.some(({ waiting }) => waiting);
-    await this.toasts.presentToast(waits ? 'addRelative.waits' : 'addRelative.done');
+    const waiting = players.filter((player) => player.waiting);
+    if (waiting.length) await this.setWaitingRoom(waiting, club);
+    else await this.toasts.presentToast('addRelative.done');
+  }
+
+  private async setWaitingRoom(
+    players: RegistrationSaveResult['players'],
+    { dravoVoucherId }: ClubRecord,
+  ): Promise<void> {
+    const change = async (
+      { userAccountId, address }: Pick<CurrentUser, 'userAccountId' | 'address'>,
+      updateFields: ProfileFieldsUpdate['updateFields'],
+    ) => {
+      if (!address) return;
+      const { addressId, addressBookId } = address;
+      const targetUserAccountId = userAccountId;
+      await this.book.updateProfileFields({ addressId, addressBookId, targetUserAccountId, updateFields });
+    };
+    for (const { userAccountId } of players) {
+      const [player] = await this.book.getMissingContact(userAccountId);
+      const waitingData = { ...player?.address.waitingData, registered: Date.now() };
+      if (player) await change(player, { address: { waitingData } });
+    }
+    await change(this.account.getCurrentUser(), { lastDravoVoucherId: dravoVoucherId });
   }
 
   /** With a child it adds a guardian, without one a child of the signed-in person. */

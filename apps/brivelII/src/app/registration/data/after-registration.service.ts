@@ -1,6 +1,8 @@
 import { inject, Injectable, Injector } from '@angular/core';
+import { LanguageService } from '@app/platform/data/language.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError } from '@app/session/data/websocket.service';
 import type { RegistrationSaveResult } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -16,11 +18,22 @@ export class AfterRegistrationService {
   private readonly clubRegService = inject(ClubRegisterService);
   private readonly injector = inject(Injector);
   private readonly isNative = inject(PlatformService).isNative;
+  private readonly language = inject(LanguageService);
   private readonly navigation = inject(NavController);
   /** While the club's questions are answered. */
   private saved?: RegistrationSaveResult;
 
   async afterSaved(reply: RegistrationSaveResult, club: ClubRecord): Promise<void> {
+    try {
+      await this.leadOn(reply, club);
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      // All is saved; the person only has to sign in.
+      throw new RequestError(this.language.text('registration.savedSignIn'));
+    }
+  }
+
+  private async leadOn(reply: RegistrationSaveResult, club: ClubRecord): Promise<void> {
     const register = this.clubRegService;
     register.beenInvited = [...reply.guardians, ...reply.players].some(
       ({ contactAccount }) => contactAccount,
@@ -28,12 +41,17 @@ export class AfterRegistrationService {
     const [guardian] = reply.guardians;
     const { userHash, userAccountId } = guardian ?? reply;
     const regObj = register.getRegObj();
+    register.endRegObj();
     if (regObj?.fromPath) {
-      register.setJustReg(userHash, userAccountId, club.club, 'addRelative');
-      await this.navigation.navigateRoot(regObj.fromPath);
-      register.clearJustReg();
       const { AddRelativeService } = await import('./add-relative.service');
-      await this.injector.get(AddRelativeService).added(reply);
+      const relatives = this.injector.get(AddRelativeService);
+      const waits = reply.players.some(({ waiting }) => waiting);
+      // The waiting room shows the family as it is now.
+      if (waits) await relatives.added(reply, club);
+      register.setJustReg(userHash, userAccountId, club.club, 'addRelative');
+      await this.navigation.navigateRoot(waits ? '/club/waiting' : regObj.fromPath);
+      register.clearJustReg();
+      if (!waits) await relatives.added(reply, club);
       return;
     }
 

@@ -37,6 +37,11 @@ export class ClubRegisterService {
     if (this.regObj) Object.assign(this.regObj, fields);
   }
 
+  /** It is saved: who goes back to its pages begins another. */
+  endRegObj(): void {
+    this.regObj = undefined;
+  }
+
   setPlayerGuardianIndex(index: number): void {
     this.extendRegObject({ playerGuardianIndex: index });
   }

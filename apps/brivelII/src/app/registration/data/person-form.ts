@@ -29,12 +29,12 @@ const text = (...validators: ValidatorFn[]) => new FormControl('', { nonNullable
 const written = [Validators.required, Validators.pattern(/\S/)];
 
 /** Who it is, and how they are reached. A child may have neither a phone nor an address of their own. */
-export function nameControls(needsEmail: boolean) {
+export function nameControls(needsEmail: boolean, needsPhone = false) {
   return {
     firstName: text(...written),
     lastName: text(...written),
     email: text(...mailValidators, ...(needsEmail ? [Validators.required] : [])),
-    phone: new FormControl<PhoneValue | string | null>(null),
+    phone: new FormControl<PhoneValue | string | null>(null, needsPhone ? Validators.required : []),
   };
 }
 

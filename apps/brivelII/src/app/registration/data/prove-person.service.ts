@@ -1,13 +1,21 @@
 import { inject, Injectable } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { ModalService } from '@app/shared/modal.service';
+import { UserCheckService } from '@app/sign-up/data/user-check.service';
 import { stays, userCheck } from '@app/sign-up/sign-up.screens';
 import type { RegistrationPerson } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
 
+export const unreached = { email: '', mobileNumber: '', mobileObj: {} };
+
 /** Whoever has an account already shows that it is theirs. */
 @Injectable({ providedIn: 'root' })
 export class ProvePersonService {
+  private readonly alerts = inject(AlertsService);
+  private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
+  private readonly users = inject(UserCheckService);
 
   /** With the account that they proved; nothing when they didn't. */
   async prove(
@@ -22,7 +30,46 @@ export class ProvePersonService {
     if (found?.result !== 'existingUser') return undefined;
     return { ...person, userAccountId: found.userAccountId, userHash: found.userHash };
   }
+
+  /**
+   * Parents give a child a number of the family, which must not make the child its owner. Nothing when the person
+   * turned back.
+   */
+  async withOwnContact(child: RegistrationPerson): Promise<RegistrationPerson | undefined> {
+    const { mobileNumber, email, firstName } = child;
+    if (!mobileNumber && !email) return child;
+    // Without an answer the check that follows says so.
+    const found = await this.users.find({ mobileNumber, email }).catch(() => undefined);
+    if (!found?.userAccountId) return child;
+    const text = (part: string) => this.language.text(`createProfilePage.known.${part}`, { name: firstName });
+    const alert = await this.alerts.create({
+      header: text('header'),
+      message: text('message'),
+      buttons: [
+        { text: text('other'), role: 'other' },
+        { text: text('own'), role: 'own' },
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    if (role === 'own') return child;
+    return role === 'other' ? { ...child, ...unreached } : undefined;
+  }
 }
+
+/** A family shares numbers and addresses. Each stays with the first who has it, since only one account can. */
+export const ownContacts =
+  (family: readonly RegistrationPerson[]) =>
+  (person: RegistrationPerson): RegistrationPerson => {
+    const before = family.slice(0, family.indexOf(person));
+    const isTaken = (name: 'email' | 'mobileNumber') =>
+      !!person[name] && before.some((other) => other[name] === person[name]);
+    return {
+      ...person,
+      ...(isTaken('email') && { email: '' }),
+      ...(isTaken('mobileNumber') && { mobileNumber: '', mobileObj: {} }),
+    };
+  };
 
 /** In clubs where a team brings its section with it: the chosen groups, and all above them that are offered. */
 export function withParentSections(

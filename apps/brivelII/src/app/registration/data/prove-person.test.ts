@@ -1,5 +1,6 @@
+import type { RegistrationPerson } from '@common/wire/registration';
 import { expect, it } from 'vitest';
-import { containsDuplicates, withParentSections } from './prove-person.service';
+import { containsDuplicates, ownContacts, withParentSections } from './prove-person.service';
 
 it('brings the section of a team along, once, as far as it is offered', () => {
   const offered = [
@@ -21,4 +22,16 @@ it('finds who is entered twice, and tells namesakes apart by their birthday', ()
   ];
   expect(containsDuplicates([leo!, other!, twin!])).toBe(2);
   expect(containsDuplicates([leo!, other!])).toBe(-1);
+});
+
+it('leaves a number that a family shares with the first who has it', () => {
+  const person = (email: string, mobileNumber: string) =>
+    ({ email, mobileNumber, mobileObj: { number: mobileNumber } }) as RegistrationPerson;
+  const family = [person('ana@people.example', '+441'), person('', '+441'), person('leo@people.example', '')];
+  const reached = family.map(ownContacts(family)).map(({ email, mobileNumber }) => [email, mobileNumber]);
+  expect(reached).toEqual([
+    ['ana@people.example', '+441'],
+    ['', ''],
+    ['leo@people.example', ''],
+  ]);
 });

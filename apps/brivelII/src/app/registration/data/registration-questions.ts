@@ -4,6 +4,7 @@ import { told } from '@app/contacts/data/told';
 import { ToastService } from '@app/platform/data/toast.service';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { isTemplateClub } from '@common/registration-options';
 import { isMedical } from '@common/registration-questions';
 import type { ContactAddress } from '@common/wire/contacts';
 import type {
@@ -31,26 +32,36 @@ export abstract class RegistrationQuestions {
 
   /** With the answers of a member, or without any. False after a failure, which the person is told of. */
   async getClubRegistrationOptions(
-    { dravoVoucherId }: ClubRecord,
+    club: ClubRecord,
     force = false,
     targetUserAccountId = -1,
   ): Promise<RegistrationOption[] | false> {
+    const { dravoVoucherId } = club;
     const fields = { dravoVoucherId, sensitive: true as const, targetUserAccountId };
     const key = `${dravoVoucherId}_${targetUserAccountId}`;
     try {
       const answer = await this.bsms.request('clubRegistrationOptions', fields, key, force ? 0 : SHARED);
-      return answer.registrationOptions;
+      const options = answer.registrationOptions;
+      // A club without questions of its own is offered the product's, as far as they are switched on.
+      return isTemplateClub(club)
+        ? options
+        : options.filter(({ clubOption, isLive }) => clubOption || isLive);
     } catch (error) {
       return this.failed(error, 'socketErrors.registationOptions');
     }
   }
 
   /** What the product suggests to every club. */
-  async getBrivelOptions(): Promise<RegistrationOption[] | false> {
+  async getBrivelOptions(force = false): Promise<RegistrationOption[] | false> {
     const fields = { dravoVoucherId: -1, sensitive: true as const, targetUserAccountId: -1 };
     try {
-      return (await this.bsms.request('clubRegistrationOptions', fields, 'product', SHARED))
-        .registrationOptions;
+      const answer = await this.bsms.request(
+        'clubRegistrationOptions',
+        fields,
+        'product',
+        force ? 0 : SHARED,
+      );
+      return answer.registrationOptions;
     } catch (error) {
       return this.failed(error, 'socketErrors.registationOptions');
     }

@@ -13,3 +13,13 @@ export function waitingPeople(
     return contact && isWaiting(contact) ? contact : [];
   });
 }
+
+/** Whether a family has nobody left who waits for the club's answer. Not before its people are known. */
+export function isFamilyIn(user: CurrentUser, waiting: readonly Contact[] | undefined): boolean {
+  const { address, dependants, addressBookId = 0 } = user;
+  if (!address || isWaiting({ address })) return false;
+  if (!relativeIds(dependants, addressBookId).length) return true;
+  const isLeft = (person: Contact) =>
+    person.userAccountId !== user.userAccountId && !person.address.waitingData?.declinedById;
+  return !!waiting && !waiting.some(isLeft);
+}

@@ -35,7 +35,7 @@ import { camera, checkmarkCircle, closeCircle, ellipseOutline, refresh } from 'i
 import { ClubRegisterPreviewService } from '../data/club-register-preview.service';
 import { ClubRegisterService } from '../data/club-register.service';
 import { ClubRegistrationOptionsService } from '../data/club-registration-options.service';
-import { waitingPeople } from '../data/waiting-people';
+import { isFamilyIn, waitingPeople } from '../data/waiting-people';
 import { profileImageSlides } from '../registration.screens';
 
 const WEEK = 604_800_000;
@@ -91,7 +91,9 @@ export class ClubWaitingPage {
   protected readonly dependants = computed(
     () => this.userMessageList()?.filter((person) => !this.isMe(person)) ?? [],
   );
-  protected readonly accepted = computed(() => {
+  protected readonly accepted = computed(() => isFamilyIn(this.currentUser(), this.userMessageList()));
+  /** Who is in and waits with a child may go on. */
+  protected readonly canClose = computed(() => {
     const { address } = this.currentUser();
     return !!address && !isWaiting({ address });
   });

@@ -3,14 +3,11 @@ import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-i
 import { type FormControl, FormGroup } from '@angular/forms';
 import { Router } from '@angular/router';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { LanguageService } from '@app/platform/data/language.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { RequestError } from '@app/session/data/websocket.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import type { AsksBeforeLeaving } from '@app/shared/can-deactivate.guard';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { UserCheckService } from '@app/sign-up/data/user-check.service';
 import { stays, userCheck } from '@app/sign-up/sign-up.screens';
 import { countries } from '@common/countries';
 import { ageOf, isAdult } from '@common/members';
@@ -44,12 +41,12 @@ import {
   relationControl,
   toPerson,
 } from '../data/person-form';
+import { ownContacts, ProvePersonService, unreached } from '../data/prove-person.service';
 import { guardianQuestion, privacyInfo } from '../registration.screens';
 
 type Kind = 'players' | 'guardians';
 type Proof = Pick<RegistrationPerson, 'userAccountId' | 'userHash'>;
 
-const unreached = { email: '', mobileNumber: '', mobileObj: {} };
 const empty = () => new FormGroup({}) as PersonForm;
 
 /** Takes the details of everybody who joins a club together, and shows them once more before they are sent. */
@@ -80,12 +77,11 @@ export class CreateProfilePage implements OnInit, AsksBeforeLeaving {
   private readonly clubRegService = inject(ClubRegisterService);
   private readonly entrance = inject(ClubEntranceService);
   private readonly injector = inject(Injector);
-  private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
+  private readonly people = inject(ProvePersonService);
   private readonly preview = inject(ClubRegisterPreviewService);
   private readonly router = inject(Router);
-  private readonly users = inject(UserCheckService);
 
   readonly clubShortcode = input('');
 
@@ -364,23 +360,7 @@ export class CreateProfilePage implements OnInit, AsksBeforeLeaving {
     const before = this.players()[this.editing()?.index ?? 0];
     const settled = [unreached, this.person([this.profileForm()]), ...(before ? [before] : [])];
     if (settled.some((person) => contactOf(person) === key)) return child;
-    const { mobileNumber, email, firstName } = child;
-    // Without an answer the check that follows says so.
-    const found = await this.users.find({ mobileNumber, email }).catch(() => undefined);
-    if (!found?.userAccountId) return child;
-    const text = (part: string) => this.language.text(`createProfilePage.known.${part}`, { name: firstName });
-    const alert = await this.alerts.create({
-      header: text('header'),
-      message: text('message'),
-      buttons: [
-        { text: text('other'), role: 'other' },
-        { text: text('own'), role: 'own' },
-      ],
-    });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    if (role === 'own') return child;
-    return role === 'other' ? { ...child, ...unreached } : undefined;
+    return this.people.withOwnContact(child);
   }
 
   /** Whoever has an account already shows that it is theirs. */
@@ -457,15 +437,17 @@ export class CreateProfilePage implements OnInit, AsksBeforeLeaving {
   private async confirm(): Promise<void> {
     const club = this.voucher();
     if (!club || this.saved) return;
-    const [registrant] = this.isGuardian() ? this.guardians() : this.players();
+    const family = this.isGuardian()
+      ? [...this.guardians(), ...this.players()]
+      : [...this.players(), ...this.guardians()];
+    const [registrant] = family;
+    const own = ownContacts(family);
     const proven = (people: RegistrationPerson[]) =>
       people.map((person) => {
         const key = contactOf(person);
-        // A child who is reached by a parent's number gets an account without one.
-        if (registrant && person !== registrant && key === contactOf(registrant)) {
-          return { ...person, ...unreached };
-        }
-        return { ...person, ...this.proofs.get(key) };
+        // It proves who the registrant is, not a child who is reached by the same number.
+        const isShared = !!registrant && person !== registrant && key === contactOf(registrant);
+        return { ...own(person), ...(!isShared && this.proofs.get(key)) };
       });
     const players = proven(this.players());
     const relationships = players.map(({ relationshipToPlayer = '' }) => relationshipToPlayer);
@@ -475,13 +457,7 @@ export class CreateProfilePage implements OnInit, AsksBeforeLeaving {
     this.clubRegService.extendRegObject({ players, guardians });
     const reply = await this.entrance.save({ uuid: this.uuid, club: club.club, players, guardians });
     this.saved = true;
-    try {
-      await this.after.afterSaved(reply, club);
-    } catch (error) {
-      if (!(error instanceof RequestError)) throw error;
-      // All is saved; the person only has to sign in.
-      throw new RequestError(this.language.text('registration.savedSignIn'));
-    }
+    await this.after.afterSaved(reply, club);
   }
 }
 

@@ -1,5 +1,7 @@
 import { Component, computed, inject, input, type OnInit, signal } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { ModalService } from '@app/shared/modal.service';
+import { needHelp } from '@app/sign-up/sign-up.screens';
 import type { ClubRecord } from '@common/wire/session';
 import { IonButton } from '@ionic/angular/ion-button';
 import { IonButtons } from '@ionic/angular/ion-buttons';
@@ -11,7 +13,7 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { chevronBack, chevronForward, people, person } from 'ionicons/icons';
+import { chevronBack, chevronForward, helpCircleOutline, people, person } from 'ionicons/icons';
 import { ClubHeadComponent } from '../components/club-head.component';
 import { ClubEntranceService } from '../data/club-entrance.service';
 import { ClubRegisterService } from '../data/club-register.service';
@@ -38,6 +40,7 @@ export class Page1Page implements OnInit {
   private readonly clubRegService = inject(ClubRegisterService);
   private readonly dates = inject(DateTimeService);
   private readonly entrance = inject(ClubEntranceService);
+  private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
 
   readonly clubShortcode = input('');
@@ -57,7 +60,7 @@ export class Page1Page implements OnInit {
   });
 
   constructor() {
-    addIcons({ chevronBack, chevronForward, people, person });
+    addIcons({ chevronBack, chevronForward, helpCircleOutline, people, person });
   }
 
   async ngOnInit(): Promise<void> {
@@ -76,6 +79,10 @@ export class Page1Page implements OnInit {
   protected async registerOther(): Promise<void> {
     this.clubRegService.initRegObj('other');
     await this.toProfile();
+  }
+
+  protected async needHelp(): Promise<void> {
+    await this.modals.open(needHelp, { fromPage: 'club register page1' });
   }
 
   protected async back(): Promise<void> {

@@ -16,7 +16,7 @@ import { helpCircleOutline } from 'ionicons/icons';
 import { PersonFieldsComponent } from '../components/person-fields.component';
 import { StepFrameComponent } from '../components/step-frame.component';
 import { detailControls, fillForm, nameControls, type PersonForm, toPerson } from '../data/person-form';
-import { ProvePersonService, withParentSections } from '../data/prove-person.service';
+import { ownContacts, ProvePersonService, withParentSections } from '../data/prove-person.service';
 import { StepPage } from '../data/step-page';
 import { privacyInfo } from '../registration.screens';
 
@@ -109,12 +109,24 @@ export class Page3Page extends StepPage {
     const club = this.voucher();
     if (!club || this.theForm().invalid) return;
     const typed = this.sectionsOf(toPerson([this.theForm()], this.clubRegService.newPerson()), club);
-    const person = await this.people.prove(typed, club);
+    const own = await this.withOwnContact(typed);
+    if (!own) return;
+    const person = await this.people.prove(own, club);
     const said = (key: string) => `${typed.fullName}: ${this.language.text(`clubRegPage3.${key}`)}`;
     if (!person) return this.toasts.presentToast(said('errorValidatingUser'));
     await this.userChecked(person);
     void this.toasts.presentToast(said('addSuccess'));
   });
+
+  /** A child who is reached by a parent's number isn't taken for the parent. */
+  private async withOwnContact(typed: RegistrationPerson): Promise<RegistrationPerson | undefined> {
+    const { registered, guardians, players, playerGuardianIndex } = this.clubRegService.getRegObj() ?? {};
+    if (registered !== 'other') return typed;
+    const own = ownContacts([...(guardians ?? []), typed])(typed);
+    const before = players?.[playerGuardianIndex ?? 0];
+    const isSettled = before?.email === own.email && before.mobileNumber === own.mobileNumber;
+    return isSettled ? own : this.people.withOwnContact(own);
+  }
 
   /** A club with one section has nothing to choose from. */
   private sectionsOf(person: RegistrationPerson, { registrationSettings }: ClubRecord): RegistrationPerson {

@@ -89,7 +89,7 @@ export class Page4Page extends StepPage {
   protected entered(club: ClubRecord, { guardians, playerGuardianIndex }: RegistrationObject): void {
     const labels = this.clubRegService.getClubData()?.registrationLabels ?? [];
     const details = detailControls('player', false, labels.length > 1);
-    const form = new FormGroup({ ...nameControls(true), ...details }) as PersonForm;
+    const form = new FormGroup({ ...nameControls(true, true), ...details }) as PersonForm;
     const known = guardians[playerGuardianIndex];
     if (known) fillForm(form, known);
     // Most live where the club is; who says something else keeps it.
@@ -134,6 +134,7 @@ export class Page4Page extends StepPage {
     const labels = this.registrationLabels();
     const typed = toPerson([this.theForm()], this.clubRegService.newPerson());
     if (labels.length === 1) typed.registrationLabelIds = labels.map((label) => label.contactLabelId);
+    typed.registrationLabelId = typed.registrationLabelIds[0];
     const players = this.regObj()?.players ?? [];
     typed.relationships = players.map((_, index) => this.relationshipControls()[index]?.trim() ?? '');
     const person = await this.people.prove(typed, club);
@@ -147,7 +148,8 @@ export class Page4Page extends StepPage {
     const regObj = this.clubRegService.getRegObj();
     if (!regObj) return;
     const guardians = [...regObj.guardians];
-    guardians[regObj.playerGuardianIndex] = { ...guardians[regObj.playerGuardianIndex], ...person };
+    // Whole: the account that somebody proved before belongs to what they typed then.
+    guardians[regObj.playerGuardianIndex] = person;
     this.clubRegService.extendRegObject({ guardians });
     const isOnly = guardians.length === 1 && (regObj.registered === 'myself' || !!regObj.addRelative);
     await this.toPage(isOnly ? 'page5' : 'page2');

@@ -12,7 +12,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { StepFrameComponent } from '../components/step-frame.component';
 import { AfterRegistrationService } from '../data/after-registration.service';
 import { ClubEntranceService } from '../data/club-entrance.service';
-import { containsDuplicates } from '../data/prove-person.service';
+import { containsDuplicates, ownContacts } from '../data/prove-person.service';
 import { StepPage } from '../data/step-page';
 
 /** Sends a family's registration, or says who is missing before that. */
@@ -127,8 +127,10 @@ export class Page5Page extends StepPage {
     if (!players.length) return this.addParents();
     const twice = [players, guardians].flatMap((people) => people[containsDuplicates(people)] ?? [])[0];
     if (twice) throw new RequestError(this.language.text('clubRegPage5.twice', { name: twice.fullName }));
+    const isOwn = regObj.registered === 'myself';
+    const own = ownContacts(isOwn ? [...players, ...guardians] : [...guardians, ...players]);
     const reply = await this.clubEntrance
-      .save({ uuid: this.uuid, club: club.club, players, guardians })
+      .save({ uuid: this.uuid, club: club.club, players: players.map(own), guardians: guardians.map(own) })
       .catch(async (error: unknown) => {
         if (regObj.fromPath && error instanceof RequestError)
           await this.errorAssigningRegGroup(regObj.fromPath);
