@@ -23,7 +23,7 @@ export const regOptionsList: Modal<{ currentClub: ClubRecord }, void> = () =>
 /** One question; without one it makes another. */
 export const regQuestionEditor: Modal<
   { theRegOption: RegistrationOption | undefined; currentClub: ClubRecord },
-  'changes'
+  'changes' | 'cancel'
 > = () => import('./pages/reg-question-editor.page').then((m) => m.RegQuestionEditor);
 
 /** The questions as a member answers them, on devices of three sizes. */
@@ -42,5 +42,5 @@ export const regQuestionBuilder: Modal<
     clubRegistrationOptionsLength: number;
     currentClub: ClubRecord;
   },
-  'changes'
+  'changes' | 'cancel'
 > = () => import('./pages/reg-question-builder.page').then((m) => m.RegQuestionBuilder);

@@ -22,8 +22,10 @@ export class MedicalReviewService {
     if (!options) return;
     const told = new Set<number>();
     for (const question of options.filter((one) => one.medicalData && !isDeletedQuestion(one))) {
-      const id = question.clubOption?.clubRegistrationOptionId ?? 0;
-      const answers = id && (await this.ros.clubRegistrationOptionAnswers(id, question.type));
+      // Nobody was asked yet what is only suggested.
+      if (!question.clubOption) continue;
+      const { clubRegistrationOptionId: id } = question.clubOption;
+      const answers = await this.ros.clubRegistrationOptionAnswers(id, question.type);
       if (!answers) return;
       for (const answer of answers.registrationOptionValues) {
         if (isMedical(question, answer)) told.add(answer.userAccountId);

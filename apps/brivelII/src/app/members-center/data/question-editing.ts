@@ -19,9 +19,8 @@ import { ClubRegistrationOptionsService } from '@app/registration/data/club-regi
 import { sectionName } from '@app/registration/data/section-name';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { Environment } from '@common/environment';
 import { isLive } from '@common/members';
-import { choicesOf, sectionTags } from '@common/registration-options';
+import { choicesOf, isTemplateClub, sectionTags } from '@common/registration-options';
 import type {
   ClubRegistrationOption,
   RegistrationOption,
@@ -53,9 +52,12 @@ const unset: ClubRegistrationOption = {
   ...{ required: false, requiresGuardian: false, contactLabelIds: [], orderIndex: 0, edited: -1 },
 };
 
-/** A question while it is changed. Closes with "changes" once something was saved. */
+/**
+ * A question while it is changed. Closes with "changes" once something was saved, else with "cancel". The browser's
+ * way back closes it without either.
+ */
 @Directive()
-export abstract class QuestionEditing extends ModalScreen<'changes'> implements OnInit {
+export abstract class QuestionEditing extends ModalScreen<'changes' | 'cancel'> implements OnInit {
   protected readonly alerts = inject(AlertsService);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef);
   private readonly injector = inject(Injector);
@@ -89,10 +91,7 @@ export abstract class QuestionEditing extends ModalScreen<'changes'> implements 
   readonly shown = computed(() => ({ ...this.questions(), options: this.localOptions() }));
   readonly isNew = computed(() => this.questions().registrationOptionId < 1);
   /** What all clubs are offered is kept in one club. */
-  readonly isTemplate = computed(() => {
-    const { templateClub } = Environment;
-    return !!templateClub && this.currentClub().voucherCode === templateClub;
-  });
+  readonly isTemplate = computed(() => isTemplateClub(this.currentClub()));
   protected readonly isOwn = computed(() => this.questions().dravoVoucherId > 0);
   readonly canDelete = computed(() => !this.isNew() && (this.isOwn() || this.isTemplate()));
   readonly hasText = computed(() => !!(this.questions().title.trim() || this.questions().description));
@@ -290,6 +289,6 @@ export abstract class QuestionEditing extends ModalScreen<'changes'> implements 
   }
 
   async onCancel(): Promise<void> {
-    if (await this.mayLeave()) await this.close(this.changesCount ? 'changes' : undefined);
+    if (await this.mayLeave()) await this.close(this.changesCount ? 'changes' : 'cancel');
   }
 }

@@ -24,7 +24,9 @@ export class RegistrationSettingsService {
   private last: Promise<unknown> = Promise.resolve();
 
   settingsOf({ registrationSettings }: ClubRecord): Settings {
-    const known = Object.entries(registrationSettings ?? {}).filter(([, value]) => value !== undefined);
+    const known = Object.entries(registrationSettings ?? {}).filter(
+      ([, value]) => value !== undefined && value !== null,
+    );
     return { ...defaults, ...Object.fromEntries(known), ...this.pending() };
   }
 

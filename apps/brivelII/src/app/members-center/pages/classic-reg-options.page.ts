@@ -13,6 +13,7 @@ import { sectionName } from '@app/registration/data/section-name';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
+import { isTemplateClub } from '@common/registration-options';
 import type { RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
 import { IonButton } from '@ionic/angular/ion-button';
@@ -28,7 +29,8 @@ import { addIcons } from 'ionicons';
 import { addOutline, chevronBack, informationCircleOutline, reorderThreeOutline } from 'ionicons/icons';
 import { FormPreviewService } from '../data/form-preview.service';
 import { filterRegistarOptions, placeAfterDrop } from '../data/form-questions';
-import { regQuestionBuilder } from '../reg-forms.screens';
+import { LiveSwitchService } from '../data/live-switch.service';
+import { regQuestionBuilder, regQuestionEditor } from '../reg-forms.screens';
 
 type List = 'main' | 'privacy';
 
@@ -57,6 +59,7 @@ type List = 'main' | 'privacy';
 export class ClassicRegOptionsPage extends ModalScreen<void> {
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
+  private readonly live = inject(LiveSwitchService);
   private readonly modals = inject(ModalService);
   private readonly previews = inject(FormPreviewService);
   private readonly ros = inject(ClubRegistrationOptionsService);
@@ -75,6 +78,8 @@ export class ClassicRegOptionsPage extends ModalScreen<void> {
   protected readonly brivelQuestions = computed(
     () => !!this.options().length && this.options().every(({ clubOption }) => !clubOption),
   );
+  /** Who makes the product changes here what all clubs are offered. */
+  protected readonly adminView = computed(() => this.brivelQuestions() && isTemplateClub(this.currentClub()));
   protected readonly lists = computed(() => [
     { list: 'main' as const, questions: this.regOptionsNotPrivacy() },
     ...(this.brivelQuestions() ? [] : [{ list: 'privacy' as const, questions: this.privacyOptions() }]),
@@ -115,23 +120,19 @@ export class ClassicRegOptionsPage extends ModalScreen<void> {
     for (const question of this.regOptionsNotPrivacy()) await this.makeLive(question, true);
   });
 
-  /** The switch shows it at once, and goes back when the server refused. */
+  protected readonly liveOf = (question: RegistrationOption) =>
+    this.live.liveOf(question, this.currentClub());
+
   protected async makeLive(question: RegistrationOption, isLive: boolean): Promise<void> {
-    const { clubOption } = question;
-    if (!clubOption || clubOption.isLive === isLive) return;
-    const show = (changed: RegistrationOption['clubOption']) =>
+    if (this.liveOf(question) === isLive) return;
+    const { registrationOptionId } = question;
+    await this.live.makeLive(question, isLive, (changed) =>
       this.options.update((options) =>
         options.map((one) =>
-          one.registrationOptionId === question.registrationOptionId ? { ...one, clubOption: changed } : one,
+          one.registrationOptionId === registrationOptionId ? { ...one, ...changed } : one,
         ),
-      );
-    show({ ...clubOption, isLive });
-    const { clubRegistrationOptionId } = clubOption;
-    const saved = await this.ros.toggleLive('clubRegistrationOptionLive', {
-      clubRegistrationOptionId,
-      isLive,
-    });
-    show(saved || { ...clubOption });
+      ),
+    );
   }
 
   protected async doMainListReorder(drop: CdkDragDrop<unknown>, list: List): Promise<void> {
@@ -146,10 +147,18 @@ export class ClassicRegOptionsPage extends ModalScreen<void> {
   /** Without a question it makes another. */
   protected async editQuestion(theRegOption?: RegistrationOption): Promise<void> {
     const currentClub = this.currentClub();
-    const inputs = { theRegOption, currentClub, clubRegistrationOptionsLength: this.options().length };
+    const isProduct = this.adminView();
+    const inputs = { theRegOption, currentClub };
+    const clubRegistrationOptionsLength = this.options().length;
     const look = { cssClass: 'modal-fullscreen-center', backdropDismiss: false };
-    if ((await this.modals.open(regQuestionBuilder, inputs, look)) !== 'changes') return;
-    const options = await this.ros.getClubRegistrationOptions(currentClub, true);
+    // Only the newer editor saves a question for all clubs.
+    const closed = isProduct
+      ? await this.modals.open(regQuestionEditor, inputs, look)
+      : await this.modals.open(regQuestionBuilder, { ...inputs, clubRegistrationOptionsLength }, look);
+    if (closed === 'cancel') return;
+    const options = isProduct
+      ? await this.ros.getBrivelOptions(true)
+      : await this.ros.getClubRegistrationOptions(currentClub, true);
     if (options) this.options.set(options);
   }
 

@@ -15,9 +15,10 @@ import { ModalService, panel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import { isCurrent, isLive } from '@common/members';
+import { checkForWelcomeLabels, isTemplateClub } from '@common/registration-options';
 import type { RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
-import type { ViewDidEnter } from '@ionic/angular';
+import type { SelectCustomEvent, ViewDidEnter } from '@ionic/angular';
 import { IonButton } from '@ionic/angular/ion-button';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
@@ -98,6 +99,8 @@ export class RegFormsSettingsPage implements ViewDidEnter {
     return this.isNew && (!!this.settings().use2022Forms || createdDateTimestamp > newFormsSince);
   });
 
+  protected readonly isTemplate = computed(() => isTemplateClub(this.currentClub()));
+
   private readonly clubRegistrationOptions = signal<RegistrationOption[] | undefined>(undefined);
   protected readonly counts = computed(() => {
     const known = this.clubRegistrationOptions();
@@ -131,6 +134,12 @@ export class RegFormsSettingsPage implements ViewDidEnter {
       return { welcomeSubject, welcomeEmail, welcomeLive };
     },
   });
+  /** The section whose mail people get instead, until this one is switched on. */
+  protected readonly greetedBy = computed(() => {
+    const [label, labels] = [this.selectedContactLabel(), this.known() ?? []];
+    const above = label && checkForWelcomeLabels(label, labels);
+    return labels.find(({ contactLabelId }) => contactLabelId === above)?.name;
+  });
   protected readonly touched = linkedSignal({ source: this.shownId, computation: () => false });
   private readonly editor = viewChild(RichTextComponent);
 
@@ -154,6 +163,14 @@ export class RegFormsSettingsPage implements ViewDidEnter {
     const options = await this.ros.getClubRegistrationOptions(this.currentClub(), true);
     if (options) this.clubRegistrationOptions.set(options);
   }
+
+  /** What all clubs are offered, for who makes the product. */
+  protected readonly getBrivelQuestions = new Task(async () => {
+    const clubRegistrationOptions = await this.ros.getBrivelOptions(true);
+    if (!clubRegistrationOptions) return;
+    const currentClub = this.currentClub();
+    await this.modals.open(classicRegOptions, { clubRegistrationOptions, currentClub }, centred);
+  });
 
   protected updateDravo(name: SettingName, value: boolean | string): void {
     void this.saved.save(this.currentClub().club, name, value);
@@ -207,7 +224,7 @@ export class RegFormsSettingsPage implements ViewDidEnter {
           { ...inputs, clubRegistrationOptionsLength },
           { ...centred, backdropDismiss: false },
         );
-    if (closed === 'changes') await this.getClubQuestions();
+    if (closed !== 'cancel') await this.getClubQuestions();
   }
 
   protected async previewForm(tap: Event): Promise<void> {
@@ -236,9 +253,11 @@ export class RegFormsSettingsPage implements ViewDidEnter {
     if (team) await this.navigation.navigateForward(`/app/manage/fullPreview/${team.contactLabelId}`);
   }
 
-  protected async updateSelectedReg(contactLabelId: number): Promise<void> {
-    if (contactLabelId === this.shownId()) return;
-    if (await this.canDeactivate()) this.chosen.set(contactLabelId);
+  protected async updateSelectedReg({ detail, target }: SelectCustomEvent<number>): Promise<void> {
+    if (detail.value === this.shownId()) return;
+    if (await this.canDeactivate()) this.chosen.set(detail.value);
+    // The field names the group whose mail is below it.
+    else target.value = this.shownId();
   }
 
   protected write(fields: Partial<{ welcomeSubject: string; welcomeLive: boolean }>): void {

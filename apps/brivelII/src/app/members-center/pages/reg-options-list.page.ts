@@ -38,6 +38,7 @@ import {
 } from 'ionicons/icons';
 import { FormPreviewService } from '../data/form-preview.service';
 import { ageGroups, filterRegistarOptions, type FormSegment, placeAfterDrop } from '../data/form-questions';
+import { LiveSwitchService } from '../data/live-switch.service';
 import { withoutTags } from '../data/question-text';
 import { optionMenu, regQuestionEditor } from '../reg-forms.screens';
 
@@ -68,6 +69,7 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
   private readonly feedback = inject(FeedbackService);
   private readonly goto = inject(GotoPageService);
   private readonly language = inject(LanguageService);
+  private readonly live = inject(LiveSwitchService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
   private readonly previews = inject(FormPreviewService);
@@ -148,23 +150,16 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
     ].join(' · ');
   }
 
-  /** The switch shows it at once, and goes back when the server refused. */
-  protected async makeLive(option: RegistrationOption, isLive: boolean): Promise<void> {
-    const { clubOption } = option;
-    if (!clubOption || clubOption.isLive === isLive) return;
-    this.show(option, { ...clubOption, isLive });
-    const { clubRegistrationOptionId } = clubOption;
-    const saved = await this.ros.toggleLive('clubRegistrationOptionLive', {
-      clubRegistrationOptionId,
-      isLive,
-    });
-    this.show(option, saved || { ...clubOption });
-  }
+  protected readonly liveOf = (option: RegistrationOption) => this.live.liveOf(option, this.currentClub());
 
-  private show({ registrationOptionId }: RegistrationOption, clubOption: RegistrationOption['clubOption']) {
-    this.registerOptions.update((options) =>
-      options?.map((one) =>
-        one.registrationOptionId === registrationOptionId ? { ...one, clubOption } : one,
+  protected async makeLive(option: RegistrationOption, isLive: boolean): Promise<void> {
+    if (this.liveOf(option) === isLive) return;
+    const { registrationOptionId } = option;
+    await this.live.makeLive(option, isLive, (changed) =>
+      this.registerOptions.update((options) =>
+        options?.map((one) =>
+          one.registrationOptionId === registrationOptionId ? { ...one, ...changed } : one,
+        ),
       ),
     );
   }
@@ -188,7 +183,7 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
     if (this.justDropped) return;
     const inputs = { theRegOption, currentClub: this.currentClub() };
     const closed = await this.modals.open(regQuestionEditor, inputs, { ...panel, backdropDismiss: false });
-    if (closed === 'changes') await this.getRegistrationOptionsByTeamId();
+    if (closed !== 'cancel') await this.getRegistrationOptionsByTeamId();
   }
 
   protected async showAction(at: Event): Promise<void> {
