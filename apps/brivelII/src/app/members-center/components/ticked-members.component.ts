@@ -19,7 +19,13 @@ const SHOWN = 30;
       @if (members.length) {
         <p class="chips">
           @for (member of members.slice(0, shown); track member.userAccountId) {
-            <button type="button" class="chip" animate.enter="comes" (click)="squads.unselect(member)">
+            <button
+              type="button"
+              class="chip"
+              animate.enter="comes"
+              animate.leave="goes"
+              (click)="squads.unselect(member)"
+            >
               <app-user-image [width]="24" [contact]="member" />
               {{ member.firstName }}
               <ion-icon
@@ -50,6 +56,9 @@ const SHOWN = 30;
     }
     .comes {
       animation: comes var(--move);
+    }
+    .goes {
+      animation: comes var(--move) reverse;
     }
     @keyframes comes {
       from {

@@ -1,0 +1,32 @@
+import { TestBed } from '@angular/core/testing';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
+import { firstKnown } from '@common/first-known';
+import type { Contact } from '@common/wire/contacts';
+import { expect, it, vi } from 'vitest';
+import { signIn } from '../../../../../server/src/testing/device';
+import { World } from '../../../../../server/src/world';
+import { WaitingDecisionService } from './waiting-decision.service';
+
+it('lets a child in with the guardian who waits, and the table of members shows both', async () => {
+  vi.useFakeTimers();
+  const world = new World();
+  const member = (name: string) => world.membership('saltmarsh', world.personNamed(name).userAccountId)!;
+  const [laila, wren] = [member('Laila Haddad'), member('Wren Ito')];
+  laila.guardianIds = [...laila.guardianIds, wren.userAccountId];
+  wren.waiting = { since: 1, teamId: 0, message: '' };
+  const device = await signIn('Gwenllian Prys-Abercrombie', { world });
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(6000);
+
+  const centre = TestBed.inject(PaymentCenterService);
+  const acceptedBy = async ({ userAccountId }: { userAccountId: number }) =>
+    (await firstKnown(centre.getMembers())).find((one) => one.userAccountId === userAccountId)?.address
+      .acceptedById ?? 0;
+  expect([await acceptedBy(laila), await acceptedBy(wren)]).toEqual([0, 0]);
+  const child = TestBed.inject(AddressBookService).getContactSync(laila.userAccountId) as Contact;
+  expect(await TestBed.inject(WaitingDecisionService).decide(child, 'accept')).toBeTruthy();
+  const me = world.personNamed('Gwenllian Prys-Abercrombie').userAccountId;
+  expect([await acceptedBy(laila), await acceptedBy(wren)]).toEqual([me, me]);
+  expect(device.asked('updateProfile')).toHaveLength(2);
+});
