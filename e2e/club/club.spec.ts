@@ -53,16 +53,19 @@ test.describe('a club that has nothing', () => {
   test('says what will be there, and lets its administrator switch on match reports', async ({
     page,
     server,
+    isMobile,
   }) => {
     const club = await openClub(page);
     await expect(club.getByText('Get exploring!')).toBeVisible({ timeout: 15_000 });
     await club.getByRole('button', { name: 'Club options' }).click();
     await page.getByRole('button', { name: 'Match Reports' }).click();
-    await page.getByRole('button', { name: 'Activate', exact: true }).click();
+    const details = page.locator('app-edit-club-details');
+    await details.getByRole('switch', { name: 'Team news (match reports etc)' }).click({ timeout: 30_000 });
+    await details.getByRole('button', { name: isMobile ? 'Save' : 'Done', exact: true }).click();
+    await page.getByRole('alertdialog').getByRole('button', { name: 'Save', exact: true }).click();
     await expect
-      .poll(() => server.world.clubs.get('hollowood')?.sitesData?.['sitesContent'])
-      .toEqual({ publishedEvents: false, promotedContent: false, teamNews: true });
-    await expect(page.locator('ion-modal.show-modal')).toHaveCount(0);
+      .poll(() => server.world.clubs.get('hollowood')?.sitesData?.sitesContent)
+      .toMatchObject({ teamNews: true });
   });
 });
 

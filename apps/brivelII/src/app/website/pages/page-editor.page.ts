@@ -321,6 +321,8 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     const { srcUrl, createdTimestamp } = given.data;
     if (!srcUrl || (isArticle && !createdTimestamp)) {
       const data = {
+        // A new article is news, and nobody sees it before it is live.
+        ...(isArticle && !srcUrl && { tags: [fixedTag('News'), fixedTag('Article')], isDraft: true }),
         ...given.data,
         srcUrl: srcUrl ?? layoutName(given.url),
         createdTimestamp: createdTimestamp ?? Date.now(),
