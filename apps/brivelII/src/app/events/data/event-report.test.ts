@@ -43,7 +43,7 @@ it.each([
   await reports.writeReport(event, []);
   expect(create).toHaveBeenCalledTimes(questions);
   expect(opened()).toEqual(screens);
-  expect(reports.visits()).toBe(screens.includes(pageEditor) ? 1 : 0);
+  expect(reports.visits()).toBe(opened().includes(pageEditor) ? 1 : 0);
 });
 
 it.each([

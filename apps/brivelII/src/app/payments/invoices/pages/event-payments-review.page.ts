@@ -1,5 +1,15 @@
 import { NgTemplateOutlet } from '@angular/common';
-import { Component, computed, effect, inject, input, linkedSignal, signal, untracked } from '@angular/core';
+import {
+  Component,
+  computed,
+  effect,
+  inject,
+  input,
+  linkedSignal,
+  resource,
+  signal,
+  untracked,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ChatService } from '@app/chats/data/chat.service';
 import { broadcastComposer } from '@app/chats/chats.screens';
@@ -69,6 +79,7 @@ import {
 import { statusKey } from '../data/invoice-state';
 import { InvoiceMenuService } from '../data/invoice-menu.service';
 import { InvoiceOptionsService } from '../data/invoice-options.service';
+import { MembershipStatusService } from '../data/membership-status.service';
 import { ticketsByTeamScreen } from '../invoices.screens';
 
 const BLOCK = 60;
@@ -124,6 +135,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   private readonly invited = inject(EventUserMapService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
+  private readonly memberships = inject(MembershipStatusService);
   private readonly menu = inject(InvoiceMenuService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
@@ -176,6 +188,23 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     const isTakenMonthly = (invoice: Invoice, payer: Contact) =>
       this.usingAutoPay() && this.autoPay.isInvoiceAutoPayAble(this.club(), invoice, payer);
     return summary ? reviewRows(summary, this.find, isTakenMonthly) : [];
+  });
+  private readonly payers = computed(() =>
+    [...new Set(this.rows().flatMap(({ contact }) => contact?.userAccountId ?? []))].sort().join(),
+  );
+  private readonly checked = resource({
+    params: () => this.payers() || undefined,
+    loader: ({ params }) =>
+      this.memberships.checkTeamListMemberships(
+        params.split(',').flatMap((id) => this.find(Number(id)) ?? []),
+      ),
+  });
+  /** As what each of them has joined the club this season. */
+  protected readonly joinedAs = computed(() => {
+    const members = this.checked.hasValue() ? this.checked.value() : [];
+    return new Map(
+      members.map(({ userAccountId, checkedMembership }) => [userAccountId, checkedMembership?.productTitle]),
+    );
   });
   protected readonly totals = computed(() => reviewTotals(this.rows()));
   protected readonly treasurer = computed(() =>
