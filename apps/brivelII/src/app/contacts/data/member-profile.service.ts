@@ -65,6 +65,8 @@ export class MemberProfileService {
       updateFields,
     });
     if (!saved) return false;
+    // A table that isn't in sight hears no messages.
+    this.centre.pushMembers(saved);
     const changed = saved.find((one) => one.userAccountId === userAccountId);
     this.centre.rightBarMessages.next({ action: 'contactUpdated', contact: changed ?? contact });
     return true;
