@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
+import { firstKnown } from '@common/first-known';
 import type { RedirectLink } from '@common/wire/website';
-import { filter, firstValueFrom, map, type Observable } from 'rxjs';
+import { map, type Observable } from 'rxjs';
 import { SiteSettingsService } from './site-settings.service';
 
 /** Where addresses of the club's former site lead now. They lie in the site's settings. */
@@ -26,9 +27,12 @@ export class RedirectsService {
   }
 
   private async change(edit: (links: RedirectLink[]) => RedirectLink[]): Promise<boolean> {
-    const known = this.settings.getViewSiteSettings().pipe(filter((found) => found !== undefined));
-    const settings = await firstValueFrom(known);
-    return this.settings.save({ ...settings, redirectMap: edit(settings.redirectMap ?? []) }, settings);
+    const known = await firstKnown(this.settings.getViewSiteSettings());
+    // Another webmaster may have added some meanwhile.
+    return this.settings.change((settings = known) => ({
+      ...settings,
+      redirectMap: edit(settings.redirectMap ?? []),
+    }));
   }
 }
 

@@ -38,12 +38,16 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
    * was done; who isn't told otherwise hears of a failure.
    */
   save(settings: SiteSettings, before: SiteSettings | undefined = this.known): Promise<boolean> {
+    return this.change((latest) => (latest ? mergeChanges(before, settings, latest) : settings));
+  }
+
+  /** Begins with the settings as the server has them now; a club may have none yet. */
+  change(edit: (latest?: SiteSettings) => SiteSettings): Promise<boolean> {
     const club = this.clubs.getCurrentClub();
     return this.turns.run(async () => {
       const latest = this.isCurrent(club) && (await this.readFile<SiteSettings>(club, 'site-settings.json'));
       if (latest === false) return this.notSaved();
-      const merged = latest ? mergeChanges(before, settings, latest) : settings;
-      const saved = { ...merged, edited: Date.now() };
+      const saved = { ...edit(latest), edited: Date.now() };
       if (!(await this.writer.write(club, 'site-settings.json', saved))) return this.notSaved();
       if (!this.isCurrent(club)) return true;
       this.known = saved;
@@ -62,7 +66,7 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     if (!(await this.alerts.confirm('website.settings.reset', 'website.settings.resetSure', 'website.reset')))
       return;
     const plain = plainSettings(this.clubs.getCurrentClub());
-    await this.save(plain, undefined);
+    await this.change(() => plain);
   }
 
   saveSiteContent(sitesContent: ClubSitesData['sitesContent']): Promise<boolean> {
