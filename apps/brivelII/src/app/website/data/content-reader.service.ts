@@ -1,9 +1,11 @@
 import { inject, Injectable } from '@angular/core';
+import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService } from '@app/shared/modal.service';
 import type { ClubRecord } from '@common/wire/session';
 import type { PageLayout, SitePage, SiteSettings } from '@common/wire/website';
 import { contentReader } from '../website.screens';
+import { RoPublishService } from './ro-publish.service';
 import { SiteFilesReader } from './site-files';
 
 export interface ReaderItem {
@@ -17,6 +19,8 @@ export class ContentReaderService {
   private readonly account = inject(UserAccountService);
   private readonly files = inject(SiteFilesReader);
   private readonly modals = inject(ModalService);
+  private readonly pages = inject(RoPublishService);
+  private readonly toasts = inject(ToastService);
 
   private held?: { club: string; settings: Promise<SiteSettings> };
 
@@ -32,6 +36,14 @@ export class ContentReaderService {
   /** The text of a page; nothing while nobody has written it. */
   async getLayout({ data }: SitePage, club: ClubRecord): Promise<PageLayout | undefined> {
     return data.srcUrl ? this.files.read<PageLayout>(club, `${data.srcUrl}.json`) : undefined;
+  }
+
+  /** Opens the article at this address, as links in messages name it. */
+  async openArticle(url: string): Promise<void> {
+    const club = this.account.clubService.getCurrentClub();
+    const content = await this.pages.loadPage(url, club);
+    if (!content || content === 'error') return this.toasts.presentToast('website.preview.none');
+    await this.openReader([{ content, contentType: 'News article' }], 0, club);
   }
 
   /** Opens the articles at one of them; the others are a swipe away. */

@@ -35,6 +35,7 @@ import {
 import { RedirectsService } from './redirects.service';
 import { RoPublishService } from './ro-publish.service';
 import { SiteFilesService } from './site-files.service';
+import { liveAddress } from './site-links';
 import { SiteWriter } from './site-writer';
 import { SponsorsService } from './sponsors.service';
 import { WebMenuService } from './web-menu.service';
@@ -125,9 +126,7 @@ export class PublishService {
 
   /** The club's own domain once it is live, until then the site at the sites server. */
   openWebsite(): void {
-    const { club, sitesData } = this.clubs.getCurrentClub();
-    const domain = sitesData?.status === 'AWSREADY' ? sitesData.setup?.domain : undefined;
-    const address = outsideAddress(domain ? `https://www.${domain}/` : `${this.sites.T_SITES}/${club}/`);
+    const address = outsideAddress(liveAddress(this.clubs.getCurrentClub(), '/'));
     if (address) this.utils.openTab(address);
   }
 
@@ -252,7 +251,10 @@ export class PublishService {
     const done = await this.publishRoutes(task.pages, isBackground);
     const redirected = !task.genericPartials || (await this.publishRedirectsNow());
     if (!done) return false;
-    const { contactLabel } = task;
+    // Somebody may have changed the team's page while others were built.
+    const labels = await firstKnown(this.labels.currentContactLabels);
+    const id = task.contactLabel?.contactLabelId;
+    const contactLabel = labels.find((label) => label.contactLabelId === id);
     if (contactLabel?.sitesData) {
       const { contactLabelId, sitesData } = contactLabel;
       const now = Date.now();

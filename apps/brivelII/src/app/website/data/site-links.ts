@@ -1,3 +1,6 @@
+import { Environment } from '@common/environment';
+import type { ClubRecord } from '@common/wire/session';
+
 /** Whether a text is the whole address of a page on the web. */
 export function isWebAddress(text: string): boolean {
   return URL.canParse(text) && ['http:', 'https:'].includes(new URL(text).protocol);
@@ -6,4 +9,14 @@ export function isWebAddress(text: string): boolean {
 /** The address of a page as it is compared: records have it without a leading "/", links may have one. */
 export function plainAddress(page: string): string {
   return page.length > 1 ? page.replace(/^\//, '') : page;
+}
+
+/** Where visitors find a page: at the club's own domain once that is live, until then at the sites server. */
+export function liveAddress(
+  { club, sitesData }: Pick<ClubRecord, 'club' | 'sitesData'>,
+  page: string,
+): string {
+  const domain = sitesData?.status === 'AWSREADY' ? sitesData.setup?.domain : undefined;
+  const site = domain ? `https://www.${domain}` : `${Environment.clubSitesHost}/${club}`;
+  return `${site}/${page === '/' ? '' : plainAddress(page)}`;
 }

@@ -2,6 +2,7 @@ import type { SitePage } from '@common/wire/website';
 import { expect, it } from 'vitest';
 import { checkRows, rowsOf } from './email-lists';
 import { reviewPages } from './seo-review';
+import { liveAddress } from './site-links';
 
 const row = (label: string, emails: string) => ({ label, emails, error: '', piece: '' });
 
@@ -34,4 +35,12 @@ it('finds titles that are there twice, and descriptions that are too short', () 
     ['c', '', 'website.seo.none'],
   ]);
   expect(rows[0]?.h1).toBe('Our club');
+});
+
+it('shares pages at the club’s own domain once that is live', () => {
+  const setup = { domain: 'tern.example' };
+  const live = { club: 'tern', sitesData: { status: 'AWSREADY', setup } };
+  expect(liveAddress(live, '/')).toBe('https://www.tern.example/');
+  expect(liveAddress(live, '/news/cup')).toBe('https://www.tern.example/news/cup');
+  expect(liveAddress({ club: 'tern', sitesData: { setup } }, 'about')).toMatch(/\/sites\/tern\/about$/);
 });

@@ -1,7 +1,7 @@
 import { Component, computed, type ElementRef, input, linkedSignal, viewChild } from '@angular/core';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ClubRecord } from '@common/wire/session';
-import type { SiteSettings } from '@common/wire/website';
+import type { SitePage, SiteSettings } from '@common/wire/website';
 import type { ViewDidEnter } from '@ionic/angular';
 import { IonButton } from '@ionic/angular/ion-button';
 import { IonButtons } from '@ionic/angular/ion-buttons';
@@ -14,6 +14,7 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { chevronBack, chevronForward, closeOutline } from 'ionicons/icons';
+import { ArticleActionsComponent } from '../components/article-actions.component';
 import { SiteArticleComponent } from '../components/site-article.component';
 import type { ReaderItem } from '../data/content-reader.service';
 
@@ -21,6 +22,7 @@ import type { ReaderItem } from '../data/content-reader.service';
 @Component({
   selector: 'app-content-reader-modal',
   imports: [
+    ArticleActionsComponent,
     IonButton,
     IonButtons,
     IonContent,
@@ -42,6 +44,7 @@ export class ContentReaderModalComponent extends ModalScreen<void> implements Vi
   readonly siteSettings = input<SiteSettings>({});
 
   private readonly slides = viewChild.required<ElementRef<HTMLElement>>('slides');
+  protected readonly items = linkedSignal(() => this.content());
   protected readonly index = linkedSignal(() => this.initialIndex());
   protected readonly last = computed(() => this.content().length - 1);
 
@@ -52,6 +55,12 @@ export class ContentReaderModalComponent extends ModalScreen<void> implements Vi
 
   ionViewDidEnter(): void {
     this.show(this.index(), 'instant');
+  }
+
+  protected replace(content: SitePage): void {
+    this.items.update((items) =>
+      items.map((item) => (item.content.sitesPageId === content.sitesPageId ? { ...item, content } : item)),
+    );
   }
 
   protected show(index: number, behavior: ScrollBehavior = 'smooth'): void {

@@ -249,7 +249,10 @@ export class SiteSettingsPage implements OnDestroy {
   }
 
   protected async faviconSelected(event: Event): Promise<void> {
-    const [image] = (event.target as HTMLInputElement).files ?? [];
+    const field = event.target as HTMLInputElement;
+    const [image] = field.files ?? [];
+    // The same picture can be chosen again after a failure.
+    field.value = '';
     if (!image) return;
     try {
       const favicon = await this.loader.withLoader(() => this.sites.generateFavicon(this.club().club, image));

@@ -1,0 +1,151 @@
+import { Component, computed, inject, Injector, input, output, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ChatService } from '@app/chats/data/chat.service';
+import { internalLink } from '@app/chats/data/link-targets';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { escapeMarkup } from '@app/platform/data/markup';
+import { ShareService } from '@app/platform/data/share.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ModalService } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
+import type { ClubRecord } from '@common/wire/session';
+import type { SitePage } from '@common/wire/website';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  chatbubbleOutline,
+  cloudUploadOutline,
+  createOutline,
+  megaphoneOutline,
+  shareOutline,
+} from 'ionicons/icons';
+import { pageRoute } from '../data/publish-routes';
+import { RoPublishService } from '../data/ro-publish.service';
+import { liveAddress } from '../data/site-links';
+import { SiteWriter } from '../data/site-writer';
+import { pageEditor, requestFeature } from '../website.screens';
+
+/** What can be done with an article by who reads it. */
+@Component({
+  selector: 'app-article-actions',
+  imports: [IonButton, IonIcon, TranslatePipe],
+  template: `
+    @if (isPublic()) {
+      <ion-button fill="outline" size="small" [disabled]="share.running()" (click)="share.run()">
+        <ion-icon slot="start" name="share-outline" />{{ 'website.article.share' | translate }}
+      </ion-button>
+      @if (showFeature()) {
+        <ion-button fill="outline" size="small" (click)="feature()">
+          <ion-icon slot="start" name="megaphone-outline" />{{ 'website.article.feature' | translate }}
+        </ion-button>
+      }
+    }
+    @if (showEdit()) {
+      <ion-button fill="outline" size="small" (click)="edit()">
+        <ion-icon slot="start" name="create-outline" />{{ 'website.article.edit' | translate }}
+      </ion-button>
+      @if (isPublic() && !republished()) {
+        <ion-button fill="outline" size="small" [disabled]="republish.running()" (click)="republish.run()">
+          <ion-icon slot="start" name="cloud-upload-outline" />{{ 'website.article.publish' | translate }}
+        </ion-button>
+      }
+    }
+    @if (showMessageAuthor()) {
+      <ion-button fill="outline" size="small" (click)="messageAuthor()">
+        <ion-icon slot="start" name="chatbubble-outline" />{{ 'website.article.author' | translate }}
+      </ion-button>
+    }
+    @if (page().data.visible === 'teamOnly') {
+      <span class="chip">{{ 'website.article.teamOnly' | translate }}</span>
+    }
+  `,
+  styles: `
+    :host {
+      display: flex;
+      flex-wrap: wrap;
+      align-items: center;
+      gap: var(--space-2);
+      margin-block-start: var(--space-4);
+    }
+  `,
+})
+export class ArticleActionsComponent {
+  private readonly account = inject(UserAccountService);
+  private readonly chats = inject(ChatService);
+  private readonly injector = inject(Injector);
+  private readonly language = inject(LanguageService);
+  private readonly loader = inject(LoaderService);
+  private readonly modals = inject(ModalService);
+  private readonly readers = inject(RoPublishService);
+  private readonly sharing = inject(ShareService);
+  private readonly writer = inject(SiteWriter);
+
+  readonly page = input.required<SitePage>();
+  readonly club = input.required<ClubRecord>();
+  /** The page as it is after it was edited. */
+  readonly changed = output<SitePage>();
+
+  private readonly user = toSignal(this.account.currentUser, { requireSync: true });
+  protected readonly republished = signal(false);
+  protected readonly isPublic = computed(() => {
+    const { visible, isDraft } = this.page().data;
+    return visible !== 'teamOnly' && !isDraft;
+  });
+  protected readonly showFeature = computed(() => !!this.club().sitesData?.sitesContent?.promotedContent);
+  protected readonly showEdit = computed(() => !!this.user() && this.writer.mayEdit(this.club()));
+  private readonly authorId = computed(() => this.page().authorId || this.page().data.authorId || 0);
+  protected readonly showMessageAuthor = computed(
+    () => this.authorId() > 0 && this.authorId() !== this.user().userAccountId,
+  );
+
+  constructor() {
+    addIcons({ chatbubbleOutline, cloudUploadOutline, createOutline, megaphoneOutline, shareOutline });
+  }
+
+  protected readonly share = new Task(async () => {
+    const { title, description, url: page } = this.page();
+    await this.publishFirst();
+    const url = liveAddress(this.club(), page);
+    await this.sharing.shareWithOptions({
+      title,
+      description: description ? `${title} - ${description}` : title,
+      url,
+    });
+  });
+
+  protected async feature(): Promise<void> {
+    const inputs = { page: this.page(), currentClub: this.club(), currentUser: this.user() };
+    if (await this.modals.open(requestFeature, inputs, { backdropDismiss: false })) await this.publishFirst();
+  }
+
+  protected async edit(): Promise<void> {
+    const look = { id: 'diy-page', cssClass: 'diy-page' };
+    if (!(await this.modals.open(pageEditor, { webPage: this.page() }, look))) return;
+    const page = await this.readers.loadPage(this.page().url, this.club());
+    if (page && page !== 'error') this.changed.emit(page);
+  }
+
+  /** With everything that lists it. */
+  protected readonly republish = new Task(async () => {
+    const { PublishService } = await import('../data/publish.service');
+    await this.injector.get(PublishService).publishRelative(this.page());
+    this.republished.set(true);
+  });
+
+  protected async messageAuthor(): Promise<void> {
+    const { title, url } = this.page();
+    const link = internalLink(`report:${url}`, `${this.language.text('website.article.open')}...`);
+    const message = `Re: <em>${escapeMarkup(title)}</em> ${link}`;
+    await this.chats.findAndOpenStandardChat(this.authorId(), true, message);
+  }
+
+  /** Who follows a link shall find the page. */
+  private async publishFirst(): Promise<void> {
+    const { lastPublishedTimestamp, url } = this.page();
+    if (lastPublishedTimestamp) return;
+    await this.loader.withLoader(() => this.readers.publishRoutes([pageRoute(url)], false, this.club()));
+  }
+}
