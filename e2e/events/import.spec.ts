@@ -6,7 +6,7 @@ test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
 const late = { timeout: 30_000 };
 const season = [
-  'Date;Time;Home Team;Away Team;Ground',
+  'Date;Time;Home Team;Away Team;Where',
   '02/01/2027;15:00;Saltmarsh;Quay Street;',
   '31/02/2027;14:00;Lower Tansy;Saltmarsh;Harbour Field',
   '16/01/2027;TBC;Saltmarsh;Mill Lane;',

@@ -102,21 +102,37 @@ const date: Kind = { field: 'startDate', type: 'date' };
 const time: Kind = { field: 'matchTime', type: 'time' };
 const competition: Kind = { field: 'competitionId', type: 'compId' };
 const myTeam: Kind = { field: 'teamId', type: 'teamId' };
+const venue: Kind = { field: 'venue/LocationAddress', type: 'locationAddress' };
+const opposition: Kind = { field: 'opposition', type: 'opposition' };
+const side: Kind = { field: 'Home/Away', type: 'Home/Away' };
 
 /** Headings that speak for themselves, as clubs and leagues write them. */
 const headings = new Map<string, Kind>([
   ['date', date],
   ['home team', homeTeam],
+  ['home', homeTeam],
   ['away team', awayTeam],
+  ['away', awayTeam],
+  ['opposition', opposition],
+  ['opponent', opposition],
+  ['venue', venue],
+  ['ground', venue],
+  ['location', venue],
   ['division / cup', competition],
   ['league', competition],
-  ['h/a', { field: 'Home/Away', type: 'Home/Away' }],
+  ['h/a', side],
+  ['home/away', side],
   ['start time', time],
   ['time', time],
   ['my team', myTeam],
   ['fecha', date],
   ['equipo local', homeTeam],
+  ['local', homeTeam],
   ['equipo visitante', awayTeam],
+  ['visitante', awayTeam],
+  ['rival', opposition],
+  ['campo', venue],
+  ['lugar', venue],
   ['liga', competition],
   ['hora', time],
   ['mi equipo', myTeam],
@@ -145,14 +161,25 @@ export function withHeader({ fixsData }: ImportTable, at: number): ImportTable {
   const places = Array.from({ length: width }, (_, place) => place).filter(
     (place) => head[place]?.value.trim() || below.some(({ cells }) => cells[place]?.value.trim()),
   );
+  const columns = places.map((place) => columnOf(head[place] ?? blankCell()));
   return {
-    columns: places.map((place) => columnOf(head[place] ?? blankCell())),
+    columns,
     // An empty line is no match.
     fixsData: below
       .filter(({ cells }) => cells.some(({ value }) => value.trim()))
-      .map((row) => ({ ...row, cells: places.map((place) => row.cells[place] ?? blankCell()) })),
+      .map((row) => ({
+        ...row,
+        cells: places.map((place, at) => ({
+          ...(row.cells[place] ?? blankCell()),
+          ...(isText(columns[at]?.field) && { valid: true }),
+        })),
+      })),
   };
 }
+
+/** What is taken as it stands. */
+const isText = (field: ColumnField = '') =>
+  ['notes', 'platformData', 'matchLocation', 'opposition'].includes(field);
 
 function columnOf(cell: ImportCell): ImportColumn {
   const kind = headings.get(cell.value.trim().toLowerCase());
@@ -170,14 +197,13 @@ export function withColumn(table: ImportTable, at: number, choice: DataChoice): 
       fixsData: table.fixsData.map((row) => ({ ...row, cells: others(row.cells) })),
     };
   }
-  const isText = ['notes', 'platformData', 'matchLocation', 'opposition'].includes(field);
   const matchValue = field === 'homeTeam' || field === 'awayTeam' ? '' : undefined;
   const columns = table.columns.map((column, place) =>
     place === at ? { ...column, field, type, label, matchValue, notMatched: undefined } : column,
   );
   return eachCell({ ...table, columns }, at, ({ value, sndValue, srcData }) => ({
     ...{ value, sndValue, srcData },
-    ...(isText && { valid: true }),
+    ...(isText(field) && { valid: true }),
   }));
 }
 

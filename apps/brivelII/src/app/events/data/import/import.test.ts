@@ -69,6 +69,22 @@ test('keeps every value under its own heading, whatever gaps a table has', () =>
   ]);
 });
 
+test.each([
+  ['Date', 'Time', 'Home', 'Away', 'Venue'],
+  ['Fecha', 'Hora', 'Local', 'Visitante', 'Campo'],
+])('knows what stands below %s, %s, %s, %s and %s', (...heads) => {
+  const { columns } = tableOf(heads, ['12/09/2026', '15:00', 'Rovers', 'United', 'Oxley']);
+  expect(columns.map(({ field }) => field)).toEqual([
+    ...['startDate', 'matchTime', 'homeTeam', 'awayTeam', 'venue/LocationAddress'],
+  ]);
+});
+
+test('takes an opponent as it is written', () => {
+  const { columns, fixsData } = tableOf(['Date', 'Opposition', 'H/A'], ['12/09/2026', 'United', 'H']);
+  const { table } = checkValid({ columns, fixsData }, reading, nothing);
+  expect(table.fixsData.map((row) => isReady(row, table.columns))).toEqual([true]);
+});
+
 test('tells readable dates, times, scores and places from others', () => {
   const score = { field: 'score', label: '' } as const;
   const start = tableOf(
