@@ -1,8 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
-import { isLive } from '@common/members';
+import { isLive, isSectionTreasurer, labelsById } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { combineLatest, distinctUntilChanged, filter, map, type Observable, of, switchMap } from 'rxjs';
@@ -27,7 +26,6 @@ export interface AdminRights {
 export class AdminRightsService {
   private readonly account = inject(UserAccountService);
   private readonly labels = inject(ContactLabelService);
-  private readonly utils = inject(GeneralUtilsService);
 
   /** Known once the club has told what the person is there; again after every change. */
   readonly rights: Observable<AdminRights> = combineLatest([
@@ -41,13 +39,15 @@ export class AdminRightsService {
     switchMap((user) =>
       this.labels.currentContactLabels.pipe(
         filter((labels) => labels !== undefined),
-        // A new club may have none yet.
-        switchMap((labels) =>
-          labels.length
-            ? this.labels.getTeamsIManage(user.addressLabels, true, undefined, false, labels)
-            : of([]),
-        ),
-        map((managed) => adminRights(user, managed, this.utils.isSectionTreasurer(user.userAccountId))),
+        switchMap((labels) => {
+          const { addressLabels = [] } = user;
+          const isTreasurer = isSectionTreasurer({ addressLabels }, labelsById(labels));
+          // A new club may have none yet.
+          const managed = labels.length
+            ? this.labels.getTeamsIManage(addressLabels, true, undefined, false, labels)
+            : of([]);
+          return managed.pipe(map((teams) => adminRights(user, teams, isTreasurer)));
+        }),
       ),
     ),
   );

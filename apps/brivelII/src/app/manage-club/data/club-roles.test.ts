@@ -1,7 +1,11 @@
+import { TestBed } from '@angular/core/testing';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import type { ClubAccesses, ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
+import { firstValueFrom, of } from 'rxjs';
 import { expect, it } from 'vitest';
-import { adminRights } from './admin-rights.service';
+import { adminRights, AdminRightsService } from './admin-rights.service';
 import { accessesOf, choiceOf, type RoleChoice } from './club-roles';
 import { clubTools, opensPeople } from './club-tools';
 
@@ -24,6 +28,25 @@ it('makes a record of rights that says no more than what was chosen', () => {
       ...{ specialRole, title: 'Jo' },
     });
   }
+});
+
+it('knows who keeps the books of a section before the address book is there', async () => {
+  const juniors = { contactLabelId: 5, displayAddressBook: true, deletedDate: -1, archiveSeasonId: -1 };
+  const rightsOf = (name: string) => {
+    const place = { contactLabelId: 5, deletedTimestamp: -1, clubRole: { name } };
+    const user = { address: { addressBookId: 4 }, addressLabels: [place] };
+    const account = { currentUser: of(user), clubService: { currentClub: of({ addressBookId: 4 }) } };
+    const labels = { currentContactLabels: of([juniors]), getTeamsIManage: () => of([]) };
+    TestBed.resetTestingModule().configureTestingModule({
+      providers: [
+        { provide: UserAccountService, useValue: account },
+        { provide: ContactLabelService, useValue: labels },
+      ],
+    });
+    return firstValueFrom(TestBed.inject(AdminRightsService).rights);
+  };
+  expect(await rightsOf('Treasurer')).toMatchObject({ isSectionTreasurer: true });
+  expect(await rightsOf('Player')).toMatchObject({ isSectionTreasurer: false });
 });
 
 it('explains the tools for people to who has few others', () => {
