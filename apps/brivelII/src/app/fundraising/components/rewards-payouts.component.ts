@@ -1,4 +1,5 @@
 import { Component, computed, inject, input, signal } from '@angular/core';
+import { RouterLink } from '@angular/router';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { IonButton } from '@ionic/angular/ion-button';
@@ -16,7 +17,7 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { calendarOutline, chevronBack } from 'ionicons/icons';
+import { calendarOutline, chevronBack, shieldOutline } from 'ionicons/icons';
 import type { PayoutMonth, PayoutStatus } from '../data/club-rewards';
 import { pounds } from '../data/pounds';
 import { payoutDetails } from '../fundraising.screens';
@@ -43,6 +44,7 @@ const parts = ['pending', 'approved', 'settled', 'paid'] as const;
     IonTitle,
     IonToolbar,
     RewardsPayoutDetailsComponent,
+    RouterLink,
     TranslatePipe,
   ],
   template: `
@@ -61,6 +63,12 @@ const parts = ['pending', 'approved', 'settled', 'paid'] as const;
               <ion-buttons slot="start">
                 <ion-button [attr.aria-label]="'Back' | translate" (click)="back()">
                   <ion-icon slot="icon-only" name="chevron-back" />
+                </ion-button>
+              </ion-buttons>
+            } @else {
+              <ion-buttons slot="end">
+                <ion-button routerLink="/app/manage" [attr.aria-label]="'clubTools.title' | translate">
+                  <ion-icon slot="icon-only" name="shield-outline" />
                 </ion-button>
               </ion-buttons>
             }
@@ -163,7 +171,7 @@ export class RewardsPayoutsComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ calendarOutline, chevronBack });
+    addIcons({ calendarOutline, chevronBack, shieldOutline });
   }
 
   protected segmentChanged(value: unknown): void {

@@ -98,7 +98,9 @@ export class FundraisingPage {
 
   /** They are switched on and off where their settings are. */
   protected async activateBrivelRewards(): Promise<void> {
-    await this.navigation.navigateForward('/app/manage/fundraising', { queryParams: { settings: 'true' } });
+    const queryParams = { settings: 'true' };
+    const state = { asked: Date.now() };
+    await this.navigation.navigateForward('/app/manage/fundraising', { queryParams, state });
   }
 
   protected signUpLottery(): void {

@@ -180,11 +180,12 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
     const [first] = (await this.spreadsheets.read(file)) ?? [];
     const sales = salesOf(first?.rows ?? []);
     this.status.set(sales.length ? this.language.text('lotteryUpload.found', { count: sales.length }) : '');
+    if (first && !sales.length) void this.toasts.presentToast('shared.unreadableFile');
     const members = sales.length > 0 && (await this.membersService.getMembers());
+    this.status.set('');
     if (!members) return;
     this.members.set(members);
     this.namesList.set(validateNames(sales, members));
-    this.status.set('');
     this.currentSegment.set('names');
   });
 

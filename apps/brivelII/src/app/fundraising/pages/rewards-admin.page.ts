@@ -148,6 +148,7 @@ export class RewardsAdminPage {
     );
   });
   private following?: Subscription;
+  private asked?: number;
 
   protected readonly load = new Task(async () => {
     const club = this.currentClub();
@@ -183,10 +184,18 @@ export class RewardsAdminPage {
     if (this.isLottery) return this.showPayouts();
     // There the club's figures stand above each step.
     if (!this.isMobile()) void this.load.run();
-    if (this.route.snapshot.queryParamMap.get('settings') === 'true') this.openSettings();
+    if (this.asksForSettings()) this.openSettings();
     else if (!scheme?.live) this.step.set('intro');
     else if (scheme.lastNotifiedMembers || scheme.skippedPrompts) this.showPayouts();
     else this.askMembers();
+  }
+
+  /** Once each time: who comes back here from a member's page wants to go on where they were. */
+  private asksForSettings(): boolean {
+    const { asked = 0 } = (history.state ?? {}) as { asked?: number };
+    const isNew = asked !== this.asked;
+    this.asked = asked;
+    return isNew && this.route.snapshot.queryParamMap.get('settings') === 'true';
   }
 
   private fill(club: ClubRecord): void {
