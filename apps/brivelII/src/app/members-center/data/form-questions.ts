@@ -37,13 +37,18 @@ export function countQuestions(options: readonly RegistrationOption[]) {
   };
 }
 
+export interface Placed {
+  options: RegistrationOption[];
+  wish: { clubRegistrationOptionId?: number; orderIndex?: number };
+}
+
 /** Where a question stands once it was dropped among those that are shown, and what to ask the server for. */
 export function placeAfterDrop(
   options: readonly RegistrationOption[],
   shown: readonly RegistrationOption[],
   from: number,
   to: number,
-) {
+): Placed | undefined {
   const [moved, target] = [shown[from], shown[to]];
   if (!moved || !target || moved === target) return undefined;
   const others = options.filter((option) => option !== moved);

@@ -29,7 +29,7 @@ import { addIcons } from 'ionicons';
 import { addOutline, chevronBack, informationCircleOutline, reorderThreeOutline } from 'ionicons/icons';
 import { FormPreviewService } from '../data/form-preview.service';
 import { filterRegistarOptions, placeAfterDrop } from '../data/form-questions';
-import { LiveSwitchService } from '../data/live-switch.service';
+import { QuestionListService } from '../data/question-list.service';
 import { regQuestionBuilder, regQuestionEditor } from '../reg-forms.screens';
 
 type List = 'main' | 'privacy';
@@ -59,7 +59,7 @@ type List = 'main' | 'privacy';
 export class ClassicRegOptionsPage extends ModalScreen<void> {
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
-  private readonly live = inject(LiveSwitchService);
+  private readonly list = inject(QuestionListService);
   private readonly modals = inject(ModalService);
   private readonly previews = inject(FormPreviewService);
   private readonly ros = inject(ClubRegistrationOptionsService);
@@ -121,12 +121,12 @@ export class ClassicRegOptionsPage extends ModalScreen<void> {
   });
 
   protected readonly liveOf = (question: RegistrationOption) =>
-    this.live.liveOf(question, this.currentClub());
+    this.list.liveOf(question, this.currentClub());
 
   protected async makeLive(question: RegistrationOption, isLive: boolean): Promise<void> {
     if (this.liveOf(question) === isLive) return;
     const { registrationOptionId } = question;
-    await this.live.makeLive(question, isLive, (changed) =>
+    await this.list.makeLive(question, isLive, (changed) =>
       this.options.update((options) =>
         options.map((one) =>
           one.registrationOptionId === registrationOptionId ? { ...one, ...changed } : one,
@@ -136,12 +136,19 @@ export class ClassicRegOptionsPage extends ModalScreen<void> {
   }
 
   protected async doMainListReorder(drop: CdkDragDrop<unknown>, list: List): Promise<void> {
-    const shown = list === 'main' ? this.regOptionsNotPrivacy() : this.privacyOptions();
+    const segment = list === 'main' ? 'Registration Form' : 'Privacy notice';
+    const place = (options: readonly RegistrationOption[]) =>
+      placeAfterDrop(
+        options,
+        filterRegistarOptions(options, segment, 'ALL'),
+        drop.previousIndex,
+        drop.currentIndex,
+      );
     const before = this.options();
-    const placed = placeAfterDrop(before, shown, drop.previousIndex, drop.currentIndex);
+    const placed = place(before);
     if (!placed) return;
     this.options.set(placed.options);
-    this.options.set((await this.ros.reorder(placed.wish)) || before);
+    this.options.set((await this.list.reorder(placed, place)) || before);
   }
 
   /** Without a question it makes another. */

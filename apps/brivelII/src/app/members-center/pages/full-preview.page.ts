@@ -14,12 +14,14 @@ import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubRegisterService } from '@app/registration/data/club-register.service';
 import { assumeLink } from '@app/session/data/assumed-login';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { Environment } from '@common/environment';
+import { birthdayToDay } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { ViewDidEnter, ViewWillEnter, ViewWillLeave } from '@ionic/angular';
 import { IonButton } from '@ionic/angular/ion-button';
@@ -41,8 +43,8 @@ import { SampleMemberService } from '../data/sample-member.service';
 interface Row {
   label: string;
   text: string;
-  /** What types it into the page in the frame. */
-  command: { action: string; data: object };
+  /** What types it into the page in the frame, if that asks for it. */
+  command?: { action: string; data: object };
 }
 
 /** The whole way into the club, in a frame, with details of a person who doesn't exist. */
@@ -67,6 +69,7 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
   private readonly alerts = inject(AlertsService);
   private readonly book = inject(AddressBookService);
   private readonly clipboard = inject(ClipboardService);
+  private readonly dates = inject(DateTimeService);
   private readonly loader = inject(LoaderService);
   private readonly navigation = inject(NavController);
   private readonly register = inject(ClubRegisterService);
@@ -79,6 +82,8 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
   private readonly theFrame = viewChild<ElementRef<HTMLIFrameElement>>('frame');
   protected readonly responsiveShape = signal<Shape>('desktop');
   protected readonly childPage = signal<PreviewStep>('');
+  /** Of the team whose page is in view. */
+  private readonly teamCode = signal('');
   private readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
   private readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
   private readonly details = computed(() =>
@@ -110,6 +115,16 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
         },
         type('email', primaryEmail, 2),
       ];
+    }
+    if (this.childPage() === 'joinTeamLandingPage') return [{ label: 'teamCode', text: this.teamCode() }];
+    if (this.childPage() === 'DependantDetails') {
+      const under18DOB = this.dates.getLocal().minus({ years: 12 }).toFormat('dd/MM/yyyy');
+      const data = {
+        theString: birthdayToDay(under18DOB),
+        theForm: 'dependantDetailsForm',
+        theControl: 'dob',
+      };
+      return [{ label: 'dob', text: under18DOB, command: { action: 'PARENTWRITE', data } }];
     }
     if (this.childPage() !== 'GuardianDetails') return [];
     return [
@@ -159,8 +174,11 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
   }
 
   private receiveMessage(data: unknown): void {
-    const step = typeof data === 'string' ? stepOf(data) : undefined;
+    if (typeof data !== 'string') return;
+    const step = stepOf(data);
     if (step !== undefined) this.childPage.set(step);
+    const [, code] = /\/welcome\/joinTeam\/([^/?]+)/.exec(data) ?? [];
+    if (code) this.teamCode.set(code);
   }
 
   /** Looks for who is left of an earlier try, and begins. */
@@ -220,7 +238,7 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
     await this.clipboard.write({ string: text }, text);
   }
 
-  protected postMessage(command: Row['command']): void {
+  protected postMessage(command: NonNullable<Row['command']>): void {
     if (this.host)
       this.theFrame()?.nativeElement.contentWindow?.postMessage(JSON.stringify(command), this.host);
   }

@@ -38,7 +38,7 @@ import {
 } from 'ionicons/icons';
 import { FormPreviewService } from '../data/form-preview.service';
 import { ageGroups, filterRegistarOptions, type FormSegment, placeAfterDrop } from '../data/form-questions';
-import { LiveSwitchService } from '../data/live-switch.service';
+import { QuestionListService } from '../data/question-list.service';
 import { withoutTags } from '../data/question-text';
 import { optionMenu, regQuestionEditor } from '../reg-forms.screens';
 
@@ -69,7 +69,7 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
   private readonly feedback = inject(FeedbackService);
   private readonly goto = inject(GotoPageService);
   private readonly language = inject(LanguageService);
-  private readonly live = inject(LiveSwitchService);
+  private readonly list = inject(QuestionListService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
   private readonly previews = inject(FormPreviewService);
@@ -150,12 +150,12 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
     ].join(' · ');
   }
 
-  protected readonly liveOf = (option: RegistrationOption) => this.live.liveOf(option, this.currentClub());
+  protected readonly liveOf = (option: RegistrationOption) => this.list.liveOf(option, this.currentClub());
 
   protected async makeLive(option: RegistrationOption, isLive: boolean): Promise<void> {
     if (this.liveOf(option) === isLive) return;
     const { registrationOptionId } = option;
-    await this.live.makeLive(option, isLive, (changed) =>
+    await this.list.makeLive(option, isLive, (changed) =>
       this.registerOptions.update((options) =>
         options?.map((one) =>
           one.registrationOptionId === registrationOptionId ? { ...one, ...changed } : one,
@@ -165,14 +165,16 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
   }
 
   protected async reorderItems({ previousIndex, currentIndex }: CdkDragDrop<unknown>): Promise<void> {
-    const shown = this.filteredRegisterQuestions() ?? [];
+    const segment = this.selectedSegment();
+    const place = (options: readonly RegistrationOption[]) =>
+      placeAfterDrop(options, filterRegistarOptions(options, segment, 'ALL'), previousIndex, currentIndex);
     const before = this.registerOptions() ?? [];
-    const placed = placeAfterDrop(before, shown, previousIndex, currentIndex);
+    const placed = place(before);
     if (!placed) return;
     this.justDropped = true;
     this.registerOptions.set(placed.options);
     const saved = await this.loader
-      .withLoader(() => this.ros.reorder(placed.wish), undefined, { spinner: 'bubbles' })
+      .withLoader(() => this.list.reorder(placed, place), undefined, { spinner: 'bubbles' })
       .catch(() => false as const);
     this.registerOptions.set(saved || before);
     this.justDropped = false;

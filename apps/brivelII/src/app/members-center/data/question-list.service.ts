@@ -4,14 +4,15 @@ import { ClubRegistrationOptionsService } from '@app/registration/data/club-regi
 import { isTemplateClub } from '@common/registration-options';
 import type { RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
+import type { Placed } from './form-questions';
 
-/** Switches the questions of a club on and off, and, for who makes the product, what all clubs are offered. */
+/** What administrators do with a question in a list: switch it on and off, and move it. */
 @Injectable({ providedIn: 'root' })
-export class LiveSwitchService {
+export class QuestionListService {
   private readonly ros = inject(ClubRegistrationOptionsService);
   private readonly toasts = inject(ToastService);
 
-  /** Undefined where this club has nothing to switch. */
+  /** Undefined where this club has nothing to switch. Only who makes the product switches what it suggests. */
   liveOf({ clubOption, isLive }: RegistrationOption, club: ClubRecord): boolean | undefined {
     if (clubOption) return clubOption.isLive;
     return isTemplateClub(club) ? !!isLive : undefined;
@@ -37,5 +38,16 @@ export class LiveSwitchService {
       isLive,
     });
     show({ clubOption: saved || { ...clubOption } });
+  }
+
+  /** Saves where a question was dropped. `place` says it of any list in which that happened. */
+  async reorder(
+    { wish }: Placed,
+    place: (options: readonly RegistrationOption[]) => Placed | undefined,
+  ): Promise<RegistrationOption[] | false> {
+    const saved = await this.ros.reorder(wish);
+    // What was only suggested is taken up by that, and doesn't move yet.
+    const again = saved && wish.orderIndex === undefined ? place(saved) : undefined;
+    return again ? (await this.ros.reorder(again.wish)) || saved : saved;
   }
 }

@@ -1,0 +1,29 @@
+import { TestBed } from '@angular/core/testing';
+import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
+import type { RegistrationOption } from '@common/wire/registration';
+import { expect, it } from 'vitest';
+import { signIn } from '../../../../../server/src/testing/device';
+import { World } from '../../../../../server/src/world';
+import { filterRegistarOptions, placeAfterDrop } from './form-questions';
+import { QuestionListService } from './question-list.service';
+
+it('moves a question where it was dropped, also in a club that had none of its own before', async () => {
+  const world = new World();
+  const club = { ...world.clubs.get('saltmarsh')!, editedRegistrationOptions: 0 };
+  world.clubs.set('saltmarsh', club);
+  const { enter } = await signIn('Gwenllian Prys-Abercrombie', { world });
+  enter('saltmarsh');
+  const titles = (options: readonly RegistrationOption[]) => options.map(({ title }) => title);
+  const drop = async (options: RegistrationOption[], from: number, to: number) => {
+    const place = (known: readonly RegistrationOption[]) =>
+      placeAfterDrop(known, filterRegistarOptions(known, 'Registration Form', 'ALL'), from, to);
+    const placed = place(options)!;
+    const saved = (await TestBed.inject(QuestionListService).reorder(placed, place)) || [];
+    expect(titles(saved)).toEqual(titles(placed.options));
+    return saved;
+  };
+  const ros = TestBed.inject(ClubRegistrationOptionsService);
+  const suggested = (await ros.getClubRegistrationOptions(club, true)) || [];
+  const own = await drop(suggested, 0, 2);
+  await drop(own, 3, 1);
+});
