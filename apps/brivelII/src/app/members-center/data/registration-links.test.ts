@@ -25,6 +25,7 @@ async function administrator(role: string) {
   }) as never);
   vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
     for (const item of items) await work(item);
+    return true;
   });
   vi.spyOn(TestBed.inject(LanguageService), 'text').mockImplementation(
     (key, values) => `${key} ${String((values as { count?: number } | undefined)?.count ?? '')}`,
