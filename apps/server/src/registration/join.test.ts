@@ -49,6 +49,14 @@ it('gives nobody the account of another by their e-mail address', () => {
   expect(save('three', [person('Wren', email, { userAccountId, userHash })]).userHash).toBe(userHash);
 });
 
+it('gives nobody the account of somebody whom the club entered', () => {
+  const { world, save } = setUp();
+  const entered = world.addAccount({ firstName: 'Ana', lastName: 'Ruiz', email: 'ana@people.example' });
+  entered.registered = -1;
+  world.join('saltmarsh', entered.userAccountId);
+  expect(() => save('one', [person('Ana', 'ana@people.example')])).toThrow(/account already/);
+});
+
 it('takes a child who has an account along with a parent, and with nobody else', () => {
   const { world, save } = setUp();
   const noor = world.personNamed('Noor Haddad');

@@ -11,7 +11,7 @@ import type {
 import { labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
 import { insist, type Paths, StatusRefusal } from '../handlers';
-import { ownerOf, register, registered } from '../sign-up/accounts';
+import { accountOf, ownerOf, register } from '../sign-up/accounts';
 import { type Account, areaState, type Member, type World } from '../world';
 import { questionsOf } from './questions';
 
@@ -179,7 +179,7 @@ class Registration {
       return complete(claimed, person);
     }
     const email = person.email.trim().toLowerCase();
-    const known = (person.mobileNumber && ownerOf(world, person.mobileNumber)) || registered(world, email);
+    const known = (person.mobileNumber && ownerOf(world, person.mobileNumber)) || accountOf(world, email);
     insist(!known, 'Somebody with this number or e-mail address has an account already');
     const account = register(world, email);
     this.proven.add(account.userAccountId);

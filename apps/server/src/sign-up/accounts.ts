@@ -10,7 +10,7 @@ export const accountPaths = (world: World): Paths => ({
   'POST /brivel/Login/UserCheck.do': ({ fields }): UserCheck => {
     const { mobileNumber = '', email = '' } = fields;
     const byMobile = mobileNumber ? ownerOf(world, mobileNumber) : undefined;
-    const account = byMobile ?? registered(world, email.trim().toLowerCase());
+    const account = byMobile ?? accountOf(world, email.trim().toLowerCase());
     if (!account) return { checked: true };
     const { userAccountId } = account;
     return {
@@ -55,6 +55,11 @@ export function ownerOf(world: World, number: string): Account | undefined {
 
 export function registered(world: World, email: string): Account | undefined {
   return withAddress(world, email).find((account) => account.registered !== -1);
+}
+
+/** Also one that a club made for that address, which nobody has signed in to yet: only its owner may have it. */
+export function accountOf(world: World, email: string): Account | undefined {
+  return registered(world, email) ?? withAddress(world, email)[0];
 }
 
 /** A person whom a club entered before gets that account, and so finds the club there. */

@@ -2,7 +2,7 @@ import { humanToken } from '@common/human-token';
 import type { NewClubAnswer } from '@common/wire/sign-up';
 import { insist, type Paths } from '../handlers';
 import { type Account, areaState, type World } from '../world';
-import { checkPassword, hasPassword, ownerOf, register, registered, setPassword } from './accounts';
+import { accountOf, checkPassword, hasPassword, ownerOf, register, setPassword } from './accounts';
 
 const longestTitle = 80;
 
@@ -23,7 +23,7 @@ export const newClubPaths = (world: World): Paths => ({
 
     const email = field('email').toLowerCase();
     const asked = world.accounts.get(userId);
-    const known = asked ?? registered(world, email);
+    const known = asked ?? accountOf(world, email);
     const password = fields['password'];
     if (!asked && known && !(password && checkPassword(world, known.userAccountId, password))) {
       const hasOne = hasPassword(world, known.userAccountId);

@@ -2,7 +2,7 @@ import { humanToken } from '@common/human-token';
 import type { OneTimeAnswer, OneTimeCheck } from '@common/wire/sign-up';
 import { insist, type PathRequest, type Paths } from '../handlers';
 import type { World } from '../world';
-import { register, registered } from './accounts';
+import { accountOf, register, registered } from './accounts';
 
 /** What an e-mailed code proves: that the person reads this address. */
 interface Proof {
@@ -16,7 +16,7 @@ export function oneTimeCodePaths(world: World): Paths {
     insist(fields['recaptchaToken'] === humanToken(action), 'This does not look like a person');
     const email = addressOf(fields['email']);
     insist(email, 'No address');
-    if (!!registered(world, email) !== known) {
+    if (!!(known ? accountOf : registered)(world, email) !== known) {
       return { result: known ? 'please_use_register' : 'please_use_login' };
     }
     const code = world.issueCode({ email } satisfies Proof, { digits: 5 });
