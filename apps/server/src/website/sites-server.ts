@@ -1,3 +1,4 @@
+import { isPublicPage } from '@common/site-pages';
 import { Environment } from '@common/environment';
 import type { ContentBlock, MenuItem, PageLayout, SiteMenu, SitePage } from '@common/wire/website';
 import { at } from '../demo/tools';
@@ -55,7 +56,8 @@ export const sitesServerPaths = (world: World): Paths => ({
     if (path[0] === '_traffic') return traffic(club);
     const pages = publishedOf(world).get(club);
     const url = path.join('/') || '/';
-    const found = pages?.get(url) ?? pages?.get('/404');
+    const own = [...(siteFor(world, club)?.pages.values() ?? [])].filter((page) => page.url === url);
+    const found = (!own.length || own.some(isPublicPage) ? pages?.get(url) : undefined) ?? pages?.get('/404');
     return new File('text/html; charset=utf-8', found ?? frame('Not published yet', '', ''));
   },
 });
@@ -113,7 +115,7 @@ function draw(world: World, club: string, page: SitePage): string {
   );
   const news = ['home', 'News index'].includes(page.template)
     ? [...(site?.pages.values() ?? [])]
-        .filter((one) => one.template === 'News article' && !one.data.isDraft && (one.deleted ?? -1) < 1)
+        .filter((one) => one.template === 'News article' && isPublicPage(one))
         .map(
           (one) =>
             `<li><a href="${href({ page: one.url, externalDestination: false })}">${escape(one.title)}</a></li>`,

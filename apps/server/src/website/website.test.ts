@@ -6,6 +6,7 @@ it.each([
   ['Oluwaseun Adébáyò-Fairweather', 'site-images.json', true],
   ['Oluwaseun Adébáyò-Fairweather', 'menu.json', false],
   ['Noor Haddad', 'site-images.json', false],
+  ['Noor Haddad', 'about_template_1.json', false],
   ['Noor Haddad', 'events/reports/7_template_1.json', true],
   ['Gwenllian Prys-Abercrombie', 'menu.json', true],
 ])('%s writes %s of the website: %s', (name, fileName, mayWrite) => {

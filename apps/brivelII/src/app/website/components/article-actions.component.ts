@@ -1,3 +1,4 @@
+import { isPublicPage } from '@common/site-pages';
 import { Component, computed, inject, Injector, input, output, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ChatService } from '@app/chats/data/chat.service';
@@ -90,10 +91,7 @@ export class ArticleActionsComponent {
 
   private readonly user = toSignal(this.account.currentUser, { requireSync: true });
   protected readonly republished = signal(false);
-  protected readonly isPublic = computed(() => {
-    const { visible, isDraft } = this.page().data;
-    return visible !== 'teamOnly' && !isDraft;
-  });
+  protected readonly isPublic = computed(() => isPublicPage(this.page()));
   protected readonly showFeature = computed(() => !!this.club().sitesData?.sitesContent?.promotedContent);
   protected readonly showEdit = computed(() => !!this.user() && this.writer.mayEdit(this.club()));
   private readonly authorId = computed(() => this.page().authorId || this.page().data.authorId || 0);

@@ -5,8 +5,8 @@ type Row = { uuid: string };
  * records by their uuid; where both changed the same thing, the one who saves now has the last word.
  */
 export function mergeChanges<T>(before: T | undefined, mine: T, theirs: T): T {
-  if (before === undefined || isSame(theirs, before)) return mine;
   if (isSame(mine, before)) return theirs;
+  if (before === undefined || isSame(theirs, before)) return mine;
   if (isRows(before) && isRows(mine) && isRows(theirs)) return mergeRows(before, mine, theirs) as T;
   if (!isRecord(before) || !isRecord(mine) || !isRecord(theirs)) return mine;
   const names = new Set([...Object.keys(theirs), ...Object.keys(mine)]);

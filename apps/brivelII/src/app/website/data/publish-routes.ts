@@ -1,3 +1,4 @@
+import { isPublicPage } from '@common/site-pages';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { RedirectLink, SitePage, SponsorList, SiteMenu } from '@common/wire/website';
 import { plainAddress } from './site-links';
@@ -44,7 +45,7 @@ export function dueItems(
 ): PublishStatusItem[] {
   return [
     ...pages
-      .filter((page) => isDue(page) && !page.data.isDraft)
+      .filter((page) => isDue(page) && isPublicPage(page))
       .map((data) => ({ type: 'Page' as const, data })),
     ...labels
       .filter(({ sitesData }) => sitesData?.public && isDue(sitesData))

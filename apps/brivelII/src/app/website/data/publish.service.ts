@@ -1,7 +1,7 @@
+import { isPublicPage } from '@common/site-pages';
 import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { outsideAddress } from '@app/platform/data/addresses';
-import { LoaderService } from '@app/platform/data/loader.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ClubService } from '@app/session/data/club.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
@@ -59,7 +59,6 @@ const LOADS = 20_000;
 export class PublishService {
   private readonly clubs = inject(ClubService);
   private readonly labels = inject(ContactLabelService);
-  private readonly loader = inject(LoaderService);
   private readonly menu = inject(WebMenuService);
   private readonly modals = inject(ModalService);
   private readonly pages = inject(WebPagesService);
@@ -145,7 +144,7 @@ export class PublishService {
     const chosen = editedOnly ? changed : all;
     const isShared = editedOnly ? isChanged('Sponsor') || isChanged('Menu') : !fast;
     const built: SitePage[] = [];
-    for (const one of chosen.pages.filter(({ url, data }) => url.trim() && !data.isDraft)) {
+    for (const one of chosen.pages.filter((page) => page.url.trim() && isPublicPage(page))) {
       // The sites server builds what is stored.
       const stored = await this.pages.stored(one);
       if (stored) built.push(stored);
@@ -190,18 +189,18 @@ export class PublishService {
       { cssClass: 'taskModal', backdropDismiss: false },
     );
     this.runs.next(this.runs.value + 1);
-    const finished: number[] = [];
+    const { club } = this.clubs.getCurrentClub();
     try {
       for (const [place, task] of tasks.entries()) {
+        if (this.clubs.getCurrentClub().club !== club) break;
         const status = await this.runTask(task, isBackground).catch((error: unknown) => {
           console.warn(`${task.taskTitle} was not published`, error);
           return false;
         });
-        if (status) finished.push(...(await this.publishedPage(task)));
+        const built = status ? await this.publishedPage(task) : [];
+        // At once: who edits it from now on has something to publish again.
+        if (built.length) await this.pages.setPagesPublished(built).catch(() => undefined);
         list.next(list.value.map((other, at) => (at === place ? { ...other, status } : other)));
-      }
-      if (finished.length) {
-        await this.loader.withLoader(() => this.pages.setPagesPublished(finished)).catch(() => undefined);
       }
     } finally {
       this.runs.next(this.runs.value - 1);
@@ -238,7 +237,7 @@ export class PublishService {
       .filter(({ sitesData }) => sitesData?.public)
       .flatMap((label) => teamTask(label).pages);
     const routes = [
-      ...pages.filter(({ url, data }) => url.trim() && !data.isDraft).map(({ url }) => url),
+      ...pages.filter((page) => page.url.trim() && isPublicPage(page)).map(({ url }) => url),
       ...teams.map((route) => route.slice('page='.length, -'&np=true'.length)),
     ];
     if (!(await this.writer.write(club, 'routes.json', { routes }))) return false;

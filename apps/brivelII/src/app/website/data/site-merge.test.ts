@@ -2,7 +2,7 @@ import type { MenuItem, SitePage } from '@common/wire/website';
 import { expect, it } from 'vitest';
 import { changeList, mergeTree, newItem } from './menu-tree';
 import { mergeChanges } from './merge-changes';
-import { redirectRules } from './publish-routes';
+import { dueItems, redirectRules } from './publish-routes';
 
 const item = (uuid: string, orderIndex: number, stamp: number, more: Partial<MenuItem> = {}): MenuItem => ({
   ...newItem(orderIndex),
@@ -54,6 +54,28 @@ it('lets the later edit of an entry count, also where it switches something off'
   const theirs = [item('home', 0, 200, { showIcon: false })];
   expect(mergeTree(mine, theirs)[0]?.showIcon).toBe(false);
   expect(mergeTree(mine, [item('home', 0, 100)])[0]?.showIcon).toBe(true);
+});
+
+it('keeps what somebody else has just switched on for the first time', () => {
+  type Settings = { colour: string; accessible?: boolean };
+  const before: Settings = { colour: 'red' };
+  const merged = mergeChanges(before, { colour: 'blue' }, { colour: 'red', accessible: true });
+  expect(merged).toEqual({ colour: 'blue', accessible: true });
+});
+
+it('publishes no draft, and no report that is for its team', () => {
+  const page = (url: string, data: object) => ({ url, data, editedTimestamp: 1, deleted: -1 }) as SitePage;
+  const pages = [
+    page('about', {}),
+    page('draft', { isDraft: true }),
+    page('events/reports/7', { eventFixtureId: 7 }),
+    page('events/reports/8', { eventFixtureId: 8, visible: 'public' }),
+  ];
+  const none = { editedTimestamp: 1, lastPublishedTimestamp: 2 } as never;
+  const due = dueItems(pages, [], none, undefined).flatMap((item) =>
+    item.type === 'Page' ? item.data.url : [],
+  );
+  expect(due).toEqual(['about', 'events/reports/8']);
 });
 
 it('puts the changes of two people together, field by field', () => {

@@ -58,7 +58,12 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     return this.turns.run(async () => {
       await this.load();
       const { dravoVoucherId, club } = this.currentClub;
+      // The club was changed while a form was open.
+      if (page.dravoVoucherId > 0 && page.dravoVoucherId !== dravoVoucherId) return this.notSaved();
       const latest = this.find(page);
+      // Somebody made a page of that address meanwhile: theirs stays.
+      const isTaken = latest && latest.sitesPageId > 0 && latest.uuid !== page.uuid;
+      if (!before && page.sitesPageId < 1 && isTaken) return this.notSaved();
       const merged = before && latest ? mergeChanges(before, page, latest) : page;
       const isStored = page.sitesPageId > 0;
       const sent = isStored ? merged : { ...merged, sitesPageId: latest?.sitesPageId ?? -1, dravoVoucherId };

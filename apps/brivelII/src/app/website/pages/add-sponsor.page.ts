@@ -64,6 +64,7 @@ export class AddSponsorComponent extends ModalScreen<Sponsor> {
   private readonly cropper = inject(CropperService);
   private readonly info = inject(MoreInfoService);
   private readonly sponsors = inject(SponsorsService);
+  private readonly club = this.clubs.getCurrentClub().club;
 
   readonly sponsorData = input<Sponsor>();
   readonly sponsorType = input.required<Group>();
@@ -141,6 +142,8 @@ export class AddSponsorComponent extends ModalScreen<Sponsor> {
 
   /** It stays open with what was entered while that isn't saved. */
   protected readonly submitDetails = new Task(async () => {
+    // A notification led to another club, which has sponsors of its own.
+    if (this.clubs.getCurrentClub().club !== this.club) return this.close();
     const sponsor = this.sponsorDetails();
     if (await this.sponsors.saveSponsor(sponsor)) await this.close(sponsor);
   });

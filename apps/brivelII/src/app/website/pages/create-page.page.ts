@@ -134,10 +134,12 @@ export class CreatePageComponent extends ModalScreen<SitePage> implements OnInit
   protected rename(name = this.page().pageName): void {
     if (this.isHome()) return;
     const pageName = this.utils.toTitleCase(name.trim());
-    const { title, template } = this.page();
+    const { title, template, url } = this.page();
+    // The report of an event is found by its address.
+    const isReport = !!this.pageData()?.data.eventFixtureId;
     this.change({
       pageName,
-      url: addressOf(pageName, template, this.folder),
+      url: isReport ? url : addressOf(pageName, template, this.folder),
       // Most pages carry their name on top, too.
       ...(!title && { title: pageName }),
     });

@@ -356,6 +356,8 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
 
   private async save(): Promise<boolean> {
     if (this.isOver) return true;
+    // Done saves the same, and lets go of the page.
+    if (this.saveClearLock.running()) return false;
     try {
       const saved = await this.store(false);
       if (saved) {
