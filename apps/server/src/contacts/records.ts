@@ -81,7 +81,11 @@ export class Contacts {
 
   /** Everybody, and with `deleted` also those who are gone. */
   all({ deleted = false } = {}): Contact[] {
-    const left = deleted ? [...(this.directory.left.get(this.club)?.values() ?? [])] : [];
+    const left = deleted
+      ? [...(this.directory.left.get(this.club)?.values() ?? [])].filter(
+          ({ userAccountId }) => !this.world.membership(this.club, userAccountId),
+        )
+      : [];
     return [...this.world.members(this.club).map((member) => this.contact(member)), ...left];
   }
 
@@ -210,7 +214,9 @@ export class View {
       relativeIds(relations, addressBookId).filter((id) => relations[addressBookId]?.[id]?.guardian),
     );
     this.family = new Set([userAccountId, ...kin]);
-    const children = relativeIds(dependants, addressBookId);
+    const children = relativeIds(dependants, addressBookId).filter(
+      (id) => dependants[addressBookId]?.[id]?.guardian,
+    );
     this.parents = new Set(children.flatMap((id) => world.membership(club, id)?.guardianIds ?? []));
   }
 

@@ -29,7 +29,7 @@ export class ChaseFormsService {
     }
     const members = table.members();
     if (!members) return this.say('membersCenter.chase.notReady');
-    if (!table.signed() && !(await table.checkRegDetails())) return;
+    if (!table.signed()?.size && !(await table.checkRegDetails())) return;
     await this.links.chase(unsigned(members, table.signed() ?? new Set()));
   }
 

@@ -180,7 +180,7 @@ export function personOf(
     } else if (field === 'mobile') person.mobileNumber = valid ? '' : text;
     else if (field === 'dob') Object.assign(person, { dob: valid ? '' : text });
     else if (field === 'gender') Object.assign(person, { gender: genders[text] ?? 'unspecified' });
-    else if (field === NOTES) address.notes = `${address.notes ?? ''}${heading}: ${value}\n `;
+    else if (field === NOTES) address.notes = `${address.notes ?? ''}${heading && `${heading}: `}${value}\n `;
     else if (field.startsWith('address.'))
       Object.assign(address, { [field.slice('address.'.length)]: value });
     else Object.assign(person, { [field]: text });

@@ -28,8 +28,9 @@ export class FormPreviewService {
       { options: ['live', 'all'].map((value) => ({ value, label: `regForms.previewOf.${value}` })) },
       { at },
     );
+    if (!which) return;
     if (isPrivacy) return this.previewForm({ viewAs: 'PRIVACY', justLive: which === 'live' });
-    if (which) await this.chooseAgeGroup(which === 'live', at);
+    await this.chooseAgeGroup(which === 'live', at);
   }
 
   async chooseAgeGroup(justLive: boolean, at: Event): Promise<void> {

@@ -91,7 +91,10 @@ export class ShirtEditorService {
     return String((position && position[field]) || '');
   }
 
-  private async save(member: Contact, mode: ShirtField): Promise<boolean> {
+  private async save(known: Contact, mode: ShirtField): Promise<boolean> {
+    // Somebody may have changed the other of the two meanwhile.
+    const [member] = await this.book.getMissingContact(known.userAccountId, true);
+    if (!member) return false;
     const { userAccountId, address } = member;
     const value = (field: ShirtField) =>
       field === mode ? (this.typed().get(userAccountId) ?? '') : this.known(member, field);

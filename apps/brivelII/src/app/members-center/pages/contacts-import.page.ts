@@ -323,6 +323,15 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
   }
 
   private async importAll(contactLabelId: number, clubRoleId: number): Promise<void> {
+    // What stands in a row that is brought in is somebody's data, and no heading for the others.
+    const rows = this.rows();
+    this.columns.update((columns) =>
+      columns.map((column, at) =>
+        rows.some(({ id, cells }) => !id || cells[at]?.value === column.heading)
+          ? { ...column, heading: '' }
+          : column,
+      ),
+    );
     const options = {
       sendsInvite: this.sendImmediately(),
       inactive: this.currentClub().registrationSettings?.newMembersInactive,

@@ -214,9 +214,11 @@ export class PcUserImportComponent extends ModalScreen<boolean> implements OnIni
   }
 
   /** The member as they are now; without a row their number is taken away. Nothing when that wasn't saved. */
-  private async keep(member: Contact, row?: MatchRow): Promise<Contact | undefined> {
+  private async keep(known: Contact, row?: MatchRow): Promise<Contact | undefined> {
+    // How they pay is kept there, too, and may have changed since the list was loaded.
+    const [member] = await this.book.getMissingContact(known.userAccountId, true);
+    if (!member?.address) return undefined;
     const { address, userAccountId } = member;
-    if (!address) return undefined;
     const clubData = withNumber(address.clubData, this.forMemNum(), row);
     const saved = await this.book.updateProfileFields({
       addressId: address.addressId,

@@ -187,7 +187,9 @@ export class RegFormsSettingsPage implements ViewDidEnter {
     if (this.usesNew()) {
       await this.modals.open(regOptionsList, { currentClub }, centred);
     } else {
-      const clubRegistrationOptions = this.clubRegistrationOptions() ?? [];
+      if (!this.clubRegistrationOptions()) await this.getClubQuestions();
+      const clubRegistrationOptions = this.clubRegistrationOptions();
+      if (!clubRegistrationOptions) return;
       await this.modals.open(classicRegOptions, { clubRegistrationOptions, currentClub }, centred);
     }
     await this.getClubQuestions();

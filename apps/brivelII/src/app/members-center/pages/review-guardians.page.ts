@@ -240,7 +240,10 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
     const key = `${guardian.userAccountId} ${contactLabel.contactLabelId}`;
     const remove = () => this.remove(guardian, contactLabel, place.addressLabelId);
     const { addressLabels } = this.byId().get(guardian.userAccountId) ?? guardian;
-    const isOnly = addressLabels.filter(isLive).length < 2;
+    // A place of an earlier season lets nobody into the club.
+    const isHere = (id: number) => this.contactLabels().some((label) => label.contactLabelId === id);
+    const places = addressLabels.filter((one) => isLive(one) && isHere(one.contactLabelId));
+    const isOnly = places.length < 2;
     // Without any place they would be shut out of the club.
     const move = async () => !!better && (await this.add(guardian, better)) && remove();
     return {
