@@ -10,9 +10,7 @@ export function ticketPages(world: World): Paths {
       const club = world.clubs.get(code);
       insist(club, 'There is no such lottery');
       if (file) return new File('text/csv; charset=utf-8', sales(world, code));
-      return outsidePage(`${club.title} lottery`, 'The local server stands in for the ticket office.', [
-        `<a download="ticket-sales.csv" href="/outside/lottery/${code}/sales.csv">Last month’s sales, for the club’s administrators</a>`,
-      ]);
+      return outsidePage(`${club.title} lottery`, 'The local server stands in for the ticket office.', []);
     },
   };
 }

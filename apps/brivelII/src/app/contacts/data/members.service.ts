@@ -11,6 +11,9 @@ import type { Request } from '@common/wire/wire';
 import { firstValueFrom } from 'rxjs';
 import { told } from './told';
 
+/** Nobody waits longer; and what was given up must not go out later, beside the second try. */
+const PATIENCE = 15_000;
+const PATIENCE_FOR_MAIL = 55_000;
 const INVITATION = '/vel/templates/brivel/registration/inviteUser/multipleEmail/emailInvite';
 
 /** All of the club's members, fresh from the server: also those whom the address book leaves out. */
@@ -34,12 +37,15 @@ export class MembersService {
     message: Omit<Request<'sendDirectMessage'>, 'userAccountIds'>,
     userAccountIds: number[],
   ): Promise<boolean> {
-    return !!(await told(this.toasts, this.wss.request('sendDirectMessage', { ...message, userAccountIds })));
+    const sent = { ...message, userAccountIds };
+    const request = this.wss.request('sendDirectMessage', sent, { timeLimit: PATIENCE });
+    return !!(await told(this.toasts, request));
   }
 
   /** Mails members a page that is ready made. False when nobody got it. */
   async sendEmailTemplate(mail: Request<'sendEmailTemplate'>): Promise<number[] | false> {
-    const answer = await told(this.toasts, this.wss.request('sendEmailTemplate', mail));
+    const request = this.wss.request('sendEmailTemplate', mail, { timeLimit: PATIENCE_FOR_MAIL });
+    const answer = await told(this.toasts, request);
     return (answer && answer.emailedUserAccountIds) || false;
   }
 

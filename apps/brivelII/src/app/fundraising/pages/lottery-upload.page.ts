@@ -98,7 +98,7 @@ const PAUSE = 300;
               {{ 'lotteryUpload.find' | translate: { count } }}
             </ion-button>
           } @else if (notComplete(); as count) {
-            <ion-button expand="block" (click)="chooseDate()">{{
+            <ion-button expand="block" [disabled]="booking.running()" (click)="booking.run()">{{
               'lotteryUpload.import' | translate: { count }
             }}</ion-button>
           } @else {
@@ -212,10 +212,11 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
     }
   }
 
-  protected async chooseDate(): Promise<void> {
+  /** Once at a time: each booking is money for the club. */
+  protected readonly booking = new Task(async () => {
     const chosen = await this.modals.open(datePicker, { dates: [], multiple: false }, sheet);
     if (chosen?.date) await this.insertLotteryTransactions(chosen.date);
-  }
+  });
 
   /** Only what isn't booked yet, so that it can be tried again. */
   private async insertLotteryTransactions(date: number): Promise<void> {
