@@ -26,7 +26,7 @@ import { IonTextarea } from '@ionic/angular/ion-textarea';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { albumsOutline, close, imageOutline, megaphoneOutline, trashOutline } from 'ionicons/icons';
-import { filter } from 'rxjs';
+import { filter, skip } from 'rxjs';
 import { ClubAdvertCardComponent } from '../components/club-advert-card.component';
 import { ManageService } from '../data/manage.service';
 
@@ -98,6 +98,10 @@ export class ClubAdvertsPage {
 
   constructor() {
     addIcons({ albumsOutline, close, imageOutline, megaphoneOutline, trashOutline });
+    // What was written for one club is nothing for the next.
+    this.account.clubService.eachClub
+      .pipe(skip(1), takeUntilDestroyed())
+      .subscribe(() => this.editingAdvert.set(false));
     // The server goes on working at a file that has arrived.
     this.media
       .getMediaUpdater()
@@ -145,6 +149,7 @@ export class ClubAdvertsPage {
     const file = files?.[0];
     if (!file) return;
     if (!/^(image|video)\//.test(file.type)) return this.toasts.presentToast('clubAdverts.notTaken');
+    const { id } = this.currentAdvert();
     this.uploading.set(0);
     try {
       const upload = file.type.startsWith('image')
@@ -160,7 +165,10 @@ export class ClubAdvertsPage {
         return void this.toasts.presentToast(upload?.error() || 'clubAdverts.notTaken');
       const items = (await this.media.getClubMedia()).clubMedia;
       const found = items.find(({ clubMediaId }) => clubMediaId === upload.clubMediaId);
-      this.change({ clubMedia: found ?? upload.getClubMedia() });
+      if (this.currentAdvert().id === id) this.change({ clubMedia: found ?? upload.getClubMedia() });
+    } catch (error) {
+      console.warn('No picture for the advert', error);
+      void this.toasts.presentToast('clubAdverts.notTaken');
     } finally {
       this.uploading.set(undefined);
     }

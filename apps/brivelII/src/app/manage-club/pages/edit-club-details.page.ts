@@ -82,12 +82,14 @@ export class EditClubDetailsPage {
     requireSync: true,
   });
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
-  private readonly clubCode = this.currentClub().club;
+  /** For which changes were begun: a notification can lead to another one. */
+  private clubCode = '';
   protected readonly changeProps = signal<ClubEdits>({});
   protected readonly newsfeedPermission = [0, 1, 2, 4];
   protected readonly consents: Consent[] = ['photo', 'publication'];
 
   protected readonly clubSeasons = resource({
+    params: () => this.currentClub().club,
     loader: () => this.cps.getAllClubSeasons({ emptyOffline: true }),
   });
   private readonly specs = resource({ loader: () => this.currencies.getOtherCountrySpecs() });
@@ -136,6 +138,7 @@ export class EditClubDetailsPage {
   }
 
   protected valueChanged(change: ClubEdits): void {
+    if (this.notChanged()) this.clubCode = this.currentClub().club;
     this.changeProps.update((changes) => ({ ...changes, ...change }));
   }
 

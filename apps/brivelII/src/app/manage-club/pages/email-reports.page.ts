@@ -1,11 +1,12 @@
 import { Component, computed, inject, signal } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { broadcastComposer } from '@app/chats/chats.screens';
 import { ChatService } from '@app/chats/data/chat.service';
 import { contactDetail } from '@app/contacts/contacts.screens';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ClubService } from '@app/session/data/club.service';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
@@ -163,7 +164,16 @@ export class EmailReportsPage {
   constructor() {
     addIcons({ chevronBack, close, ellipsisHorizontal, eyeOutline, informationCircleOutline });
     addIcons({ refreshOutline, swapVerticalOutline, warningOutline });
-    void this.loadMore.run();
+    inject(ClubService)
+      .eachClub.pipe(takeUntilDestroyed())
+      .subscribe(() => {
+        this.emails.set(undefined);
+        this.hasMore.set(false);
+        this.closeEmail();
+        this.closeModal();
+        // What was asked for the last club has failed by then.
+        setTimeout(() => void this.loadMore.run());
+      });
   }
 
   ionViewWillEnter(): void {
