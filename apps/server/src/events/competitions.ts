@@ -1,4 +1,5 @@
 import type { Competition, EventsMethods, EventVenue } from '@common/wire/events';
+import { View } from '../contacts/records';
 import { type Handlers, insist } from '../handlers';
 import { managesSomething } from './events';
 import { calendarOf } from './state';
@@ -51,7 +52,8 @@ export const competitionHandlers: Handlers<EventsMethods> = {
 
   saveAddress: ({ address }, session) => {
     const { world, club, clubRecord } = session;
-    insist(managesSomething(session), 'Only managers can do this');
+    const isAppointed = !!new View(session).me.address.clubAccesses?.access?.kestroOnly;
+    insist(managesSomething(session) || isAppointed, 'Only managers can do this');
     insist(address.venueName?.trim(), 'A venue needs a name');
     const { venues } = calendarOf(world, club);
     const known = venues.get(address.addressId);

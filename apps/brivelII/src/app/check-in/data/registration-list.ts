@@ -29,7 +29,8 @@ const headings = {
   teams: /team|equipo/i,
   panels: /panel/i,
   // "Membership No.", "GMS number", "Licence", "ID"
-  memNum: /\b(no|nr|num|number|n[úu]mero|id|licen[cs]e|licencia)\b/i,
+  memNum:
+    /^(?!n[or]\.?$)(?!.*(phone|mobile|tel|contact|m[óo]vil)).*\b(no|nr|num|number|n[úu]mero|id|licen[cs]e|licencia)\b/i,
 } as const;
 type Column = keyof typeof headings;
 
@@ -129,7 +130,12 @@ function personIn(row: readonly string[], byEmail: Groups, byName: Groups): Cont
   const both = mailed.find((member) => people.includes(member));
   if (both) return both;
   if (sameName.length === 1) return sameName[0];
-  return mailed.length === 1 && !people.length ? mailed[0] : undefined;
+  const [alone, ...more] = people.length ? [] : mailed;
+  if (!alone || more.length || (birthday && alone.dob && !sameDay(alone.dob, birthday))) return undefined;
+  // The address may be a parent's.
+  const initial = plain(alone.firstName).charAt(0);
+  const words = row.filter((cell) => !cell.includes('@')).flatMap((cell) => plain(cell).split(/[\s,]+/));
+  return !words.length || words.some((word) => word.startsWith(initial)) ? alone : undefined;
 }
 
 const sameDay = (one: string, other: string) =>

@@ -118,7 +118,9 @@ export class KestroLocationEditComponent extends ModalScreen<EventVenue> {
     if (!choice) return;
     this.locationAddress.set(choice.venue);
     // A name is easier to remember than a number.
-    if (!this.locationUrl()) this.shortNameChange(codeOf(choice.venue.venueName));
+    if (this.locationUrl()) return;
+    // Posters with the venue's own code may hang there.
+    this.shortNameChange(choice.venue.kestroUrl || codeOf(choice.venue.venueName));
   }
 
   protected shortNameChange(typed: string): void {

@@ -226,15 +226,18 @@ export class ManageKestroPage {
   protected readonly checkInData = computed(() => {
     const rows = this.loaded.hasValue() && this.loaded.value();
     if (!rows) return undefined;
-    const places = this.eventId() ? this.invited.getEventUserMap(this.eventId()) : [];
+    // Reading the event has it worked out again once the list of the invited is there.
+    const places = this.event.value() ? this.invited.getEventUserMap(this.eventId()) : [];
     const ids = new Set(places.map(({ userAccountId }) => userAccountId));
     return rows
       .map((row) => ({ ...row, checked: ids.has(row.userAccountId) }))
       .sort((one, other) => other.checkInTime - one.checkInTime);
   });
-  protected readonly uninvited = computed(
-    () => (this.eventId() && this.checkInData()?.filter(({ checked }) => !checked)) || [],
-  );
+  protected readonly uninvited = computed(() => {
+    const rows = this.checkInData() ?? [];
+    const isKnown = !!this.event.value() && this.invited.hasUsers(this.eventId());
+    return isKnown ? rows.filter(({ checked }) => !checked) : [];
+  });
   protected readonly limit = linkedSignal({ source: this.loaded.value, computation: () => BLOCK });
 
   protected readonly qrdata = computed(() => {
@@ -361,7 +364,11 @@ export class ManageKestroPage {
       const others = (venues || []).filter(({ addressId }) => addressId !== saved.addressId);
       // A code that was moved leads to one venue.
       return [
-        ...others.map((one) => (one.kestroUrl === saved.kestroUrl ? { ...one, kestroUrl: '' } : one)),
+        ...others.map((one) =>
+          one.kestroUrl === saved.kestroUrl || one.addressId === location?.addressId
+            ? { ...one, kestroUrl: '' }
+            : one,
+        ),
         saved,
       ];
     });
