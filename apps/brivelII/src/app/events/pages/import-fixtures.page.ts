@@ -524,13 +524,14 @@ export class ImportFixturesPage {
   }
 
   private from(row: ImportRow): ImportRow[] {
-    const own = this.own();
-    return own.slice(own.findIndex(({ key }) => key === row.key));
+    const rows = this.fixsData();
+    return rows.slice(rows.findIndex(({ key }) => key === row.key));
   }
 
   /** Makes the matches of those rows that are ready. What the calendar has already isn't made again. */
   protected readonly save = new Task(async (rows: readonly ImportRow[]) => {
-    const ready = rows.filter((row) => isReady(row, this.columns()));
+    const isOwn = (row: ImportRow) => isReady(row, this.columns()) && !isOfOthers(row, this.columns());
+    const ready = rows.filter(isOwn);
     const [first] = rows;
     if (!ready.length) {
       void this.toasts.presentToast('fixtures.notReady');

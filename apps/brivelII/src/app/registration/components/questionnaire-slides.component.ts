@@ -106,16 +106,18 @@ export class QuestionnaireSlidesComponent {
   /** One answer after another, also those that were left empty: the person has seen the question. */
   async save(): Promise<boolean> {
     if (this.preview()) return true;
+    const sent = this.answers();
     for (const question of this.questions()) {
       const value = question.value ?? { userAccountId: this.targetUserAccountId() };
       const answered = { ...question, value };
       if (!(await this.ros.saveRegAnswer(answered))) return false;
-      if (question.medicalData) await this.ros.checkAndUpdateMedical(answered);
+      if (question.medicalData && !(await this.ros.checkAndUpdateMedical(answered))) return false;
       const isSaid = value.booleanValue !== undefined || (!!value.textValue && checkPhoto(answered));
-      if (question.photoPermission && isSaid) {
-        await this.ros.checkAndUpdateUserPref(answered, 'photoPermission');
-      }
+      if (!question.photoPermission || !isSaid) continue;
+      if (!(await this.ros.checkAndUpdateUserPref(answered, 'photoPermission'))) return false;
     }
+    // Something was corrected meanwhile.
+    if (this.answers() !== sent) return this.save();
     this.unsaved.set(false);
     return true;
   }

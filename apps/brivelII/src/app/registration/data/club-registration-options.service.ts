@@ -98,7 +98,9 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     if (edited > 0) await firstValueFrom(this.book.full2022AddressBookReady.pipe(filter(Boolean)));
     const due = edited > 0 && isCurrent() ? await this.dueIn(userAccountId, club) : [];
     if (!isCurrent()) return false;
-    if (due) this.regFormRequired.next(due);
+    // That a child has nothing open says nothing of the parent.
+    const isOwn = userAccountId === this.account.getCurrentUser().userAccountId;
+    if (due && (due.length || isOwn)) this.regFormRequired.next(due);
     else if (!this.regFormRequired.value) this.regFormRequired.next([]);
     return !!due?.length;
   }

@@ -38,9 +38,12 @@ export class ProgressService {
       backdropDismiss: false,
     });
     let isStopped = false;
-    const stopped = modal.onDidDismiss().then(() => {
-      isStopped = true;
-    });
+    // Something else may close it, and the work goes on.
+    const stopped: Promise<void> = canStop
+      ? modal.onDidDismiss().then(() => {
+          isStopped = true;
+        })
+      : new Promise(() => undefined);
     await modal.present();
     try {
       for (const [at, item] of items.entries()) {

@@ -1,4 +1,14 @@
-import { Component, computed, effect, inject, input, resource, signal, untracked } from '@angular/core';
+import {
+  Component,
+  computed,
+  DestroyRef,
+  effect,
+  inject,
+  input,
+  resource,
+  signal,
+  untracked,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
@@ -203,6 +213,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
         concessionaryProducts.some((row) => row.stripeProductId === this.productId()),
     ),
   );
+  private readonly destroyRef = inject(DestroyRef);
   private readonly choice = signal<TeamChoice | undefined>(undefined);
   protected readonly memOptionsProducts = computed<MembershipOption[]>(() => {
     const product = this.product();
@@ -224,6 +235,9 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     return !!choice?.selectedTeamIds.length && !choice.disableButtonInfo && !this.previewFromProducts();
   });
 
+  /** The member's record is replaced now and then; they are asked once. */
+  private readonly memberId = computed(() => this.setMembershipFor()?.userAccountId);
+
   /** The price that is being bought or given. */
   protected readonly inProgress = signal(0);
 
@@ -231,7 +245,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     super();
     addIcons({ close });
     effect(() => {
-      if (this.setMembershipFor() && !this.adminView()) untracked(() => void this.checkRegistration());
+      if (this.memberId() && !this.adminView()) untracked(() => void this.checkRegistration());
     });
   }
 
@@ -365,6 +379,8 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     if (!club.registrationSettings?.['registrationCompulsory'] || !member) return;
     const desk = await this.desk.desk();
     if (!(await desk?.checkRegistrationRequired(member.userAccountId, club))) return;
+    // Who left meanwhile isn't taken from another page.
+    if (this.destroyRef.destroyed) return;
     await this.navigation.pop();
     const alert = await this.alerts.create({
       header: 'Answers required',

@@ -52,7 +52,7 @@ async function readWorkbook(file: File): Promise<Sheet[]> {
 function cellText(cell: unknown): string {
   if (cell instanceof Date) return dateText(cell);
   // A sum such as 0.1 + 0.2 reads as its first 12 figures.
-  if (typeof cell === 'number') return String(Number(cell.toPrecision(12)));
+  if (typeof cell === 'number') return String(Number.isInteger(cell) ? cell : Number(cell.toPrecision(12)));
   if (typeof cell === 'boolean') return cell ? 'TRUE' : 'FALSE';
   return typeof cell === 'string' ? cell : '';
 }

@@ -35,9 +35,10 @@ test('reads dates, times and gaps of an Excel file as they stand there', async (
     '<c r="B1" s="2"><v>0.604166666666667</v></c>',
     '<c r="D1" t="inlineStr"><is><t>Tern &amp; District</t></is></c>',
     '<c r="E1"><v>0.30000000000000004</v></c>',
+    '<c r="F1"><v>4915123456789</v></c>',
   ];
   expect(await files.read(new File([workbook(cells.join(''))], 'Season.XLSX'))).toEqual([
-    { name: 'Season', rows: [['12/09/2026', '14:30', '', 'Tern & District', '0.3']] },
+    { name: 'Season', rows: [['12/09/2026', '14:30', '', 'Tern & District', '0.3', '4915123456789']] },
   ]);
 });
 
