@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Injectable, Injector } from '@angular/core';
 import { playCricketOptIn } from '@app/club/club.screens';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ClubFolderService } from '@app/shared/data/club-folder.service';
@@ -29,6 +29,7 @@ export class PlayCricketCheckService {
   private readonly administrators = inject(IsVoucherAdminService);
   private readonly attributes = inject(UserAttributesService);
   private readonly folders = inject(ClubFolderService);
+  private readonly injector = inject(Injector);
   private readonly modals = inject(ModalService);
   private readonly overlays = inject(ModalController);
 
@@ -40,8 +41,15 @@ export class PlayCricketCheckService {
     // Somebody may have answered for the club on another device, or just before this start.
     const latest = await this.account.getLatestDravoVoucher(club.club);
     const whom = latest && whomToAsk(latest, isAdmin);
+    if (whom === 'club' && (await this.isBeingSetUp())) return;
     // With another question on the screen it waits for the next time.
     if (whom && !(await this.overlays.getTop())) await this.ecbAdmin(whom === 'member', user, latest);
+  }
+
+  /** That comes first, and its own question may still be on its way. */
+  private async isBeingSetUp(): Promise<boolean> {
+    const { NewClubSetupService } = await import('@app/sign-up/data/new-club-setup.service');
+    return (await this.injector.get(NewClubSetupService).pendingStep()) !== undefined;
   }
 
   private async ecbAdmin(isUser: boolean, currentUser: CurrentUser, currentClub: ClubRecord): Promise<void> {
