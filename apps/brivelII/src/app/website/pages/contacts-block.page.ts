@@ -16,13 +16,15 @@ import { IonToggle } from '@ionic/angular/ion-toggle';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { addOutline, arrowUp, createOutline, trashOutline } from 'ionicons/icons';
+import { addOutline } from 'ionicons/icons';
+import { EntryToolsComponent, movedUp } from '../components/entry-tools.component';
 import { EmailService } from '../data/email.service';
 
 /** Members whom visitors of the site shall know, with what they do for the club. */
 @Component({
   selector: 'app-site-contacts-editor',
   imports: [
+    EntryToolsComponent,
     IonButton,
     IonContent,
     IonFooter,
@@ -66,29 +68,13 @@ import { EmailService } from '../data/email.service';
                 <strong class="clip">{{ nameOf(entry) }}</strong>
                 <span class="soft">{{ entry.title }}</span>
               </span>
-              @if ($index) {
-                <ion-button
-                  fill="clear"
-                  [attr.aria-label]="'website.blocks.up' | translate: { name: nameOf(entry) }"
-                  (click)="moveUp($index)"
-                >
-                  <ion-icon slot="icon-only" name="arrow-up" />
-                </ion-button>
-              }
-              <ion-button
-                fill="clear"
-                [attr.aria-label]="'website.editNamed' | translate: { name: nameOf(entry) }"
-                (click)="selected.set(entry)"
-              >
-                <ion-icon slot="icon-only" name="create-outline" />
-              </ion-button>
-              <ion-button
-                fill="clear"
-                [attr.aria-label]="'website.deleteNamed' | translate: { name: nameOf(entry) }"
-                (click)="remove(entry)"
-              >
-                <ion-icon slot="icon-only" name="trash-outline" />
-              </ion-button>
+              <app-entry-tools
+                [name]="nameOf(entry)"
+                [canMove]="!!$index"
+                (moveUp)="moveUp($index)"
+                (edit)="selected.set(entry)"
+                (remove)="remove(entry)"
+              />
             </li>
           } @empty {
             <li>{{ 'website.blocks.noContacts' | translate }}</li>
@@ -142,7 +128,7 @@ export class SiteContactsEditorComponent extends ModalScreen<BlockContact[]> {
 
   constructor() {
     super();
-    addIcons({ addOutline, arrowUp, createOutline, trashOutline });
+    addIcons({ addOutline });
   }
 
   protected contactOf({ userAccountId }: BlockContact) {
@@ -183,10 +169,6 @@ export class SiteContactsEditorComponent extends ModalScreen<BlockContact[]> {
   }
 
   protected moveUp(at: number): void {
-    this.contacts.update((contacts) => {
-      const moved = [...contacts];
-      moved.splice(at - 1, 0, ...moved.splice(at, 1));
-      return moved;
-    });
+    this.contacts.update((contacts) => movedUp(contacts, at));
   }
 }

@@ -28,8 +28,9 @@ import { IonToggle } from '@ionic/angular/ion-toggle';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { addOutline, createOutline, helpCircleOutline, reorderTwo, trashOutline } from 'ionicons/icons';
+import { addOutline, helpCircleOutline, reorderTwo } from 'ionicons/icons';
 import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
+import { EntryToolsComponent } from '../components/entry-tools.component';
 import { isSound, type LinkTarget } from '../data/link-target';
 import { inOrder } from '../data/menu-tree';
 import { SiteTourService } from '../data/site-tour.service';
@@ -47,6 +48,7 @@ type ListName = 'menuLinks' | 'colOneLinks' | 'colTwoLinks';
     CdkDrag,
     CdkDragHandle,
     CdkDropList,
+    EntryToolsComponent,
     IonButton,
     IonContent,
     IonHeader,
@@ -113,7 +115,7 @@ export class HeaderFooterSettingsPage {
   });
 
   constructor() {
-    addIcons({ addOutline, createOutline, helpCircleOutline, reorderTwo, trashOutline });
+    addIcons({ addOutline, helpCircleOutline, reorderTwo });
   }
 
   async canDeactivate(): Promise<boolean> {

@@ -11,8 +11,9 @@ import { IonToggle } from '@ionic/angular/ion-toggle';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { addOutline, arrowUp, createOutline, trashOutline } from 'ionicons/icons';
+import { addOutline } from 'ionicons/icons';
 import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
+import { EntryToolsComponent, movedUp } from '../components/entry-tools.component';
 import { isSound, type LinkTarget, nowhere } from '../data/link-target';
 
 const plain: BlockLink = { anchorText: '', page: '', externalDestination: false, style: 'Solid' };
@@ -22,6 +23,7 @@ const plain: BlockLink = { anchorText: '', page: '', externalDestination: false,
   selector: 'app-link-block-editor',
   imports: [
     AdvanceSelectOptionComponent,
+    EntryToolsComponent,
     IonButton,
     IonContent,
     IonFooter,
@@ -53,29 +55,13 @@ const plain: BlockLink = { anchorText: '', page: '', externalDestination: false,
           @for (link of links(); track $index) {
             <li>
               <span class="clip">{{ link.anchorText }}</span>
-              @if ($index) {
-                <ion-button
-                  fill="clear"
-                  [attr.aria-label]="'website.blocks.up' | translate: { name: link.anchorText }"
-                  (click)="moveUp($index)"
-                >
-                  <ion-icon slot="icon-only" name="arrow-up" />
-                </ion-button>
-              }
-              <ion-button
-                fill="clear"
-                [attr.aria-label]="'website.editNamed' | translate: { name: link.anchorText }"
-                (click)="start($index, link)"
-              >
-                <ion-icon slot="icon-only" name="create-outline" />
-              </ion-button>
-              <ion-button
-                fill="clear"
-                [attr.aria-label]="'website.deleteNamed' | translate: { name: link.anchorText }"
-                (click)="remove($index)"
-              >
-                <ion-icon slot="icon-only" name="trash-outline" />
-              </ion-button>
+              <app-entry-tools
+                [name]="link.anchorText"
+                [canMove]="!!$index"
+                (moveUp)="moveUp($index)"
+                (edit)="start($index, link)"
+                (remove)="remove($index)"
+              />
             </li>
           } @empty {
             <li>{{ 'website.headerFooter.noLinks' | translate }}</li>
@@ -121,7 +107,7 @@ export class LinkBlockEditorComponent extends ModalScreen<BlockLink[]> {
 
   constructor() {
     super();
-    addIcons({ addOutline, arrowUp, createOutline, trashOutline });
+    addIcons({ addOutline });
   }
 
   protected targetOf({ page, externalDestination = false }: BlockLink): LinkTarget {
@@ -151,10 +137,6 @@ export class LinkBlockEditorComponent extends ModalScreen<BlockLink[]> {
   }
 
   protected moveUp(at: number): void {
-    this.links.update((links) => {
-      const moved = [...links];
-      moved.splice(at - 1, 0, ...moved.splice(at, 1));
-      return moved;
-    });
+    this.links.update((links) => movedUp(links, at));
   }
 }
