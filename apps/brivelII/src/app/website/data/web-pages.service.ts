@@ -3,6 +3,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import type { ContentBlock, PageLayout, SitePage } from '@common/wire/website';
+import { firstValueFrom } from 'rxjs';
 import { WebPages } from './web-pages';
 
 const TEN_MINUTES = 600_000;
@@ -52,21 +53,18 @@ export class WebPagesService extends WebPages {
 
   /**
    * Saves a page with the text that the editor holds in `data.templateData`, and lets go of it with `clearLock`. Answers
-   * with the stored page; false when somebody else has taken the text over. Fails when it wasn't saved.
+   * with the stored page; false when somebody else has taken the text over. Fails when it wasn't saved, and then still
+   * holds the page.
    */
   async savePageNLayout(page: SitePage, clearLock = false): Promise<SitePage | false> {
     const { templateData, srcUrl } = page.data as { templateData?: PageLayout; srcUrl?: string };
     let saved = page;
+    let open: PageLayout | undefined;
     if (templateData && srcUrl) {
       if (!(await this.holdsLock(srcUrl))) return false;
-      const { lockUserId, lockTimeStamp, ...open } = templateData;
-      const layout = {
-        ...open,
-        ...(!clearLock && { lockUserId, lockTimeStamp }),
-        club: this.currentClub.club,
-      };
-      if (!(await this.saveLayout(srcUrl, layout))) throw new Error('The text was not saved');
-      saved = { ...page, authorId: page.authorId || Number(templateData.authorId) || undefined };
+      open = { ...templateData, club: this.currentClub.club };
+      if (!(await this.saveLayout(srcUrl, open))) throw new Error('The text was not saved');
+      saved = { ...page, authorId: page.authorId || templateData.authorId };
     }
     if (saved.data.tags && saved.contactLabelIds) {
       const ids = saved.data.tags.flatMap(({ tagDataId }) => tagDataId ?? []);
@@ -74,6 +72,11 @@ export class WebPagesService extends WebPages {
     }
     const stored = await this.savePage(saved);
     if (!stored) throw new Error('The page was not saved');
+    // Only now: who is refused goes on writing, and nobody may take the page from them meanwhile.
+    if (clearLock && open && srcUrl) {
+      const free = { ...open, lockUserId: undefined, lockTimeStamp: undefined };
+      if (!(await this.saveLayout(srcUrl, free))) throw new Error('The page was not let go of');
+    }
     return stored;
   }
 
@@ -96,18 +99,27 @@ export class WebPagesService extends WebPages {
     return false;
   }
 
-  /** Who holds it may have gone without letting it go: then no device of theirs is connected. */
+  /**
+   * Who holds it may have gone without letting it go: then no device of theirs is connected. While nobody can say, it
+   * isn't free, unless they have left the club.
+   */
   private async isFree(layout: PageLayout, header: string): Promise<boolean> {
     const { lockUserId } = layout;
     if (!lockUserId || lockUserId === this.account.getCurrentUser().userAccountId) return true;
     const answer = await this.book.connectedDevices(lockUserId);
-    if (!answer || !answer.connectedDevices.deviceKeys.length) return true;
+    const isGone = answer ? !answer.connectedDevices.deviceKeys.length : await this.hasLeft(lockUserId);
+    if (isGone) return true;
     await this.tellLock(layout, header);
     return false;
   }
 
+  private async hasLeft(userAccountId: number): Promise<boolean> {
+    const isComplete = await firstValueFrom(this.book.full2022AddressBookReady);
+    return isComplete && !(await this.book.getMissingContact(userAccountId)).length;
+  }
+
   private async tellLock({ lockUserId, lockTimeStamp = 0 }: PageLayout, header: string): Promise<void> {
-    const holder = lockUserId ? this.book.getContactSync(lockUserId) : undefined;
+    const [holder] = lockUserId ? await this.book.getMissingContact(lockUserId) : [];
     const name = holder
       ? `${holder.firstName} ${holder.lastName}`
       : this.language.text('website.lock.unknown');

@@ -282,8 +282,8 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     if (!chosen) return;
     const authorId = chosen === 'none' ? '' : chosen.userAccountId;
     this.changeLayout({ authorId });
-    this.change({ authorId: authorId || undefined });
-    this.changeData({ authorId: authorId || undefined });
+    this.change({ authorId });
+    this.changeData({ authorId });
   }
 
   /** Saves, lets go of the page, and publishes what is live. */
