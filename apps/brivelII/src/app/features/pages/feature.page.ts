@@ -3,6 +3,7 @@ import { Component, computed, inject, input, linkedSignal } from '@angular/core'
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { FilmComponent } from '@app/shared/components/film.component';
 import { ModalScreen } from '@app/shared/modal.service';
 import { videoOf } from '@app/website/data/site-video';
 import { siteBlocks } from '@app/website/website.screens';
@@ -24,7 +25,6 @@ import { chevronBack, close, helpCircleOutline } from 'ionicons/icons';
 import { from, switchMap } from 'rxjs';
 import { ArticleComponent } from '../components/article.component';
 import { FaqComponent } from '../components/faq.component';
-import { FilmComponent } from '../components/film.component';
 import { FeaturesService, type FeatureTab } from '../data/features.service';
 
 /** The help page of one feature: a page of the product's website, or tabs with texts and films. */
