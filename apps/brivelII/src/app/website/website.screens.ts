@@ -165,13 +165,14 @@ export const siteBlocks: StackPage<{
   openPage: ((page: string) => unknown) | undefined;
 }> = () => import('./components/site-blocks.component').then((m) => m.SiteBlocksComponent);
 
-/** A page as it reads within the app. */
-export const siteArticle: StackPage<{
+/** A page of a club's website as it reads within the app. */
+export const pageReader: StackPage<{
   page: SitePage;
   club: ClubRecord;
   siteSettings: SiteSettings;
   templateData: PageLayout | undefined;
-}> = () => import('./components/site-article.component').then((m) => m.SiteArticleComponent);
+  isGuide: boolean;
+}> = () => import('./components/diy-content-reader.component').then((m) => m.DIYContentReaderComponent);
 
 /** Asks the webmaster to feature an event or a page on the club's website. Closes with whether that was sent. */
 export const requestFeature: Modal<

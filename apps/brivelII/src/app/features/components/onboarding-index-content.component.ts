@@ -1,7 +1,7 @@
 import { NgComponentOutlet } from '@angular/common';
 import { Component, computed, inject, input } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
-import { siteArticle } from '@app/website/website.screens';
+import { pageReader } from '@app/website/website.screens';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { IonIcon } from '@ionic/angular/ion-icon';
 import { IonItem } from '@ionic/angular/ion-item';
@@ -59,10 +59,11 @@ export class OnboardingIndexContentComponent {
         templateData: guide.templateData,
         club: this.currentClub(),
         siteSettings: {},
+        isGuide: true,
       }
     );
   });
-  protected readonly readerView = toSignal(from(siteArticle()));
+  protected readonly readerView = toSignal(from(pageReader()));
 
   constructor() {
     addIcons({ bookOutline, checkmarkCircle });

@@ -4,9 +4,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { ChatService } from '@app/chats/data/chat.service';
 import { internalLink } from '@app/chats/data/link-targets';
 import { LanguageService } from '@app/platform/data/language.service';
-import { LoaderService } from '@app/platform/data/loader.service';
 import { escapeMarkup } from '@app/platform/data/markup';
-import { ShareService } from '@app/platform/data/share.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
@@ -23,9 +21,8 @@ import {
   megaphoneOutline,
   shareOutline,
 } from 'ionicons/icons';
-import { pageRoute } from '../data/publish-routes';
+import { PageSharingService } from '../data/page-sharing.service';
 import { RoPublishService } from '../data/ro-publish.service';
-import { liveAddress } from '../data/site-links';
 import { SiteWriter } from '../data/site-writer';
 import { pageEditor, requestFeature } from '../website.screens';
 
@@ -78,10 +75,9 @@ export class ArticleActionsComponent {
   private readonly chats = inject(ChatService);
   private readonly injector = inject(Injector);
   private readonly language = inject(LanguageService);
-  private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
   private readonly readers = inject(RoPublishService);
-  private readonly sharing = inject(ShareService);
+  private readonly sharing = inject(PageSharingService);
   private readonly writer = inject(SiteWriter);
 
   readonly page = input.required<SitePage>();
@@ -103,20 +99,12 @@ export class ArticleActionsComponent {
     addIcons({ chatbubbleOutline, cloudUploadOutline, createOutline, megaphoneOutline, shareOutline });
   }
 
-  protected readonly share = new Task(async () => {
-    const { title, description, url: page } = this.page();
-    await this.publishFirst();
-    const url = liveAddress(this.club(), page);
-    await this.sharing.shareWithOptions({
-      title,
-      description: description ? `${title} - ${description}` : title,
-      url,
-    });
-  });
+  protected readonly share = new Task(() => this.sharing.share(this.page(), this.club()));
 
   protected async feature(): Promise<void> {
     const inputs = { page: this.page(), currentClub: this.club(), currentUser: this.user() };
-    if (await this.modals.open(requestFeature, inputs, { backdropDismiss: false })) await this.publishFirst();
+    const isSent = await this.modals.open(requestFeature, inputs, { backdropDismiss: false });
+    if (isSent) await this.sharing.publishFirst(this.page(), this.club());
   }
 
   protected async edit(): Promise<void> {
@@ -138,12 +126,5 @@ export class ArticleActionsComponent {
     const link = internalLink(`report:${url}`, `${this.language.text('website.article.open')}...`);
     const message = `Re: <em>${escapeMarkup(title)}</em> ${link}`;
     await this.chats.findAndOpenStandardChat(this.authorId(), true, message);
-  }
-
-  /** Who follows a link shall find the page. */
-  private async publishFirst(): Promise<void> {
-    const { lastPublishedTimestamp, url } = this.page();
-    if (lastPublishedTimestamp) return;
-    await this.loader.withLoader(() => this.readers.publishRoutes([pageRoute(url)], false, this.club()));
   }
 }

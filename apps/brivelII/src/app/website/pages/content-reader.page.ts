@@ -15,7 +15,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { chevronBack, chevronForward, closeOutline } from 'ionicons/icons';
 import { ArticleActionsComponent } from '../components/article-actions.component';
-import { SiteArticleComponent } from '../components/site-article.component';
+import { DIYContentReaderComponent } from '../components/diy-content-reader.component';
 import type { ReaderItem } from '../data/content-reader.service';
 
 /** Articles side by side, one on the screen. Only those near it are there. */
@@ -23,6 +23,7 @@ import type { ReaderItem } from '../data/content-reader.service';
   selector: 'app-content-reader-modal',
   imports: [
     ArticleActionsComponent,
+    DIYContentReaderComponent,
     IonButton,
     IonButtons,
     IonContent,
@@ -31,7 +32,6 @@ import type { ReaderItem } from '../data/content-reader.service';
     IonIcon,
     IonTitle,
     IonToolbar,
-    SiteArticleComponent,
     TranslatePipe,
   ],
   templateUrl: './content-reader.page.html',

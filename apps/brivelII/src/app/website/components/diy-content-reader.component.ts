@@ -1,0 +1,131 @@
+import { Component, computed, inject, input, resource } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { contactDetail } from '@app/contacts/contacts.screens';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { eventOver } from '@app/events/events.screens';
+import { mediaAddress, outsideAddress } from '@app/platform/data/addresses';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { EventCardComponent } from '@app/shared/components/event-card.component';
+import { FilmComponent } from '@app/shared/components/film.component';
+import { ModalService, panel } from '@app/shared/modal.service';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { Task } from '@app/shared/task';
+import { isPublicPage } from '@common/site-pages';
+import type { EventFixture } from '@common/wire/events';
+import type { ClubRecord } from '@common/wire/session';
+import type { PageLayout, SitePage, SiteSettings } from '@common/wire/website';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { chevronForward, linkOutline, shareOutline } from 'ionicons/icons';
+import { combineLatest, filter, from, startWith, switchMap } from 'rxjs';
+import { ContentReaderService } from '../data/content-reader.service';
+import { PageSharingService } from '../data/page-sharing.service';
+import { liveAddress } from '../data/site-links';
+import { videoOf } from '../data/site-video';
+import { SiteBlocksComponent } from './site-blocks.component';
+
+/** A page of the club's website as it reads within the app: an article, or a page of several parts. */
+@Component({
+  selector: 'app-diy-content-reader',
+  imports: [
+    DateTimePipe,
+    EventCardComponent,
+    FilmComponent,
+    IonButton,
+    IonIcon,
+    IonSkeletonText,
+    SafePipe,
+    SiteBlocksComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './diy-content-reader.component.html',
+  styleUrl: './diy-content-reader.component.css',
+})
+export class DIYContentReaderComponent {
+  private readonly book = inject(AddressBookService);
+  private readonly events = inject(EventFixtureService);
+  private readonly modals = inject(ModalService);
+  private readonly reader = inject(ContentReaderService);
+  private readonly sharing = inject(PageSharingService);
+  protected readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
+
+  readonly page = input.required<SitePage>();
+  readonly club = input.required<ClubRecord>();
+  readonly siteSettings = input<SiteSettings>({});
+  /** The text, where it is known; else it is loaded. */
+  readonly templateData = input<PageLayout>();
+  /** What a report is about, where it is known. */
+  readonly event = input<EventFixture>();
+  /** Within a page that says itself what can be done. */
+  readonly isGuide = input(false);
+
+  /** Undefined while it loads, null when nobody has written it. */
+  protected readonly layout = computed(() => this.templateData() ?? this.loaded());
+  private readonly loaded = toSignal(
+    combineLatest([toObservable(this.page), toObservable(this.club)]).pipe(
+      filter(() => !this.templateData()),
+      switchMap(([page, club]) =>
+        from(this.reader.getLayout(page, club).then((layout) => layout ?? null)).pipe(startWith(undefined)),
+      ),
+    ),
+  );
+  protected readonly isArticle = computed(() => this.page().template !== 'Information');
+  /** Of an article only the first part is to be read. */
+  protected readonly parts = computed(() => {
+    const parts = this.layout()?.subPages ?? [];
+    return this.isArticle() ? parts.slice(0, 1) : parts;
+  });
+  protected readonly hasMenu = computed(
+    () => !this.isArticle() && (this.parts().length > 1 || !!this.parts()[0]?.menuText),
+  );
+  protected readonly isEmpty = computed(() => !this.parts().some(({ blocks }) => blocks.length));
+  protected readonly film = computed(() => {
+    const name = this.isArticle() ? this.layout()?.videoFileName : undefined;
+    return name ? videoOf(name) : undefined;
+  });
+  protected readonly picture = computed(() => {
+    const banner = this.page().bannerImageUrl;
+    const own = banner === 'null' ? '' : banner;
+    const address = own || this.siteSettings().defaultHeaderImage || this.club().bannerImage;
+    return address && mediaAddress(address);
+  });
+  protected readonly author = computed(() => {
+    const id = Number(this.layout()?.authorId) || this.page().authorId || 0;
+    return id > 0 ? this.book.getContactSync(id) : undefined;
+  });
+  private readonly found = resource({
+    params: () => (this.event() ? undefined : this.page().data.eventFixtureId),
+    loader: ({ params: id }) => this.events.getEventFixture(id),
+  });
+  protected readonly about = computed(
+    () => this.event() ?? ((this.found.hasValue() && this.found.value()) || undefined),
+  );
+  protected readonly isShared = computed(() => !this.isGuide() && isPublicPage(this.page()));
+
+  constructor() {
+    addIcons({ chevronForward, linkOutline, shareOutline });
+  }
+
+  /** Other pages of the site open where visitors find them. */
+  protected readonly addressOf = (page: string) => outsideAddress(liveAddress(this.club(), page));
+
+  protected readonly share = new Task(() => this.sharing.share(this.page(), this.club()));
+  protected readonly copyLink = new Task(() => this.sharing.copyLink(this.page(), this.club()));
+
+  protected async showAuthor(contactId: number): Promise<void> {
+    await this.modals.open(contactDetail, { contactId }, panel);
+  }
+
+  protected async showEvent({ eventFixtureId }: EventFixture): Promise<void> {
+    await this.modals.open(eventOver, { eventFixtureId, justDayCal: false }, panel);
+  }
+
+  protected show(part: Element | undefined): void {
+    part?.scrollIntoView({ behavior: 'smooth', block: 'start' });
+  }
+}
