@@ -75,6 +75,28 @@ it('shows a refused message as failed, and sends it on a second try', async () =
   expect((await last()).sendFailed).toBeFalsy();
 });
 
+it.each([
+  ['sends it again', 2, false],
+  ['lets the person try', 4, true],
+])(
+  'when a message gets no answer on a living connection, %s, and it arrives once',
+  async (_, lost, fails) => {
+    const { chats, list, trouble, world } = await open('Noor Haddad');
+    const chat = list().find(({ title }) => title === 'Bo Li') as Conversation;
+    for (let count = 0; count < lost; count++) trouble('sendMessageMkII', { drop: true });
+    void chats.sendMessageMkII(chats.newMessage('Are you there?', chat), chat);
+    await vi.advanceTimersByTimeAsync(150_000);
+    const last = async () => (await known(chats, chat.conversationId)).messages.at(-1) as ConversationMessage;
+    expect(!!(await last()).sendFailed).toBe(fails);
+    if (fails) await chats.resendMessage(await last());
+    expect((await last()).conversationMessageId).toBeGreaterThan(0);
+    const texts = chatsOf(world)
+      .all.get(chat.conversationId)
+      ?.messages.map(({ message }) => message);
+    expect(texts?.filter((text) => text === 'Are you there?')).toHaveLength(1);
+  },
+);
+
 it('tells in the list what a poll asks, also after a restart and to who has not opened it', async () => {
   const { world, store, chats, list } = await open('Noor Haddad');
   const team = list().find(({ title }) => title === 'Women’s 2nds') as Conversation;

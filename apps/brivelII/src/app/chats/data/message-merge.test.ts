@@ -42,6 +42,16 @@ it('takes a sent message and its copy from the server for one', () => {
   expect(mergeMessages([message(8, 100, other)], [local])).toHaveLength(2);
 });
 
+it('keeps what one person wrote on two devices in the same millisecond', () => {
+  const written = (id: number, text: string, fields = {}) => message(id, 100, { message: text, ...fields });
+  const texts = (...messages: ConversationMessage[]) =>
+    mergeMessages(messages.slice(1), messages.slice(0, 1)).map((one) => one.message);
+  expect(texts(written(7, 'phone'), written(8, 'computer'))).toEqual(['phone', 'computer']);
+  expect(texts(written(0, 'phone'), written(8, 'computer'))).toHaveLength(2);
+  const waiting = [written(0, 'Yes', { sendUuid: 'a' }), written(0, 'Yes', { sendUuid: 'b' })];
+  expect(texts(...(waiting as [ConversationMessage, ConversationMessage]))).toHaveLength(2);
+});
+
 it.each([
   ['the number decides first', { attachmentId: 1, contentId: 5 }, { attachmentId: 2, contentId: 5 }, 2],
   ['then the file', { attachmentId: 1, contentId: 5 }, { contentId: 5 }, 1],

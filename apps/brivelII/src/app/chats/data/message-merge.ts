@@ -28,16 +28,16 @@ export function unionMessages(
   return union;
 }
 
-/** Where a list has a message, by its number or by who sent it when. */
+/** Where a list has a message, by its number or, until it has one, by who sent it when. */
 class Places {
   private readonly byId = new Map<number, number>();
-  private readonly bySending = new Map<number, { sender: ConversationMessage; place: number }[]>();
+  private readonly bySending = new Map<number, { other: ConversationMessage; place: number }[]>();
 
   find(message: ConversationMessage): number | undefined {
     const { conversationMessageId: id, sentLocal } = message;
     const numbered = id > 0 ? this.byId.get(id) : undefined;
     if (numbered !== undefined) return numbered;
-    return this.bySending.get(sentLocal)?.find(({ sender }) => isSameSender(sender, message))?.place;
+    return this.bySending.get(sentLocal)?.find(({ other }) => isSameSending(other, message))?.place;
   }
 
   add(message: ConversationMessage, place: number): void {
@@ -45,9 +45,19 @@ class Places {
     if (id > 0) this.byId.set(id, place);
     if (!(sentLocal > 0)) return;
     const others = this.bySending.get(sentLocal);
-    if (others) others.push({ sender: message, place });
-    else this.bySending.set(sentLocal, [{ sender: message, place }]);
+    if (others) others.push({ other: message, place });
+    else this.bySending.set(sentLocal, [{ other: message, place }]);
   }
+}
+
+/** Somebody with two devices can send two messages in the same millisecond. */
+function isSameSending(one: ConversationMessage, other: ConversationMessage): boolean {
+  if (isSent(one) && isSent(other)) return false;
+  const isOther =
+    isSent(one) === isSent(other)
+      ? !!one.sendUuid && !!other.sendUuid && one.sendUuid !== other.sendUuid
+      : one.message !== other.message && !isDeletedMessage(one) && !isDeletedMessage(other);
+  return !isOther && isSameSender(one, other);
 }
 
 /** A message on its way may not know its sender's place in the conversation yet, but always the person. */
@@ -125,18 +135,12 @@ export function sortBySentAsc(messages: readonly ConversationMessage[]): Convers
   const unique: ConversationMessage[] = [];
   const places = new Places();
   for (const message of withWaiting(sent, messages)) {
-    const known = places.find(message);
-    const twin = known === undefined ? undefined : unique[known];
-    const isOther = twin && isSent(twin) && isSent(message) && !isSameId(twin, message);
-    if (twin && !isOther) continue;
+    if (places.find(message) !== undefined) continue;
     places.add(message, unique.length);
     unique.push(message);
   }
   return numbered(unique);
 }
-
-const isSameId = (one: ConversationMessage, other: ConversationMessage) =>
-  one.conversationMessageId === other.conversationMessageId;
 
 /** Puts those of `messages` that wait to be sent among the server's, which are in their order. */
 export function withWaiting(

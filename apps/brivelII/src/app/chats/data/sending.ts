@@ -27,6 +27,8 @@ import { Messages, withLatest } from './messages';
 const VIEWED_PAUSE = 2000;
 const TYPING_PAUSE = 3000;
 const DRAFT_PAUSE = 1000;
+/** How often a message that gets no answer is sent, each time twice, before the person is asked. */
+const ROUNDS = 2;
 /** How long it shows that a message to many has gone out. */
 const SENT_SHOWS = 2000;
 
@@ -45,6 +47,7 @@ export abstract class Sending extends Messages {
   private readonly leaving = new Map<number, Promise<unknown>>();
   private readonly viewedAt = new Map<number, number>();
   private readonly typedAt = new Map<number, number>();
+  private lastWritten = 0;
   private messageQueuedThisSession = false;
   private draftTimer?: ReturnType<typeof setTimeout>;
 
@@ -60,8 +63,9 @@ export abstract class Sending extends Messages {
   /** A message of the signed-in person, ready to be sent. */
   newMessage(message: string, chat?: Conversation): ConversationMessage {
     const last = chat?.messages.at(-1)?.sentTimestamp ?? 0;
-    // Behind what is there, even when the device's clock is late.
-    const now = Date.now() > last ? Date.now() : last + 5000;
+    // Behind what is there, even when the device's clock is late. No two are of the same moment.
+    const now = Math.max(Date.now() > last ? Date.now() : last + 5000, this.lastWritten + 1);
+    this.lastWritten = now;
     return {
       conversationMessageId: 0,
       conversationId: chat?.conversationId ?? 0,
@@ -120,7 +124,8 @@ export abstract class Sending extends Messages {
     const written = this.written(message, bot);
     const ready = { ...written, attachments: written.attachments.map(toSend) };
     if (conversation && !broadcast) {
-      const sendUuid = crypto.randomUUID();
+      // One that may have arrived keeps its name, so that nobody gets it twice.
+      const sendUuid = message.sendUuid ?? crypto.randomUUID();
       const kept = this.stored.merge(conversation.conversationId, [
         { ...written, sendUuid, pendingAttachments: [], sendFailed: undefined },
       ]);
@@ -163,9 +168,9 @@ export abstract class Sending extends Messages {
   }
 
   /** Shows that a message can't go out, such as when one of its files didn't get up. */
-  async messageFailed({ conversationId, sentLocal }: ConversationMessage): Promise<void> {
+  async messageFailed({ conversationId, sentLocal, sendUuid }: ConversationMessage): Promise<void> {
     await this.stored.changeMessages(conversationId, (other) =>
-      !isSent(other) && other.sentLocal === sentLocal ? { ...other, sendFailed: true } : undefined,
+      !isSent(other) && other.sentLocal === sentLocal ? { ...other, sendUuid, sendFailed: true } : undefined,
     );
   }
 
@@ -363,15 +368,28 @@ export abstract class Sending extends Messages {
         const conversation = this.stored.get(conversationId);
         if (!conversation) throw new RequestError('The conversation is gone', 'signedOut');
         const request = { ...outgoing(message, conversation.conversationHash), ...this.extras(bot) };
-        return this.wss.request('sendMessageMkII', request, { ...this.clubOf(conversation), uuid });
+        return this.untilAnswered(() =>
+          this.wss.request('sendMessageMkII', request, { ...this.clubOf(conversation), uuid }),
+        );
       });
       await this.arrived(message, sent);
       this.actions.recordOnce('sent1Message');
       return sent;
     } catch (error) {
-      const isRefused = error instanceof RequestError && error.reason === 'refused';
-      if (isRefused) await this.messageFailed(message);
+      const reason = error instanceof RequestError && error.reason;
+      if (reason === 'refused') await this.messageFailed({ ...message, sendUuid: undefined });
+      else if (reason === 'late') await this.messageFailed({ ...message, sendUuid: uuid });
       return this.giveUp(error);
+    }
+  }
+
+  private async untilAnswered<T>(send: () => Promise<T>, rounds = ROUNDS): Promise<T> {
+    try {
+      return await send();
+    } catch (error) {
+      const isLate = error instanceof RequestError && error.reason === 'late';
+      if (!isLate || rounds <= 1) throw error;
+      return this.untilAnswered(send, rounds - 1);
     }
   }
 

@@ -62,6 +62,7 @@ export class StoredConversationsService {
       this.store.getCollectionData(StoreCollection.CONVERSATIONS),
       this.store.getCollectionData(StoreCollection.UNSENT_MESSAGES),
     ]);
+    await this.rename(unsent.filter(({ uuid, message }) => uuid !== keyOf(message)));
     for (const row of rows) {
       const { pages, ...conversation } = row;
       const waiting = unsent
@@ -74,6 +75,18 @@ export class StoredConversationsService {
       });
     }
     this.published.next(this.list);
+  }
+
+  /** They were kept under the time of sending alone. */
+  private async rename(rows: StoreRows[StoreCollection.UNSENT_MESSAGES][]): Promise<void> {
+    if (!rows.length) return;
+    const collectionName = StoreCollection.UNSENT_MESSAGES;
+    const row = rows.map(({ message }) => ({ uuid: keyOf(message), message }));
+    await this.store.updateStore({ collectionName, row });
+    await this.store.dropRows(
+      collectionName,
+      rows.map(({ uuid }) => uuid),
+    );
   }
 
   /** Answers the changed record, or the present one when nothing changed. */
@@ -341,7 +354,8 @@ function ordered(pages: readonly Page[], waiting: readonly ConversationMessage[]
 }
 
 const nameOf = (conversationId: number, from: number) => `${conversationId}.${from}`;
-const keyOf = ({ conversationId, sentLocal }: ConversationMessage) => `${conversationId}.${sentLocal}`;
+const keyOf = ({ conversationId, sentLocal, sendUuid = '' }: ConversationMessage) =>
+  `${conversationId}.${sentLocal}${sendUuid && `.${sendUuid}`}`;
 
 function latestOf({ latestMessage }: Pick<Conversation, 'latestMessage'>): ConversationMessage[] {
   return latestMessage ? [latestMessage] : [];

@@ -1,13 +1,11 @@
 import { inject, Injectable } from '@angular/core';
 import { Environment } from '@common/environment';
 import { BehaviorSubject, filter, firstValueFrom } from 'rxjs';
-import type { PersistedRequest, SocketRequest } from './request-queue';
+import { patience, type PersistedRequest, type SocketRequest } from './request-queue';
 import { StoreCollection } from './store/schema';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 
 const collectionName = StoreCollection.PERSISTED_WEB_SOCKETS;
-/** An answer that takes longer isn't waited for: the request is due again. */
-const longestAnswer = 60_000;
 
 /** Requests that must arrive even if the app is closed meanwhile. One leaves at a time, the oldest first. */
 @Injectable({ providedIn: 'root' })
@@ -105,7 +103,7 @@ export class PersistedQueue {
     const timer = setTimeout(() => {
       this.stop();
       this.next();
-    }, longestAnswer);
+    }, patience(row.wsSendData.method));
     this.underWay = { uuid, timer, sent: true };
     void this.store.updateStore({ collectionName, row: sent });
     this.send?.(row.wsSendData);

@@ -208,7 +208,8 @@ function isHeavy({ wsSendData }: QueuedRequest): boolean {
   return queueRules.heavy.has(wsSendData.method) || isFullSync(wsSendData);
 }
 
-function patience(method: string): number {
+/** How long the answer to a method may take before its request is due again. */
+export function patience(method: string): number {
   const slow = queueRules.slow.has(method) || queueRules.sentOnce.has(method);
   return slow ? queueRules.slowPatience : queueRules.patience;
 }

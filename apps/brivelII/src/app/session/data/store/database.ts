@@ -179,7 +179,7 @@ export class Database {
     if (!this.disk) return;
     const interval = this.isFailing ? RETRY_INTERVAL : isUrgent ? 0 : SAVE_INTERVAL;
     const now = performance.now();
-    const due = Math.max(now + SAVE_DELAY, this.lastSave + interval);
+    const due = Math.max(now + (isUrgent ? 0 : SAVE_DELAY), this.lastSave + interval);
     if (due >= this.due) return;
     clearTimeout(this.timer);
     this.due = due;
@@ -219,10 +219,14 @@ export class Database {
     if (collectionOf(name) === StoreCollection.SYNC_LOGS) return;
     const mine = this.chunk(name);
     const theirs: Chunk = parseChunk(text) ?? new Map();
-    for (const [key, row] of theirs) {
-      if (row.updated > Math.max(changes.rows.get(key) ?? 0, changes.cleared)) mine.set(key, row);
+    // What was changed since this save began counts too.
+    const all = [changes, this.changes.get(name) ?? { rows: new Map<Key, number>(), cleared: 0 }];
+    const changedAt = (key: Key) =>
+      Math.max(...all.flatMap(({ rows, cleared }) => [rows.get(key) ?? 0, cleared]));
+    for (const [key, row] of theirs) if (row.updated > changedAt(key)) mine.set(key, row);
+    for (const key of mine.keys()) {
+      if (!theirs.has(key) && !all.some(({ rows }) => rows.has(key))) mine.delete(key);
     }
-    for (const key of mine.keys()) if (!theirs.has(key) && !changes.rows.has(key)) mine.delete(key);
     this.countIds(collectionOf(name), mine);
   }
 }

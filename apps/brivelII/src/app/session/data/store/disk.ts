@@ -47,12 +47,13 @@ export class Disk {
           Promise.all((await names).map((name) => db.get(CHUNKS, name).catch(() => undefined))),
         );
       const chunks = new Map((await names).map((name, at) => [name, values[at]]));
-      let contents = chunks.get(CONTENTS) as Contents | undefined;
-      if (!contents) await db.put(CHUNKS, (contents = newContents()), CONTENTS);
+      let contents = chunks.get(CONTENTS);
+      if (!isWhole(contents)) await db.put(CHUNKS, (contents = newContents()), CONTENTS);
       chunks.delete(CONTENTS);
 
-      this.born = contents.born;
-      for (const [chunk, version] of Object.entries(contents.versions)) this.versions.set(chunk, version);
+      const { born, versions } = contents as Contents;
+      this.born = born;
+      for (const [chunk, version] of Object.entries(versions)) this.versions.set(chunk, version);
       return chunks;
     } finally {
       db.close();
@@ -65,8 +66,9 @@ export class Disk {
     try {
       const { store, done } = db.transaction(CHUNKS, 'readwrite');
       done.catch(ignore);
-      const contents = (await store.get(CONTENTS)) as Contents | undefined;
-      if (contents?.born !== this.born) return false;
+      const stored: unknown = await store.get(CONTENTS);
+      const contents = isWhole(stored) ? stored : { born: this.born, versions: {} };
+      if (contents.born !== this.born) return false;
 
       const { versions } = contents;
       const put = (value: unknown, name: string) => void store.put(value, name).catch(ignore);
@@ -115,6 +117,11 @@ function inTime<T>(work: Promise<T>): Promise<T> {
 
 function newContents(): Contents {
   return { born: crypto.randomUUID(), versions: {} };
+}
+
+function isWhole(contents: unknown): contents is Contents {
+  const { born, versions } = (contents ?? {}) as Partial<Contents>;
+  return typeof born === 'string' && !!versions && typeof versions === 'object';
 }
 
 async function open(name: string): Promise<IDBPDatabase> {

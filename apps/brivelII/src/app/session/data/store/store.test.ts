@@ -178,6 +178,47 @@ describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
     ]);
   });
 
+  it('keeps what is written while a save runs beside another tab', async () => {
+    const [one, other] = [await start(), await start()];
+    const put = (store: typeof one, userAccountId: number) =>
+      store.updateStore({ collectionName: CONTACTS, row: contact(userAccountId) });
+    for (let round = 0; round < 20; round++) {
+      await put(other, 32 * (3 * round + 1));
+      await other.save();
+      await put(one, 32 * (3 * round + 2));
+      const saving = one.save();
+      for (let turn = 0; turn < round % 5; turn++) await new Promise((later) => setTimeout(later));
+      await put(one, 32 * (3 * round + 3));
+      await saving;
+      await one.save();
+    }
+    expect(await (await start()).getCollectionData(CONTACTS)).toHaveLength(60);
+  });
+
+  it.each([undefined, 'rubbish', { born: 'a' }])(
+    'keeps rows again after a table of contents like %o',
+    async (contents) => {
+      const first = await start();
+      await first.updateStore({ collectionName: CONTACTS, row: contact(1) });
+      await first.save();
+      const db = await openDB('managerDB-saltmarsh');
+      await db.put('chunks', contents, 'contents');
+      db.close();
+      await first.updateStore({ collectionName: CONTACTS, row: contact(2) });
+      await first.save();
+      expect(ids(await (await start()).getCollectionData(CONTACTS))).toEqual([1, 2]);
+
+      const again = await openDB('managerDB-saltmarsh');
+      await again.put('chunks', contents, 'contents');
+      again.close();
+      const second = await start();
+      await second.updateStore({ collectionName: CONTACTS, row: contact(3) });
+      await second.save();
+      expect(ids(await (await start()).getCollectionData(CONTACTS))).toEqual([1, 2, 3]);
+      expect(toast).not.toHaveBeenCalled();
+    },
+  );
+
   it('says that a part is broken, keeps the rest, and has everything asked for again', async () => {
     const first = await start();
     await first.updateStore({ collectionName: CONTACTS, row: [contact(1), contact(2)] });
