@@ -86,12 +86,15 @@ export async function signIn(name: string, { world = new World(), store }: Optio
       const envelope = { club: code, ...fields, method, metadata: { uuid: uuid ?? crypto.randomUUID() } };
       const asked = JSON.parse(JSON.stringify(envelope));
       let text: string | undefined;
-      // What got no answer is sent again under the same name.
+      // What got no answer is sent again under the same name, on a connection that lives once.
+      let unanswered = 0;
       while (!text) {
         await firstValueFrom(online.pipe(filter(Boolean)));
         const answer = await answering.answer(asked, here);
         if (online.value) text = answer;
-        if (!answer) await new Promise((later) => setTimeout(later, 10_000));
+        if (answer) continue;
+        await new Promise((later) => setTimeout(later, 10_000));
+        if (++unanswered > 1) throw new RequestError('No answer', 'late');
       }
       const { responseType, responseMessage, responseData } = JSON.parse(text) as Frame;
       if (responseType === 'error') throw new RequestError(responseMessage, 'refused', responseData);

@@ -85,7 +85,7 @@ it.each([
     const chat = list().find(({ title }) => title === 'Bo Li') as Conversation;
     for (let count = 0; count < lost; count++) trouble('sendMessageMkII', { drop: true });
     void chats.sendMessageMkII(chats.newMessage('Are you there?', chat), chat);
-    await vi.advanceTimersByTimeAsync(150_000);
+    await vi.advanceTimersByTimeAsync(60_000);
     const last = async () => (await known(chats, chat.conversationId)).messages.at(-1) as ConversationMessage;
     expect(!!(await last()).sendFailed).toBe(fails);
     if (fails) await chats.resendMessage(await last());
