@@ -73,7 +73,7 @@ export class Answering {
   async answer(
     asked: Record<string, unknown>,
     connection?: { userId: number },
-    origin: object | undefined = connection,
+    origin: { userId: number } | undefined = connection,
   ): Promise<string | undefined> {
     const { method, club: named, metadata, userHash, ...others } = asked;
     const fields = Object.fromEntries(Object.entries(others).filter(([name]) => !envelope.has(name)));
@@ -86,7 +86,7 @@ export class Answering {
     if (typeof method !== 'string') {
       return reply({ responseType: 'error', responseMessage: 'A request names its method' });
     }
-    const pass = this.world.passes.get(String(userHash || asked['apiKey']));
+    const pass = this.world.passFor(String(userHash || asked['apiKey']));
     const userId =
       pass?.userAccountId ?? (userHash ? this.owner(userHash, asked, connection) : (connection?.userId ?? 0));
     if (userHash && !userId) {
@@ -110,7 +110,9 @@ export class Answering {
     const key = `${userId} ${method} ${uuid}`;
     let answer = uuid ? this.answers.get(key) : undefined;
     if (!answer) {
-      answer = this.handle(method, fields, new Session(this.world, userId, club, origin)).then(reply);
+      // Nobody keeps from others what they cause by naming the others' connection.
+      const own = origin?.userId === userId ? origin : undefined;
+      answer = this.handle(method, fields, new Session(this.world, userId, club, own)).then(reply);
       if (uuid) void this.remember(key, answer);
     }
     const text = await answer;

@@ -19,6 +19,7 @@ const drawing: Method[] = [
   'getContacts',
 ];
 
-export function admits({ club, eventFixtureId }: Pass, method: string, asked: string): boolean {
-  return club === asked && (eventFixtureId ? drawing : calendar).includes(method as Method);
+export function admits({ club, purpose, eventFixtureId }: Pass, method: string, asked: string): boolean {
+  if (club !== asked || purpose) return false;
+  return (eventFixtureId ? drawing : calendar).includes(method as Method);
 }

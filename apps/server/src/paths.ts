@@ -36,7 +36,9 @@ export function answerPaths(world: World, answering: Answering, connections: Rea
     } else if (path) {
       const fields = fieldsOf(request.headers['content-type'] ?? '', body);
       const who = { ...Object.fromEntries(query), ...fields };
-      const userId = who['userHash'] ? answering.owner(who['userHash'], who) : 0;
+      const [, bearer = ''] = /^Bearer (.+)$/.exec(request.headers.authorization ?? '') ?? [];
+      const credential = bearer || who['userHash'];
+      const userId = credential ? answering.owner(credential, who) : 0;
       const origin = `http://${request.headers.host}`;
       const { range } = request.headers;
       await answerPath(response, pathname, path.answer, range, {
@@ -44,6 +46,7 @@ export function answerPaths(world: World, answering: Answering, connections: Rea
         fields,
         body,
         userId,
+        pass: world.passFor(bearer),
         origin,
         rest: path.rest,
       });

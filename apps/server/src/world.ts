@@ -73,12 +73,16 @@ export interface Member {
   edited: number;
 }
 
-/** What a page may show that nobody sits at. */
+/** What is done with a credential that isn't a person's own: it holds for one club and one purpose. */
 export interface Pass {
   userAccountId: number;
   club: string;
-  /** The one event to draw, with who plays; without it, the club's calendar for anybody on the web. */
+  /** `site` lets the sites server know who publishes. Else it shows the club's calendar to anybody on the web. */
+  purpose?: 'site';
+  /** The one event to draw, with who plays. */
   eventFixtureId?: number;
+  /** When it ends; without it, it lasts until it is withdrawn. */
+  until?: number;
 }
 
 export interface WorldOptions {
@@ -106,7 +110,7 @@ export class World {
 
   private readonly key: string;
   private readonly hashes = new Map<number, string>();
-  readonly passes = new Map<string, Pass>();
+  private readonly passes = new Map<string, Pass>();
   private readonly memberships = new Map<string, Map<number, Member>>();
   private readonly lastIds = new Map<string, number>();
   private wrongTries: number[] = [];
@@ -168,8 +172,15 @@ export class World {
   /** The credential of a page that shows something in a member's name, and may do no more than that. */
   issuePass(pass: Pass): string {
     const credential = randomUUID();
+    for (const [old, { until = Infinity }] of this.passes) if (until < Date.now()) this.passes.delete(old);
     this.passes.set(credential, pass);
     return credential;
+  }
+
+  /** What the credential stands for, while it holds. */
+  passFor(credential: string): Pass | undefined {
+    const pass = this.passes.get(credential);
+    return pass && (pass.until ?? Infinity) > Date.now() ? pass : undefined;
   }
 
   addTeam(team: Omit<Team, 'teamId' | 'orderIndex'>): Team {

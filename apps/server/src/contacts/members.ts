@@ -190,9 +190,9 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     return { contact: new Contacts(session.world, session.club).contact(member) };
   },
 
+  /** Whoever writes for the website asks whether the one who holds a text is still there. */
   connectedDevices: ({ targetUserAccountId }, session) => {
-    const { contact, view } = target(session, targetUserAccountId);
-    insist(view.seesDetails(contact), 'You may not see this');
+    target(session, targetUserAccountId);
     return { connectedDevices: { deviceKeys: session.world.devicesOf(targetUserAccountId) } };
   },
 

@@ -1,9 +1,29 @@
 import { directoryOf } from '../contacts/state';
-import type { World } from '../world';
+import type { Pass, World } from '../world';
+import { sitesOf } from './demo';
 
 /** Whether a member may change the club's website: its administrators and webmasters may. */
 export function mayEditSite(world: World, club: string, userId: number): boolean {
   const member = world.membership(club, userId);
   if (!member || member.waiting) return false;
   return member.administrator || !!directoryOf(world).addresses.get(member.addressId)?.isWebmaster;
+}
+
+/** What shows events, teams and news. Anybody who saves an event or a report has it built anew. */
+const listings = /^(page=(events|teams)\/|partial=partials(\/|%2F)latest(Home)?News\.ejs$)/;
+const listingTemplates = ['News', 'News index', 'Competition'];
+
+/** Whether who has this pass may have the sites server do it: build `routes`, or without them anything else. */
+export function mayPublish(world: World, pass: Pass | undefined, club: string, routes?: string[]): boolean {
+  if (pass?.purpose !== 'site' || pass.club !== club) return false;
+  const member = world.membership(club, pass.userAccountId);
+  if (!member || member.waiting) return false;
+  if (mayEditSite(world, club, pass.userAccountId)) return true;
+  const site = sitesOf(world).get(world.clubs.get(club)?.dravoVoucherId ?? 0);
+  const lists = [...(site?.pages.values() ?? [])].filter(({ template }) =>
+    listingTemplates.includes(template),
+  );
+  const isListing = (route: string) =>
+    listings.test(route) || lists.some(({ url }) => /^[&/]/.test(route.split(`page=${url}`)[1] ?? ''));
+  return !!routes?.every(isListing);
 }

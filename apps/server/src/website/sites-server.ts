@@ -5,6 +5,7 @@ import { at } from '../demo/tools';
 import { File, insist, type Paths, StatusRefusal } from '../handlers';
 import { areaState, type World } from '../world';
 import { type Site, sitesOf } from './demo';
+import { mayPublish } from './rights';
 
 /** Published pages by the club's code and their address. They stay as they are until they are published again. */
 const publishedOf = areaState((world) => {
@@ -25,16 +26,19 @@ interface PublishRequest {
 
 /** Plays the server that shows the clubs' websites to the world. */
 export const sitesServerPaths = (world: World): Paths => ({
-  'POST /sites/': ({ rest, body, fields }) => {
+  'POST /sites/': ({ rest, body, fields, pass }) => {
     const [club = '', action = ''] = rest.split('/');
+    const { publishPost } = fields as PublishRequest;
+    const routes = publishPost?.publishUrls ?? [];
+    if (!mayPublish(world, pass, club, action === 'publish' ? routes : undefined)) {
+      throw new StatusRefusal(403, 'You may not change this site');
+    }
     const pages = publishedOf(world).get(club);
     insist(pages, 'There is no such site');
     if (action === 'favicon') {
       icons.set(club, pictureIn(body));
       return {};
     }
-    const { publishPost } = fields as PublishRequest;
-    const routes = publishPost?.publishUrls ?? [];
     // Every page shows the parts that all of them share.
     const isShared = routes.some((route) => /^partial=partials.*menu\.ejs/.test(route));
     for (const route of isShared ? [...pages.keys()].map((url) => `page=${url}`) : routes) {

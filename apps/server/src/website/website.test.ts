@@ -1,23 +1,74 @@
-import { expect, it } from 'vitest';
-import { World } from '../world';
-import { paths } from './handlers';
+import { expect, it, onTestFinished } from 'vitest';
+import { eventsOf } from '../events/state';
+import { serve } from '../serve';
+import { sitesOf } from './demo';
 
-it.each([
-  ['Oluwaseun Adébáyò-Fairweather', 'site-images.json', true],
-  ['Oluwaseun Adébáyò-Fairweather', 'menu.json', false],
-  ['Noor Haddad', 'site-images.json', false],
-  ['Noor Haddad', 'about_template_1.json', false],
-  ['Noor Haddad', 'events/reports/7_template_1.json', true],
-  ['Gwenllian Prys-Abercrombie', 'menu.json', true],
-])('%s writes %s of the website: %s', (name, fileName, mayWrite) => {
-  const world = new World();
-  const { userAccountId } = world.personNamed(name);
-  const { addressBookId } = world.clubs.get('saltmarsh')!;
-  const fields = { fileName, contents: '{}', ...ids({ userAccountId, addressBookId }) };
-  const write = () => paths(world)['POST /brivel/WriteWebsiteJSON.do']!({ fields } as never);
-  if (mayWrite) expect(write()).toBe('saved');
-  else expect(write).toThrow('webmasters');
+const gwen = 'Gwenllian Prys-Abercrombie';
+
+async function setUp() {
+  const server = await serve();
+  onTestFinished(() => server.close());
+  const { world, url } = server;
+  const { addressBookId, dravoVoucherId } = world.clubs.get('saltmarsh')!;
+  const hashOf = (name: string) => world.userHash(world.personNamed(name).userAccountId);
+  const post = async (path: string, body: string | URLSearchParams, credential = '') => {
+    const headers = { authorization: `Bearer ${credential}`, 'content-type': 'application/json' };
+    if (body instanceof URLSearchParams) headers['content-type'] = 'application/x-www-form-urlencoded';
+    const answer = await fetch(url + path, { method: 'POST', headers, body: String(body) });
+    return answer.ok ? answer.text() : answer.status;
+  };
+  /** The form always names an administrator, which proves nothing. */
+  const write = (fileName: string, credential?: string) => {
+    const userAccountId = String(world.personNamed(gwen).userAccountId);
+    const form = { userAccountId, addressBookId: String(addressBookId), contents: '{}', fileName };
+    return post('/brivel/WriteWebsiteJSON.do', new URLSearchParams(form), credential);
+  };
+  const files = sitesOf(world).get(dravoVoucherId)!.files;
+  return { world, hashOf, post, write, files };
+}
+
+it('lets only those write a file of the website who may, by what they prove and not by what they say', async () => {
+  const { world, hashOf, write, files } = await setUp();
+  const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')!.teamId;
+  const match = [...eventsOf(world)('saltmarsh').values()].find(
+    ({ contactLabelIds, eventType }) => eventType === 'Fixture' && contactLabelIds.includes(team),
+  )!.eventFixtureId;
+  const report = `events/reports/${match}_template_1.json`;
+  const menu = files.get('menu.json');
+  const cases: [string, string, boolean][] = [
+    ['', 'menu.json', false],
+    ['Maëlle Kowalczyk', report, true],
+    ['Noor Haddad', 'menu.json', false],
+    ['Noor Haddad', 'site-images.json', false],
+    ['Noor Haddad', report, false],
+    ['Noor Haddad', `events/${match}/scorecard.json`, true],
+    ['Oluwaseun Adébáyò-Fairweather', 'site-images.json', true],
+    ['Oluwaseun Adébáyò-Fairweather', 'menu.json', false],
+  ];
+  for (const [name, file, mayWrite] of cases) {
+    const answer = await write(file, name && hashOf(name));
+    expect(`${name} ${file} ${answer}`).toBe(`${name} ${file} ${mayWrite ? 'saved' : 'error'}`);
+  }
+  expect(files.get('menu.json')).toBe(menu);
+  expect(await write('menu.json', hashOf(gwen))).toBe('saved');
 });
 
-const ids = (numbers: Record<string, number>) =>
-  Object.fromEntries(Object.entries(numbers).map(([name, id]) => [name, String(id)]));
+it('takes a site from nobody without a pass for it', async () => {
+  const { world, hashOf, post, write } = await setUp();
+  const pass = (name: string, club: string, until = Date.now() + 1000) => {
+    const { userAccountId } = world.personNamed(name);
+    return world.issuePass({ purpose: 'site', userAccountId, club, until });
+  };
+  const publish = (route: string) => JSON.stringify({ publishPost: { publishUrls: [route] } });
+  const own = pass(gwen, 'saltmarsh');
+  for (const credential of ['', hashOf(gwen), pass(gwen, 'tern'), pass(gwen, 'saltmarsh', 0)]) {
+    expect(await post('/sites/saltmarsh/publish', publish('page=/'), credential)).toBe(403);
+    expect(await post('/sites/saltmarsh/favicon', '', credential)).toBe(403);
+  }
+  const noor = pass('Noor Haddad', 'saltmarsh');
+  expect(await post('/sites/saltmarsh/publish', publish('page=/'), noor)).toBe(403);
+  expect(await post('/sites/saltmarsh/publish', publish('page=events/event/1&np=true'), noor)).toBe('done');
+  expect(await post('/sites/saltmarsh/publish', publish('page=/'), own)).toBe('done');
+  // What was handed to another host opens nothing here.
+  expect(await write('menu.json', own)).toBe('error');
+});

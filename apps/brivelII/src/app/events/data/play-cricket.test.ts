@@ -24,7 +24,9 @@ function serve(world: World) {
   const paths = { ...eventPaths(world), ...sitePaths(world) };
   const http = TestBed.inject(HttpService);
   const asked: string[] = [];
-  const answer = (method: string, address: string, fields = {}) =>
+  const ownerOf = (credential?: string) =>
+    [...world.accounts.keys()].find((id) => world.userHash(id) === credential) ?? 0;
+  const answer = (method: string, address: string, fields = {}, userId = 0) =>
     defer(async () => {
       const { pathname, searchParams: query } = new URL(address, 'http://local');
       asked.push(`${method} ${pathname}`);
@@ -32,14 +34,21 @@ function serve(world: World) {
       const path = pathname.startsWith(folder) ? folder : pathname;
       const handler = paths[`${method} ${path}` as keyof typeof paths];
       try {
-        const given = handler?.({ query, fields, rest: pathname.slice(folder.length) } as PathRequest);
+        const given = handler?.({
+          query,
+          fields,
+          userId,
+          rest: pathname.slice(folder.length),
+        } as PathRequest);
         return String((given as File).content ?? (typeof given === 'string' ? given : JSON.stringify(given)));
       } catch (error) {
         throw (error as Error).message;
       }
     });
   vi.spyOn(http, 'absoluteGetText').mockImplementation((address) => answer('GET', address));
-  vi.spyOn(http, 'brivelPostEscape').mockImplementation((address, fields) => answer('POST', address, fields));
+  vi.spyOn(http, 'brivelPostEscape').mockImplementation((address, fields, credential) =>
+    answer('POST', address, fields, ownerOf(credential)),
+  );
   return asked;
 }
 

@@ -5,6 +5,10 @@ import { catchError, type Observable, throwError } from 'rxjs';
 
 const form = { 'content-type': 'application/x-www-form-urlencoded' };
 
+/** Proves who asks, where the address and the form are not to hold it. */
+const proof = (credential?: string): Record<string, string> =>
+  credential ? { authorization: `Bearer ${credential}` } : {};
+
 /**
  * Requests beside the connection. A path without a host is the product server's.
  * The replies of its `.do` pages are text: JSON, or the word "error".
@@ -35,21 +39,26 @@ export class HttpService {
     return this.formPost(address, pairs.join('&'));
   }
 
-  brivelPostEscape(address: string, fields: Record<string, string | number | boolean>): Observable<string> {
+  brivelPostEscape(
+    address: string,
+    fields: Record<string, string | number | boolean>,
+    credential?: string,
+  ): Observable<string> {
     const pairs = Object.entries(fields).map(([name, value]) => [name, String(value)]);
-    return this.formPost(address, String(new URLSearchParams(pairs)));
+    return this.formPost(address, String(new URLSearchParams(pairs)), credential);
   }
 
-  formPost(address: string, body: string): Observable<string> {
-    return this.http.post(resolve(address), body, { headers: form, responseType: 'text' }).pipe(failWithBody);
+  formPost(address: string, body: string, credential?: string): Observable<string> {
+    const headers = { ...form, ...proof(credential) };
+    return this.http.post(resolve(address), body, { headers, responseType: 'text' }).pipe(failWithBody);
   }
 
   postJsonContent<T>(address: string, record: object): Observable<T> {
     return this.http.post<T>(resolve(address), record);
   }
 
-  postFile<T>(address: string, parts: FormData): Observable<T> {
-    return this.http.post<T>(resolve(address), parts);
+  postFile<T>(address: string, parts: FormData, credential?: string): Observable<T> {
+    return this.http.post<T>(resolve(address), parts, { headers: proof(credential) });
   }
 
   /** For a series of posts that stops at the first failure. */
@@ -58,8 +67,8 @@ export class HttpService {
   }
 
   /** Fails with the whole `HttpErrorResponse`, whose `error` tells why. */
-  postAnyRetType(address: string, record: object): Observable<string> {
-    return this.http.post(resolve(address), record, { responseType: 'text' });
+  postAnyRetType(address: string, record: object, credential?: string): Observable<string> {
+    return this.http.post(resolve(address), record, { headers: proof(credential), responseType: 'text' });
   }
 }
 

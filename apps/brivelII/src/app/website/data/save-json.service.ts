@@ -1,10 +1,12 @@
 import { inject, Injectable } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { type Observable, throwError } from 'rxjs';
 
 /** Writes the files in which a club's website keeps its texts, settings and sponsors. */
 @Injectable({ providedIn: 'root' })
 export class SaveJsonService {
+  private readonly account = inject(UserAccountService);
   private readonly http = inject(HttpService);
 
   /**
@@ -20,12 +22,14 @@ export class SaveJsonService {
     if (/\\|(^|\/)\.{1,2}(\/|$)/.test(fileName)) {
       return throwError(() => new Error(`${fileName} leads out of the club's folder`));
     }
-    return this.http.brivelPostEscape('/brivel/WriteWebsiteJSON.do?dec=none', {
+    const form = {
       userAccountId,
       addressBookId,
       contents: fileName.includes('.json') ? JSON.stringify(contents) : plain(String(contents)),
       fileName,
-    });
+    };
+    const { userHash } = this.account.getCurrentUser();
+    return this.http.brivelPostEscape('/brivel/WriteWebsiteJSON.do?dec=none', form, userHash);
   }
 }
 

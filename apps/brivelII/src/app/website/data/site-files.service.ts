@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { ClubService } from '@app/session/data/club.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
 import { firstValueFrom } from 'rxjs';
 
@@ -26,6 +27,7 @@ export interface SiteTraffic {
 export class SiteFilesService {
   private readonly clubs = inject(ClubService);
   private readonly http = inject(HttpService);
+  private readonly socket = inject(WebsocketService);
 
   readonly T_SITES = Environment.clubSitesHost;
 
@@ -37,7 +39,8 @@ export class SiteFilesService {
   async generateFavicon(club: string, image: File): Promise<string> {
     const parts = new FormData();
     parts.append('file', image);
-    await firstValueFrom(this.http.postFile(`${this.T_SITES}/${club}/favicon`, parts));
+    const pass = await this.passFor(club);
+    await firstValueFrom(this.http.postFile(`${this.T_SITES}/${club}/favicon`, parts, pass));
     return `${this.T_SITES}/favicons/${club}/favicon-48x48.png`;
   }
 
@@ -51,7 +54,14 @@ export class SiteFilesService {
   }
 
   /** Fails when the sites server doesn't do it. */
-  post(club: string, name: string, record: object): Promise<string> {
-    return firstValueFrom(this.http.postAnyRetType(`${this.T_SITES}/${club}/${name}`, record));
+  async post(club: string, name: string, record: object): Promise<string> {
+    const pass = await this.passFor(club);
+    return firstValueFrom(this.http.postAnyRetType(`${this.T_SITES}/${club}/${name}`, record, pass));
+  }
+
+  /** The sites server is another host, which the person's own credential doesn't go to. */
+  private async passFor(club: string): Promise<string> {
+    const { sitePass } = await this.socket.request('sitePass', {}, { club });
+    return sitePass;
   }
 }
