@@ -61,8 +61,15 @@ export const Environment = {
   excludedAddressBookId: 0,
   /** A page on this host name talks to a server on its own host, for work on the app. */
   developmentHostName: '',
-  /** Draws graphics and videos for the maker of social posts. */
-  renderHost: 'https://api.creatomate.com',
+  /**
+   * Draws graphics and videos for the maker of social posts, Creatomate in production. With its public token the
+   * service's own player shows them beforehand; else the app draws its own templates. `templates` replaces their ids.
+   */
+  renderService: {
+    host: `${origin}/outside/renders`,
+    publicToken: '',
+    templates: {} as Partial<Record<string, string>>,
+  },
   /** Players of outside films, to which the film's id is added; Vimeo's in production. */
   vimeoPlayer: `${origin}/outside/films`,
   youtubePlayer: 'https://www.youtube-nocookie.com/embed',

@@ -52,6 +52,7 @@ const services = (): [setting: unknown, hosts: Hosts][] => [
       frames: [new URL(Environment.cardPayments.host).origin],
     },
   ],
+  [Environment.renderService.publicToken, { frames: ['https://creatomate.com'] }],
   [Environment.youtubePlayer, { frames: ['https://www.youtube-nocookie.com'] }],
   [Environment.signIn.apple.clientId, { scripts: ['https://appleid.cdn-apple.com'] }],
   [

@@ -197,7 +197,7 @@ function itemsOf({ world, clubRecord }: Session): ClubMedia[] {
 }
 
 /** Administrators, and who looks after the club's social media. */
-function managesMedia({ world, member, administrator }: Session): boolean {
+export function managesMedia({ world, member, administrator }: Session): boolean {
   const address = directoryOf(world).addresses.get(member.addressId);
   return administrator || !!address?.clubAccesses?.access?.socialMedia;
 }

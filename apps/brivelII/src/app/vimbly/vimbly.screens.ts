@@ -1,5 +1,33 @@
+import type { Type } from '@angular/core';
 import type { Modal } from '@app/shared/modal.service';
+import type { ClubRecord } from '@common/wire/session';
+import type { VimblyPost, VimblySectionType } from '@common/wire/vimbly';
+import type { PostUpdater } from './data/sections';
 
 /** Pictures and videos on their way to the club's media library. */
 export const pendingUploads: Modal<object, void> = () =>
   import('./pages/pending-uploads.page').then((m) => m.PendingUploadsComponent);
+
+/** Where a post is made. Open it with `VimblyBuilderService`. */
+export const vimblyBuilder: Modal<
+  { socialPostUpdater: PostUpdater; currentClub: ClubRecord },
+  { vimblyPost: VimblyPost }
+> = () => import('./pages/vimbly-builder.page').then((m) => m.VimblyBuilderPage);
+
+/** What was made of a post, to share it. Open it with `VimblyBuilderService`. */
+export const vimblyPreview: Modal<{ vimblyPost: VimblyPost }, 'edit'> = () =>
+  import('./pages/vimbly-preview.page').then((m) => m.VimblyPreviewPage);
+
+/** The screens of the builder's sections. Each extends `VimblySectionScreen`. */
+export const sectionScreens: Partial<Record<VimblySectionType, () => Promise<Type<unknown>>>> = {
+  Branding: () => import('./components/vimbly-branding.component').then((m) => m.VimblyBrandingComponent),
+  Layout: () => import('./components/vimbly-layout.component').then((m) => m.VimblyLayoutComponent),
+  Sponsors: () => import('./components/vimbly-sponsors.component').then((m) => m.VimblySponsorsComponent),
+  VideoTitle: () =>
+    import('./components/vimbly-video-title.component').then((m) => m.VimblyVideoTitleComponent),
+  Captions: () => import('./components/vimbly-captions.component').then((m) => m.VimblyCaptionsComponent),
+};
+
+/** Says that ideas are welcome. Open it with `VimblyService`. */
+export const vimblyFeedback: Modal<object, 'contact'> = () =>
+  import('./pages/vimbly-feedback.page').then((m) => m.VimblyFeedbackComponent);

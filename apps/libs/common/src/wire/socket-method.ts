@@ -256,6 +256,8 @@ export type SocketMethod =
   // Vimbly posts
   | 'deleteVimblyPost'
   | 'findVimblyPosts'
+  | 'makeVimblyPostThumbnail'
+  | 'saveVimblyPost'
   // Registration options
   | 'answerRegistrationOption'
   | 'clubRegistrationOptionAnswers'

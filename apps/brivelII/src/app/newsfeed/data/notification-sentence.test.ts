@@ -1,4 +1,5 @@
 import type { Notification } from '@common/wire/newsfeed';
+import type { VimblyPost } from '@common/wire/vimbly';
 import { expect, it } from 'vitest';
 import en from '../i18n/en.json';
 import { buildFakeNotification } from './notification-list';
@@ -66,7 +67,7 @@ it.each<[string, Partial<Notification>, object]>([
     { key: 'notifications.paymentOverdue' },
   ],
   ['created', { websiteFeature: { contentType: 'news', title: 'T' }, interactionUsers: [] }, {}],
-  ['created', { vimblyPost: { vimblyPostId: 1 } }, { values: { caption: 'no caption' } }],
+  ['created', { vimblyPost: { vimblyPostId: 1 } as VimblyPost }, { values: { caption: 'no caption' } }],
   [
     'added',
     { contactLabel: { contactLabelId: 9, name: 'Tour', displayTeam: false } },

@@ -18,7 +18,8 @@ import { ModalService } from '@app/shared/modal.service';
 import { VimblyProgressService } from '@app/vimbly/data/vimbly-progress.service';
 import { isDeletedMember } from '@common/members';
 import type { Contact, RestartWarning } from '@common/wire/contacts';
-import type { Notification, RenderedPost } from '@common/wire/newsfeed';
+import type { Notification } from '@common/wire/newsfeed';
+import type { VimblyPost } from '@common/wire/vimbly';
 import {
   BehaviorSubject,
   combineLatest,
@@ -299,7 +300,7 @@ export class NotificationService {
   }
 
   /** A graphic or a video that the person asked for is there. */
-  private async showRendered(vimblyPost: RenderedPost): Promise<void> {
+  private async showRendered(vimblyPost: VimblyPost): Promise<void> {
     const { mimeType = '', caption = '' } = vimblyPost.generatedClubMedia ?? {};
     await (await this.alerts.getTop())?.dismiss();
     const kind = mimeType.includes('video') ? 'video' : 'image';

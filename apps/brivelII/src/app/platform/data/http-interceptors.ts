@@ -19,7 +19,7 @@ export const httpTimeoutInterceptor: HttpInterceptorFn = (request, next) => {
 function timeLimit(address: string, asked: number): number {
   if (['brivel/Kestro/Data.do', 'brivel/RegisterMobile.do'].some((path) => address.includes(path)))
     return 20_000;
-  return under(Environment.renderHost, address) === undefined ? asked || defaultTimeout : 90_000;
+  return under(Environment.renderService.host, address) === undefined ? asked || defaultTimeout : 90_000;
 }
 
 /** Sends what is meant for the product's server to that of the deployment. */

@@ -23,7 +23,7 @@ function setUp() {
 
 it.each([
   ['/brivel/RegisterMobile.do?dec=none', '60000', 20],
-  [`${Environment.renderHost}/v1/renders`, '5000', 90],
+  [`${Environment.renderService.host}/v1/renders`, '5000', 90],
   ['https://api.creatomate.com.example.org/', '', 40],
   ['/brivel/WriteWebsiteJSON.do?dec=none', '', 40],
   ['/brivel/WriteWebsiteJSON.do?dec=none', '3000', 3],

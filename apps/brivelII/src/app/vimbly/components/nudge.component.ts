@@ -1,0 +1,84 @@
+import { Component, input, output } from '@angular/core';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonRange } from '@ionic/angular/ion-range';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { add, remove } from 'ionicons/icons';
+
+/** A value to slide, and to nudge with a thumb in a glove. It stays within its range. */
+@Component({
+  selector: 'app-nudge',
+  imports: [IonButton, IonIcon, IonRange, TranslatePipe],
+  template: `
+    <span>{{ label() }}</span>
+    <output>{{ round(value()) }}{{ unit() }}</output>
+    <div>
+      <ion-button
+        fill="clear"
+        [attr.aria-label]="'Vimbly.builder.less' | translate: { label: label() }"
+        [disabled]="disabled() || value() <= (least() ?? min())"
+        (click)="step(-by())"
+      >
+        <ion-icon slot="icon-only" name="remove" />
+      </ion-button>
+      <ion-range
+        [min]="min()"
+        [max]="max()"
+        [step]="slideBy() || by()"
+        [value]="value()"
+        [disabled]="disabled()"
+        [aria-label]="label()"
+        (ionInput)="slid($event.detail.value)"
+      />
+      <ion-button
+        fill="clear"
+        [attr.aria-label]="'Vimbly.builder.more' | translate: { label: label() }"
+        [disabled]="disabled() || value() >= (most() ?? max())"
+        (click)="step(by())"
+      >
+        <ion-icon slot="icon-only" name="add" />
+      </ion-button>
+    </div>
+  `,
+  styleUrls: ['../posts-parts.css', './nudge.component.css'],
+  host: { class: 'nudge' },
+})
+export class NudgeComponent {
+  readonly label = input.required<string>();
+  readonly value = input.required<number>();
+  readonly min = input(0);
+  readonly max = input(100);
+  /** How far the buttons go, where that is less than the slider. */
+  readonly least = input<number>();
+  readonly most = input<number>();
+  readonly by = input(1);
+  readonly slideBy = input<number>();
+  readonly unit = input('');
+  readonly disabled = input(false);
+
+  readonly changed = output<number>();
+
+  constructor() {
+    addIcons({ add, remove });
+  }
+
+  protected readonly round = (value: number) => Math.round(value * 100) / 100;
+
+  protected step(by: number): void {
+    const [least, most] = [this.least() ?? this.min(), this.most() ?? this.max()];
+    const value = Math.min(
+      Math.max(this.value() + by, Math.min(least, this.value())),
+      Math.max(most, this.value()),
+    );
+    this.emit(value);
+  }
+
+  protected slid(value: number | { lower: number; upper: number }): void {
+    this.emit(value as number);
+  }
+
+  private emit(value: number): void {
+    if (value !== this.value()) this.changed.emit(this.round(value));
+  }
+}

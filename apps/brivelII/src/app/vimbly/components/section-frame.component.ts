@@ -1,0 +1,46 @@
+import { Component, input } from '@angular/core';
+import { IonButton } from '@ionic/angular/ion-button';
+import { TranslatePipe } from '@ngx-translate/core';
+import type { BehaviorSubject } from 'rxjs';
+import type { PostUpdater } from '../data/sections';
+import type { VimblyBuilderService } from '../data/vimbly-builder.service';
+import { VimblyModNavComponent } from './vimbly-mod-nav.component';
+
+/** What frames a section's screen needs to know of it: `VimblySectionScreen` has it. */
+interface Screen {
+  sectionIndex: () => number;
+  postUpdater: () => PostUpdater;
+  desktopSection: () => BehaviorSubject<string>;
+  vimblyBuilderService: () => VimblyBuilderService;
+}
+
+/** The title and the foot of a section in the builder. What stands inside scrolls. */
+@Component({
+  selector: 'app-section-frame',
+  imports: [IonButton, TranslatePipe, VimblyModNavComponent],
+  template: `
+    <header>
+      <h2>{{ 'Vimbly.builder.components.headings.' + heading() | translate }}</h2>
+      <ion-button fill="clear" (click)="screen().desktopSection().next('')">
+        {{ 'Vimbly.builder.components.done' | translate }}
+      </ion-button>
+    </header>
+    <div class="content"><ng-content /></div>
+    <app-vimbly-mod-nav
+      [sectionIndex]="screen().sectionIndex()"
+      [postUpdater]="screen().postUpdater()"
+      [desktopSection]="screen().desktopSection()"
+      [vimblyBuilderService]="screen().vimblyBuilderService()"
+      [disabled]="disabled()"
+    />
+  `,
+  styleUrl: './section-frame.component.css',
+})
+export class SectionFrameComponent {
+  /** `[screen]="this"` */
+  readonly screen = input.required<Screen>();
+  /** The last word of its key among the headings. */
+  readonly heading = input.required<string>();
+  /** Something has to be chosen before the person goes on. */
+  readonly disabled = input(false);
+}

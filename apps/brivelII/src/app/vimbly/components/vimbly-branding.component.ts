@@ -1,0 +1,124 @@
+import { Component, computed, inject, signal } from '@angular/core';
+import { FormsModule } from '@angular/forms';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { ColourScanService } from '@app/settings/data/colour-scan.service';
+import { ColorPickerComponent } from '@app/shared/components/color-picker.component';
+import { toHex } from '@common/colours';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { cameraOutline, refresh, swapVertical } from 'ionicons/icons';
+import { VimblySectionScreen } from '../data/sections';
+import { clubColours } from '../data/vimbly-builder.service';
+import { VimblyPlayerVisService } from '../data/vimbly-player-vis.service';
+import { SectionFrameComponent } from './section-frame.component';
+
+type Colour = 'primary' | 'primaryContrast' | 'secondary' | 'secondaryContrast';
+
+/** Colours of many kits. */
+const swatches = [
+  ...['#ffffff', '#c9ced1', '#0d100e', '#c8102e', '#7b1e3e', '#f26a21', '#ffc94d', '#f7e463'],
+  ...['#14503f', '#2e9e4f', '#0a6b70', '#8fcbec', '#1f6fd0', '#1d2a5b', '#5b2d8a', '#e88fb6'],
+];
+
+/** The two colours that a post wears, and what is written on them. */
+@Component({
+  selector: 'app-vimbly-branding',
+  imports: [
+    ColorPickerComponent,
+    FormsModule,
+    IonButton,
+    IonIcon,
+    IonItem,
+    IonList,
+    IonToggle,
+    SectionFrameComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './vimbly-branding.component.html',
+  styleUrls: ['./sections.css', './vimbly-branding.component.css'],
+})
+export class VimblyBrandingComponent extends VimblySectionScreen<'Branding'> {
+  private readonly scanner = inject(ColourScanService);
+  private readonly player = inject(VimblyPlayerVisService);
+
+  protected readonly swatches = swatches;
+  protected readonly hex = toHex;
+  /** Which colour a swatch changes. */
+  protected readonly chosen = signal<Colour>('primary');
+  protected readonly colours = computed(
+    () => this.data().colours ?? clubColours(this.currentClub().branding),
+  );
+  protected readonly pairs: { name: string; colours: [Colour, Colour] }[] = [
+    { name: 'first', colours: ['primary', 'primaryContrast'] },
+    { name: 'second', colours: ['secondary', 'secondaryContrast'] },
+  ];
+  /** The post no longer wears what the club wears. */
+  protected readonly needReset = computed(() => {
+    const [own, club] = [this.colours(), clubColours(this.currentClub().branding)];
+    return (Object.keys(club) as Colour[]).some((name) => toHex(own[name]) !== toHex(club[name]));
+  });
+  /** A shirt is scanned by a device with a camera at hand. */
+  protected readonly canScan = inject(PlatformService).isNative;
+  protected readonly backgrounds = computed(() => [
+    { label: 'white', colour: '#ffffff' },
+    { label: 'black', colour: '#0d100e' },
+    { label: 'primary', colour: this.colours().primary },
+    { label: 'secondary', colour: this.colours().secondary },
+  ]);
+
+  constructor() {
+    super();
+    addIcons({ cameraOutline, refresh, swapVertical });
+  }
+
+  protected paint(colour: string): void {
+    if (toHex(colour) !== toHex(this.colours()[this.chosen()])) {
+      this.update({ colours: { ...this.colours(), [this.chosen()]: colour } });
+    }
+  }
+
+  protected swap(): void {
+    const { primary, primaryContrast, secondary, secondaryContrast } = this.colours();
+    this.update({
+      colours: {
+        primary: secondary,
+        primaryContrast: secondaryContrast,
+        secondary: primary,
+        secondaryContrast: primaryContrast,
+      },
+    });
+  }
+
+  protected resetColours(): void {
+    this.update({ colours: clubColours(this.currentClub().branding) });
+  }
+
+  protected chooseBGColor({ label }: { label: string }): void {
+    this.update({ background: label });
+  }
+
+  protected async scan(): Promise<void> {
+    const { primary, primaryContrast, secondary, secondaryContrast } = this.colours();
+    const worn = {
+      ...this.currentClub().branding,
+      ...{ bgColor: primary, textColor: primaryContrast },
+      ...{ highlight: secondary, highlightContrast: secondaryContrast },
+    };
+    const seen = await this.player.whileHidden(() => this.scanner.go(worn, 'bgColor', true));
+    if (!seen) return;
+    const { bgColor = primary, textColor = primaryContrast, highlight = secondary } = seen;
+    this.update({
+      colours: {
+        primary: bgColor,
+        primaryContrast: textColor,
+        secondary: highlight,
+        secondaryContrast: seen.highlightContrast ?? secondaryContrast,
+      },
+    });
+  }
+}

@@ -1,0 +1,92 @@
+import { Component, computed } from '@angular/core';
+import type { VimblyCaption } from '@common/wire/vimbly';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonTextarea } from '@ionic/angular/ion-textarea';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { add } from 'ionicons/icons';
+import { VimblySectionScreen } from '../data/sections';
+import { NudgeComponent } from './nudge.component';
+import { SectionFrameComponent } from './section-frame.component';
+
+const newCaption: VimblyCaption = { caption: '', duration: 5.5, height: 2 };
+
+/** Texts that appear one after another in a video. */
+@Component({
+  selector: 'app-vimbly-captions',
+  imports: [
+    IonButton,
+    IonIcon,
+    IonItem,
+    IonList,
+    IonTextarea,
+    NudgeComponent,
+    SectionFrameComponent,
+    TranslatePipe,
+  ],
+  template: `
+    <app-section-frame [screen]="this" [heading]="section().heading || 'captions'">
+      @for (caption of captions(); track $index; let index = $index) {
+        <ion-list>
+          <ion-item>
+            <ion-textarea
+              labelPlacement="stacked"
+              [autoGrow]="true"
+              [label]="'Vimbly.builder.components.layout.caption' | translate"
+              [value]="caption.caption"
+              (ionInput)="change(index, { caption: $event.detail.value ?? '' })"
+              (keydown.enter)="$any($event.target).blur(); $event.preventDefault()"
+            />
+          </ion-item>
+          <app-nudge
+            unit="s"
+            [label]="'Vimbly.builder.components.media.duration' | translate"
+            [value]="caption.duration"
+            [min]="2"
+            [max]="10"
+            [slideBy]="0.25"
+            (changed)="change(index, { duration: $event })"
+          />
+          <app-nudge
+            [label]="'Vimbly.builder.components.layout.rows' | translate"
+            [value]="caption.height"
+            [min]="2"
+            [max]="5"
+            (changed)="change(index, { height: $event })"
+          />
+        </ion-list>
+      }
+      @if (captions().length < (data().capMax || 2)) {
+        <ion-button fill="outline" expand="block" (click)="newCaption()">
+          <ion-icon slot="start" name="add" />
+          {{ 'Vimbly.builder.components.layout.addCaption' | translate }}
+        </ion-button>
+      }
+    </app-section-frame>
+  `,
+  styleUrl: './sections.css',
+})
+export class VimblyCaptionsComponent extends VimblySectionScreen<'Captions'> {
+  protected readonly captions = computed(() =>
+    this.data().captions.length ? this.data().captions : [newCaption],
+  );
+
+  constructor() {
+    super();
+    addIcons({ add });
+  }
+
+  protected newCaption(): void {
+    this.update({ captions: [...this.captions(), newCaption] });
+  }
+
+  protected change(index: number, change: Partial<VimblyCaption>): void {
+    const captions = this.captions().map((caption, at) =>
+      at === index ? { ...caption, ...change } : caption,
+    );
+    if (JSON.stringify(captions) !== JSON.stringify(this.data().captions)) this.update({ captions });
+  }
+}

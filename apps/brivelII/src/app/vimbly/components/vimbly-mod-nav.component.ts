@@ -1,0 +1,75 @@
+import { Component, computed, input } from '@angular/core';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { arrowBack, arrowForward, checkmark } from 'ionicons/icons';
+import type { BehaviorSubject } from 'rxjs';
+import type { PostUpdater } from '../data/sections';
+import type { VimblyBuilderService } from '../data/vimbly-builder.service';
+
+/** At the foot of each section of the builder: on to its neighbours, or done. */
+@Component({
+  selector: 'app-vimbly-mod-nav',
+  imports: [IonButton, IonIcon, TranslatePipe],
+  template: `
+    @if (before(); as section) {
+      <ion-button fill="outline" (click)="vimblyBuilderService().previous()">
+        <ion-icon slot="start" name="arrow-back" />
+        {{ 'Vimbly.builder.buttonLabels.' + (section.heading || section.type) | translate }}
+      </ion-button>
+    }
+    <ion-button
+      class="done"
+      fill="outline"
+      [class.short]="before() && after()"
+      [attr.aria-label]="'Vimbly.builder.components.done' | translate"
+      (click)="desktopSection().next('')"
+    >
+      <ion-icon [slot]="before() && after() ? 'icon-only' : 'start'" name="checkmark" />
+      @if (!before() || !after()) {
+        {{ 'Vimbly.builder.components.done' | translate }}
+      }
+    </ion-button>
+    @if (after(); as section) {
+      <ion-button fill="outline" [disabled]="disabled()" (click)="vimblyBuilderService().next()">
+        {{ 'Vimbly.builder.buttonLabels.' + (section.heading || section.type) | translate }}
+        <ion-icon slot="end" name="arrow-forward" />
+      </ion-button>
+    }
+  `,
+  styles: `
+    :host {
+      display: flex;
+      gap: var(--space-2);
+      padding: var(--space-2) var(--space-4) calc(var(--ion-safe-area-bottom, 0px) + var(--space-4));
+    }
+    ion-button {
+      flex: 1;
+      min-inline-size: 0;
+      margin: 0;
+    }
+    .short {
+      flex: 0 0 72px;
+    }
+  `,
+})
+export class VimblyModNavComponent {
+  readonly sectionIndex = input.required<number>();
+  readonly postUpdater = input.required<PostUpdater>();
+  readonly desktopSection = input.required<BehaviorSubject<string>>();
+  readonly vimblyBuilderService = input.required<VimblyBuilderService>();
+  /** Something has to be chosen before the person goes on. */
+  readonly disabled = input(false);
+
+  protected readonly before = computed(() => this.neighbour(-1));
+  protected readonly after = computed(() => this.neighbour(1));
+
+  constructor() {
+    addIcons({ arrowBack, arrowForward, checkmark });
+  }
+
+  private neighbour(step: 1 | -1) {
+    return this.vimblyBuilderService().neighbour(this.postUpdater().post(), this.sectionIndex(), step);
+  }
+}

@@ -1,0 +1,105 @@
+import { Component, computed, inject, signal } from '@angular/core';
+import { mediaAddress } from '@app/platform/data/addresses';
+import { ModalService } from '@app/shared/modal.service';
+import { SponsorsService } from '@app/website/data/sponsors.service';
+import { addSponsor } from '@app/website/website.screens';
+import type { Sponsor, SponsorList } from '@common/wire/website';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonCheckbox } from '@ionic/angular/ion-checkbox';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import { add, ribbonOutline } from 'ionicons/icons';
+import { VimblySectionScreen } from '../data/sections';
+import { VimblyPlayerVisService } from '../data/vimbly-player-vis.service';
+import { SectionFrameComponent } from './section-frame.component';
+
+/** A post has room for so many. */
+const MOST = 5;
+
+/** Which of the club's sponsors a post shows. */
+@Component({
+  selector: 'app-vimbly-sponsors',
+  imports: [
+    IonButton,
+    IonCheckbox,
+    IonIcon,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSegment,
+    IonSegmentButton,
+    IonSkeletonText,
+    IonToggle,
+    SectionFrameComponent,
+    TranslatePipe,
+  ],
+  templateUrl: './vimbly-sponsors.component.html',
+  styleUrls: ['./sections.css', './vimbly-sponsors.component.css'],
+})
+export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> {
+  private readonly sponsors = inject(SponsorsService);
+  private readonly modals = inject(ModalService);
+  private readonly player = inject(VimblyPlayerVisService);
+
+  protected readonly image = mediaAddress;
+  /** Undefined until they are known. */
+  private readonly list = signal<SponsorList | undefined>(undefined);
+  protected readonly loading = computed(() => !this.list());
+  protected readonly noSponsors = computed(() => {
+    const list = this.list();
+    return !!list && !list.headline.length && !list.secondary.length;
+  });
+  protected readonly sponsorPickerSection = signal<'Headline' | 'Secondary'>('Headline');
+  protected readonly allSponsor = computed(() => {
+    const list = this.list();
+    const chosen = this.chosen();
+    const shown = this.sponsorPickerSection() === 'Headline' ? list?.headline : list?.secondary;
+    return (shown ?? []).map((sponsor) => ({
+      ...sponsor,
+      checked: chosen.some(({ uuid }) => uuid === sponsor.uuid),
+    }));
+  });
+  protected readonly chosen = computed(() => this.data().sponsorsList ?? []);
+  protected readonly isFull = computed(() => this.chosen().length >= MOST);
+
+  constructor() {
+    super();
+    addIcons({ add, ribbonOutline });
+  }
+
+  async ngOnInit(): Promise<void> {
+    const list = await this.sponsors.getCachedSponsors(this.currentClub());
+    this.list.set({ headline: list?.headline ?? [], secondary: list?.secondary ?? [] });
+    if (!list?.headline?.length && list?.secondary?.length) this.sponsorPickerSection.set('Secondary');
+  }
+
+  protected setSponorPlacement(sponsorPlacement: 'Static' | 'Roller'): void {
+    this.update({ sponsorPlacement });
+  }
+
+  protected toggleSelected({ uuid, sponsorName, sponsorImage }: Sponsor): void {
+    const others = this.chosen().filter((other) => other.uuid !== uuid);
+    const isAdded = others.length === this.chosen().length;
+    this.update({ sponsorsList: isAdded ? [...others, { uuid, sponsorName, sponsorImage }] : others });
+  }
+
+  /** A new one is chosen at once. */
+  protected async addEditSponsors(): Promise<void> {
+    const sponsorType = this.sponsorPickerSection();
+    const inputs = { sponsorType, fromVimbly: true };
+    const added = await this.player.whileHidden(() => this.modals.open(addSponsor, inputs));
+    if (!added) return;
+    const group = sponsorType === 'Headline' ? 'headline' : 'secondary';
+    this.list.update((list) => list && { ...list, [group]: [...list[group], added] });
+    if (!this.isFull()) this.toggleSelected(added);
+    if (!this.data().showSponsors) this.update({ showSponsors: true });
+  }
+}

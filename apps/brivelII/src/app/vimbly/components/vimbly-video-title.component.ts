@@ -1,0 +1,71 @@
+import { Component } from '@angular/core';
+import type { VimblyVideoTitleData } from '@common/wire/vimbly';
+import { IonInput } from '@ionic/angular/ion-input';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonTextarea } from '@ionic/angular/ion-textarea';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { TranslatePipe } from '@ngx-translate/core';
+import { VimblySectionScreen } from '../data/sections';
+import { SectionFrameComponent } from './section-frame.component';
+
+/** What a video is called. */
+@Component({
+  selector: 'app-vimbly-video-title',
+  imports: [IonInput, IonItem, IonList, IonTextarea, IonToggle, SectionFrameComponent, TranslatePipe],
+  template: `
+    <app-section-frame [screen]="this" [heading]="section().heading || 'title'">
+      <ion-list>
+        @if (data().showIntro !== undefined) {
+          <ion-item>
+            <ion-toggle
+              [checked]="!!data().showIntro"
+              (ionChange)="update({ showIntro: $event.detail.checked })"
+            >
+              {{ 'Vimbly.builder.components.layout.intro' | translate }}
+            </ion-toggle>
+          </ion-item>
+        }
+        <ion-item>
+          <ion-input
+            labelPlacement="stacked"
+            [label]="'Vimbly.builder.components.layout.title' | translate"
+            [value]="data().title"
+            [disabled]="data().showIntro === false"
+            (ionInput)="write('title', $event.detail.value)"
+            (keydown.enter)="$any($event.target).blur()"
+          />
+        </ion-item>
+        @if (data().about !== undefined) {
+          <ion-item>
+            <ion-textarea
+              labelPlacement="stacked"
+              [autoGrow]="true"
+              [label]="'Vimbly.builder.components.layout.aboutTheDrill' | translate"
+              [value]="data().about"
+              (ionInput)="write('about', $event.detail.value)"
+            />
+          </ion-item>
+        }
+        @if (data().website !== undefined) {
+          <ion-item>
+            <ion-input
+              type="url"
+              labelPlacement="stacked"
+              [label]="'Vimbly.builder.components.layout.website' | translate"
+              [value]="data().website"
+              (ionInput)="write('website', $event.detail.value)"
+              (keydown.enter)="$any($event.target).blur()"
+            />
+          </ion-item>
+        }
+      </ion-list>
+    </app-section-frame>
+  `,
+  styleUrl: './sections.css',
+})
+export class VimblyVideoTitleComponent extends VimblySectionScreen<'VideoTitle'> {
+  protected write(field: keyof VimblyVideoTitleData, value: string | number | null | undefined): void {
+    if (this.data()[field] !== value) this.update({ [field]: value ?? '' });
+  }
+}

@@ -1,0 +1,193 @@
+import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import { isDrafted, isSelected } from '@common/events';
+import { templateId, type Theme } from '@common/posts/templates';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+import type { ClubMedia } from '@common/wire/media';
+import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type {
+  VimblyFormat,
+  VimblyMediaSettings,
+  VimblyPost,
+  VimblyPostType,
+  VimblySection,
+  VimblyTeamsheetPerson,
+} from '@common/wire/vimbly';
+import { EventModificationsService } from './event-modifications.service';
+
+/** With what a new post begins. */
+export interface StartData {
+  clubMedia?: ClubMedia;
+  event?: EventFixture;
+  team?: Pick<ContactLabel, 'contactLabelId' | 'name'>;
+  format?: VimblyFormat;
+  theme?: Theme;
+}
+
+/** A picture in the middle of its frame. */
+export const mediaSettings = (fields: Partial<VimblyMediaSettings> = {}): VimblyMediaSettings => ({
+  positionX: 50,
+  positionY: 50,
+  mediaScale: 100,
+  brightness: 0,
+  contrast: 0,
+  volume: 0,
+  ...fields,
+});
+
+/** Makes the posts with which people begin: as finished as can be. */
+@Injectable({ providedIn: 'root' })
+export class NewPostService {
+  private readonly matches = inject(EventModificationsService);
+  private readonly events = inject(EventFixtureService);
+  private readonly book = inject(AddressBookService);
+  private readonly language = inject(LanguageService);
+
+  async make(
+    type: VimblyPostType,
+    { dravoVoucherId }: ClubRecord,
+    { userAccountId }: CurrentUser,
+    start: StartData = {},
+  ): Promise<VimblyPost> {
+    const id = (format: 'Post' | 'Reel') => templateId(type, format, start.theme);
+    const isReel = type === 'polaroidReel' || type === 'drillReel';
+    return {
+      vimblyPostId: -1,
+      userAccountId,
+      dravoVoucherId,
+      type,
+      format: start.format ?? (isReel ? 'Reel' : 'Post'),
+      status: 'Draft',
+      sections: await this.sections(type, start),
+      postTemplateId: id('Post'),
+      reelTemplateId: id('Reel'),
+      showFormatOptions: true,
+      playMode: 'play',
+      imageTimeoffset: type === 'squad' ? 2.5 : 7.5,
+      durationBeforeSponsors: 10,
+      durationWithoutSponsors: 10,
+      directory: null,
+      thumbnailFileName: null,
+      generatedClubMediaId: -1,
+      socialHandles: {},
+      joinGallery: false,
+      resourceTags: [],
+      modified: -1,
+      created: Date.now(),
+    };
+  }
+
+  private async sections(type: VimblyPostType, start: StartData): Promise<VimblySection[]> {
+    const media = this.media(type, start.clubMedia);
+    const branding: VimblySection = { type: 'Branding', data: {} };
+    const sponsors: VimblySection = {
+      type: 'Sponsors',
+      data: { showSponsors: false, sponsorPlacement: 'Static', sponsorsList: [] },
+    };
+    const layout = (fields: VimblySection<'Layout'>['data'] = {}): VimblySection => ({
+      type: 'Layout',
+      data: {
+        headline: this.language.text(`Vimbly.builder.headlines.${type}`),
+        showHeadline: true,
+        alignment: 'Left',
+        headlineBase: true,
+        ...fields,
+      },
+    });
+    const match = async (): Promise<VimblySection> => ({
+      type: 'EventInfo',
+      data: {
+        nameFormat: 'surnames',
+        ...(start.event && (await this.matches.chosen(start.event))),
+      },
+    });
+    const players = async (): Promise<VimblySection> => ({
+      type: 'Players',
+      data: {
+        teamsheet: start.event ? await this.picked(start.event) : [],
+        subStaff: [],
+        nameFormat: type === 'squad' ? 'fullNames' : 'surnames',
+        displayCol: 'shirtNo',
+        profileDuration: 2.5,
+        mediaDefaults: mediaSettings({ duration: 2.5 }),
+      },
+    });
+    switch (type) {
+      case 'teamsheet':
+        return [await match(), await players(), media, layout(), branding, sponsors];
+      case 'result':
+        return [await match(), media, layout(), branding, sponsors];
+      case 'profile':
+        return [{ type: 'Profile', data: {} }, layout({ headline: '' }), branding, sponsors];
+      case 'fixtures':
+      case 'results':
+        return [{ type: 'Events', data: {} }, media, layout({ headlineBase: false }), branding, sponsors];
+      case 'squad':
+        return [
+          await players(),
+          layout({ title: start.team?.name ?? '', headlineBase: false }),
+          branding,
+          sponsors,
+        ];
+      case 'polaroidReel':
+        return [media, { type: 'VideoTitle', data: { title: '', showIntro: true } }, branding, sponsors];
+      case 'drillReel':
+        return [
+          media,
+          { type: 'VideoTitle', data: { title: '', about: '', website: '' } },
+          { type: 'Captions', data: { captions: [] } },
+          branding,
+          sponsors,
+        ];
+      default:
+        return [];
+    }
+  }
+
+  private media(type: VimblyPostType, clubMedia?: ClubMedia): VimblySection {
+    if (type === 'polaroidReel') {
+      const first = {
+        clubMedia,
+        mediaSettings: mediaSettings({ duration: 4 }),
+        caption: '',
+        mediaOptionsOpen: false,
+      };
+      return { type: 'Media', data: { multipleMaxLength: 10, mediaList: clubMedia ? [first] : [] } };
+    }
+    const isBehind = type === 'fixtures' || type === 'results';
+    return {
+      type: 'Media',
+      data: {
+        mediaPlacement: !clubMedia ? 'None' : isBehind ? 'Background' : 'Foreground',
+        clubMedia,
+        mediaSettings: mediaSettings({ videoStart: 0, duration: 10 }),
+        durationMin: 2,
+        durationMax: 10,
+      },
+    };
+  }
+
+  /** Who plays, as far as that is known. */
+  private async picked({ eventFixtureId }: EventFixture): Promise<VimblyTeamsheetPerson[]> {
+    if (eventFixtureId < 1) return [];
+    const invited = await this.events.getEventFixturesUsers([eventFixtureId]).catch((error: unknown) => {
+      if (error instanceof RequestError) return new Map<number, never[]>();
+      throw error;
+    });
+    const all = invited.get(eventFixtureId) ?? [];
+    const isPicked = all.some(isSelected) ? isSelected : isDrafted;
+    return all.filter(isPicked).flatMap(({ userAccountId, userType, position }) => {
+      const contact = this.book.getContactSync(userAccountId);
+      if (!contact) return [];
+      const { firstName, lastName } = contact;
+      const isCaptain = !!userType?.includes('Captain') && !userType.includes('Vice');
+      return [
+        { userAccountId, firstName, lastName, contact, isCaptain, position: position ?? '', shirtNumber: '' },
+      ];
+    });
+  }
+}

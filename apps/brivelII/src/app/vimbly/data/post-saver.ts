@@ -1,0 +1,121 @@
+import { signal } from '@angular/core';
+import { RequestError } from '@app/session/data/websocket.service';
+import { mergePosts, sentPost } from '@common/posts/merge-posts';
+import type { VimblyPost } from '@common/wire/vimbly';
+import type { PostUpdater } from './sections';
+import type { VimblyPostsService } from './vimbly-posts.service';
+
+/** A new post gets its id soon; later changes wait until the person pauses. */
+const SOON = 1000;
+const PAUSE = 30_000;
+/** After so many saves the thumbnail is old. */
+const FRESH = 2;
+
+interface Helpers {
+  posts: Pick<VimblyPostsService, 'saveVimblyPost'>;
+  /** Has the thumbnail of a saved post made, and answers with its new name. */
+  thumbnail: (post: VimblyPost) => Promise<VimblyPost | undefined>;
+  /** Keeps what isn't saved yet on the device; nothing when all is. */
+  backUp: (post?: VimblyPost) => void;
+}
+
+/**
+ * Saves the post that is open in the builder. What is typed while a save is on its way stays, and so does what somebody
+ * else changed. One save runs at a time.
+ */
+export class PostSaver {
+  /** Why the last save failed. */
+  readonly problem = signal('');
+  hasChange = false;
+
+  private savesSinceThumb = 0;
+  /** The post as the server has it. */
+  private base: VimblyPost;
+  private running?: Promise<boolean>;
+  private timer?: ReturnType<typeof setTimeout>;
+  private isAdopting = false;
+
+  constructor(
+    private readonly updater: PostUpdater,
+    private readonly helpers: Helpers,
+  ) {
+    this.base = sentPost(updater.value);
+  }
+
+  /** Call it at each publication of the post. */
+  debounceChange(): void {
+    if (this.isAdopting) return;
+    this.hasChange = true;
+    this.helpers.backUp(this.updater.value);
+    const isNew = this.updater.value.vimblyPostId < 1;
+    if (isNew && this.timer) return;
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => void this.doSave(), isNew ? SOON : PAUSE);
+  }
+
+  /** Answers false when the server could not be told. */
+  doSave(forceThumbnail = false): Promise<boolean> {
+    this.running ??= this.save(forceThumbnail).finally(() => (this.running = undefined));
+    return this.running;
+  }
+
+  /** Saves until nothing is left. A new post that nobody touched is saved when it needs its id. */
+  async saveAll(needsId = false): Promise<boolean> {
+    await this.running;
+    while (this.hasChange || (needsId && this.updater.value.vimblyPostId < 1)) {
+      if (!(await this.doSave(this.savesSinceThumb > FRESH))) return false;
+    }
+    if (this.savesSinceThumb > FRESH) void this.renderThumbnail();
+    return true;
+  }
+
+  stop(): void {
+    clearTimeout(this.timer);
+  }
+
+  private async save(forceThumbnail: boolean): Promise<boolean> {
+    clearTimeout(this.timer);
+    this.timer = undefined;
+    const post = this.updater.value;
+    this.hasChange = false;
+    try {
+      const { vimblyPost } = await this.helpers.posts.saveVimblyPost(post, this.base);
+      this.adopt(sentPost(post), vimblyPost);
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      this.hasChange = true;
+      this.problem.set(error.message);
+      return false;
+    }
+    this.problem.set('');
+    if (!this.hasChange) this.helpers.backUp();
+    this.savesSinceThumb++;
+    if (forceThumbnail || post.updateThumb || !this.base.thumbnailFileName) void this.renderThumbnail();
+    return true;
+  }
+
+  private async renderThumbnail(): Promise<void> {
+    this.savesSinceThumb = 0;
+    const made = await this.helpers.thumbnail(this.updater.value);
+    if (!made) return;
+    const { thumbnailFileName, directory } = made;
+    this.base = { ...this.base, thumbnailFileName, directory };
+    this.publish({ ...this.updater.value, thumbnailFileName, directory });
+  }
+
+  /** Takes over the id, and what others changed. */
+  private adopt(sent: VimblyPost, saved: VimblyPost): void {
+    this.base = saved;
+    const open = this.updater.value;
+    const merged = mergePosts(sent, open, saved);
+    // Set anew while the save was on its way, it stands for the next one.
+    this.publish({ ...merged, updateThumb: open.updateThumb && this.hasChange });
+  }
+
+  /** Shows what the server says about the post. It is no change that the person made. */
+  publish(post: VimblyPost): void {
+    this.isAdopting = true;
+    this.updater.next(post);
+    this.isAdopting = false;
+  }
+}

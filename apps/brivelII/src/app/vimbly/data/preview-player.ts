@@ -1,0 +1,95 @@
+import { Environment } from '@common/environment';
+import {
+  drawTemplate,
+  duration,
+  type Modifications,
+  type Template,
+  templates,
+} from '@common/posts/templates';
+import { showDrawing } from './show-drawing';
+
+/** Shows a template with its modifications in the page, as the render service will draw it. */
+export interface PreviewPlayer {
+  /** Ready when the template stands. */
+  loadTemplate(templateId: string): Promise<void>;
+  setModifications(modifications: Modifications): void;
+  play(): void;
+  pause(): void;
+  /** Seconds. */
+  setTime(time: number): void;
+  dispose(): void;
+}
+
+/** The render service's own player when its token is set, else one that draws the app's templates. */
+export async function createPlayer(host: HTMLElement): Promise<PreviewPlayer> {
+  const { publicToken } = Environment.renderService;
+  if (!publicToken) return new DrawnPlayer(host);
+  const { ServicePlayer } = await import('./service-player');
+  return new ServicePlayer(host, publicToken);
+}
+
+const FRAME = 1000 / 30;
+
+class DrawnPlayer implements PreviewPlayer {
+  private template?: Template;
+  private modifications: Modifications = {};
+  private time = 0;
+  private isPlaying = false;
+  private lastFrame = 0;
+  private request = 0;
+
+  constructor(private readonly host: HTMLElement) {}
+
+  async loadTemplate(templateId: string): Promise<void> {
+    this.template = templates.find(
+      ({ id }) => (Environment.renderService.templates[id] ?? id) === templateId,
+    );
+    this.draw();
+  }
+
+  setModifications(modifications: Modifications): void {
+    this.modifications = modifications;
+    this.draw();
+  }
+
+  play(): void {
+    if (this.isPlaying) return;
+    this.isPlaying = true;
+    this.lastFrame = performance.now();
+    this.request = requestAnimationFrame((now) => this.frame(now));
+  }
+
+  pause(): void {
+    this.isPlaying = false;
+    cancelAnimationFrame(this.request);
+    this.draw();
+  }
+
+  setTime(time: number): void {
+    this.time = time;
+    this.draw();
+  }
+
+  dispose(): void {
+    this.isPlaying = false;
+    cancelAnimationFrame(this.request);
+    this.host.replaceChildren();
+  }
+
+  private frame(now: number): void {
+    if (!this.isPlaying) return;
+    const passed = now - this.lastFrame;
+    if (passed >= FRAME - 2 && this.template) {
+      this.lastFrame = now;
+      // After a pause in the background it goes on where it was.
+      this.time = (this.time + Math.min(passed, 200) / 1000) % duration(this.template, this.modifications);
+      this.draw();
+    }
+    this.request = requestAnimationFrame((next) => this.frame(next));
+  }
+
+  private draw(): void {
+    if (!this.template) return;
+    showDrawing(this.host, drawTemplate(this.template, this.modifications, this.time), this.isPlaying);
+  }
+}

@@ -1,0 +1,321 @@
+import { inject, Injectable } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { mediaAddress } from '@app/platform/data/addresses';
+import { DateTimeService } from '@app/platform/data/date-time.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ClubMediaService } from '@app/shared/data/media/club-media.service';
+import { Environment } from '@common/environment';
+import { scoreText } from '@common/scores';
+import type { MatchStatistic } from '@common/wire/events';
+import type { ClubMedia } from '@common/wire/media';
+import type { ClubRecord } from '@common/wire/session';
+import type {
+  EventInfoModifications,
+  VimblyEventEntry,
+  VimblyEventInfoData,
+  VimblyLayoutData,
+  VimblyMediaSectionData,
+  VimblyMediaSettings,
+  VimblyPlayersData,
+  VimblyPost,
+  VimblyTeamsheetPerson,
+} from '@common/wire/vimbly';
+import { composition, nameText, playerRows, type RowStyle, staffRows, text } from './player-rows';
+import { sectionOf } from './sections';
+
+type Changes = Record<string, unknown>;
+
+/** Tells the render service what a post changes in its template. */
+@Injectable({ providedIn: 'root' })
+export class RenderModificationsService {
+  private readonly media = inject(ClubMediaService);
+  private readonly book = inject(AddressBookService);
+  private readonly language = inject(LanguageService);
+  private readonly dates = inject(DateTimeService);
+
+  /** For the preview with lighter files than for what is made in the end. */
+  build(post: VimblyPost, club: ClubRecord, forPreview: boolean): Changes {
+    const data = <T extends Parameters<typeof sectionOf>[1]>(type: T) => sectionOf(post, type)?.data;
+    const players = data('Players');
+    const captions = data('Captions');
+    const title = data('VideoTitle');
+    return {
+      output_format: post.playMode === 'play' ? 'mp4' : 'png',
+      'clubName.text': club.title,
+      'clubCrest.source': club.branding.logo ? this.absolute(club.branding.logo) : '',
+      ...colours(data('Branding')?.colours),
+      ...this.layout(data('Layout')),
+      ...this.match(data('EventInfo')),
+      ...this.events(data('Events')),
+      ...(players && this.players(players, post, forPreview)),
+      ...this.profile(post, forPreview),
+      ...this.mediaSection(post, forPreview),
+      ...this.sponsors(post),
+      ...(title && {
+        'title.text': title.showIntro === false ? '' : title.title,
+        'about.text': title.about ?? '',
+        'website.text': title.website ?? '',
+      }),
+      ...(captions && { 'Captions.elements': captionRows(captions.captions) }),
+    };
+  }
+
+  private match(info?: VimblyEventInfoData): Changes {
+    const match = info?.modifications;
+    if (!match) return {};
+    return {
+      'teamName.text': match.teamName,
+      'teamName.wrap': String(!info.wrapTeamName),
+      'opponent.text': match.opponent,
+      'date.text': match.startDate > 0 ? this.dates.toFormat(match.startDate, 'ccc d LLL') : '',
+      'matchTime.text': match.matchTime > 0 ? this.dates.toFormat(match.matchTime, 'HH:mm') : '',
+      'location.text': match.location.trim(),
+      'competition.text': match.competition,
+      'homeFixture.text': match.homeFixture,
+      'homeScore.text': scoreText(match.homeScore),
+      'awayScore.text': scoreText(match.awayScore),
+      'scorers.text': this.scorers(match, info),
+    };
+  }
+
+  /** "Haddad 12, 40 · Okafor 77" */
+  private scorers({ statistics = [] }: EventInfoModifications, style: VimblyEventInfoData): string {
+    const goals = new Map<string, string[]>();
+    for (const goal of statistics.filter(isGoal)) {
+      const contact = goal.userAccountId ? this.book.getContactSync(goal.userAccountId) : undefined;
+      if (!contact) continue;
+      const name = nameText(contact, style, '').trim().replace(/\s+/g, ' ');
+      goals.set(name, [...(goals.get(name) ?? []), String(goal.time)]);
+    }
+    return [...goals]
+      .map(([name, minutes]) => [name, minutes.filter(Boolean).join(', ')].filter(Boolean).join(' '))
+      .join(' · ');
+  }
+
+  private events(data?: {
+    eventsList?: VimblyEventEntry[];
+    subHeading?: string;
+    showDayWithTime?: boolean;
+  }): Changes {
+    if (!data) return {};
+    const rows = (data.eventsList ?? []).flatMap(({ type, subtitle, eventFixture: event }, index) => {
+      if (type === 'subtitle')
+        return [
+          composition(`EventRow${index}`, index + 1, [text(`EventSubtitle${index}`, 1, subtitle ?? '')]),
+        ];
+      if (!event || event.sectionHidden) return [];
+      const { startDate, matchTime, homeFixture, showScore, homeScore, awayScore } = event;
+      const scores = [scoreText(homeScore), scoreText(awayScore)];
+      if (homeFixture === 'Away') scores.reverse();
+      const words: [string, string][] = [
+        ['EventDay', this.dates.toFormat(startDate, 'ccc d')],
+        [
+          'EventTime',
+          matchTime > 0
+            ? this.dates.toFormat(matchTime, 'HH:mm')
+            : this.language.text('Vimbly.builder.components.tbc'),
+        ],
+        ['EventTeam', event.teamName ?? event.contactLabels?.[0]?.name ?? ''],
+        ['EventOpponent', event.opponent || event.title],
+        ['EventScore', showScore ? scores.join('–') : ''],
+        ['EventHomeAway', homeFixture],
+        [
+          'EventPlace',
+          homeFixture === 'Unknown'
+            ? ''
+            : this.language.text(`Vimbly.builder.components.homeAway.${homeFixture}`),
+        ],
+      ];
+      const elements = words.map(([name, value], place) => text(name + index, place + 1, value));
+      return [composition(`EventRow${index}`, index + 1, elements)];
+    });
+    return {
+      'date.text': data.subHeading ?? '',
+      'Events.elements': rows,
+      'Events.showDay': String(!!data.showDayWithTime),
+    };
+  }
+
+  private players(data: VimblyPlayersData, post: VimblyPost, forPreview: boolean): Changes {
+    const style: RowStyle = {
+      settings: data,
+      format: post.format,
+      captain: this.language.text('captAbrev'),
+      photo: (person) => this.portrait(person, forPreview),
+    };
+    return {
+      'Players.elements': playerRows(data.teamsheet ?? [], style),
+      'SubsStaff.elements': staffRows(data.subStaff ?? [], style),
+      ...(post.type === 'squad' && { 'Players.duration': data.profileDuration ?? 2.5 }),
+    };
+  }
+
+  private portrait({ clubMedia, contact, userAccountId = 0 }: VimblyTeamsheetPerson, forPreview: boolean) {
+    if (clubMedia) return this.source(clubMedia, forPreview);
+    const known = contact ?? (userAccountId ? this.book.getContactSync(userAccountId, true) : undefined);
+    const { hasProfileImage, portraitSource } = known ?? {};
+    return hasProfileImage && portraitSource ? this.absolute(portraitSource) : undefined;
+  }
+
+  private profile(post: VimblyPost, forPreview: boolean): Changes {
+    const player = sectionOf(post, 'Profile')?.data.modifications;
+    if (!player) return {};
+    const { clubMedia, mediaSettings } = player;
+    return {
+      'firstName.text': player.firstName,
+      'lastName.text': player.lastName,
+      'shirtNumber.text': player.shirtNumber ?? '',
+      'tagLine.text': player.tagLine ?? '',
+      ...(clubMedia && {
+        'Media.visible': 'true',
+        ...this.medium('Media', clubMedia, mediaSettings, forPreview),
+      }),
+    };
+  }
+
+  private layout(layout?: VimblyLayoutData): Changes {
+    if (!layout) return {};
+    const { headlinePosition = 0, headlineScale = 100, alignment = 'Left' } = layout;
+    return {
+      'headline.text': layout.showHeadline === false ? '' : (layout.headline ?? ''),
+      ...(headlinePosition && { 'headline.y': `${headlinePosition}%` }),
+      ...(headlineScale !== 100 && { 'headline.y_scale': `${headlineScale}%` }),
+      'headline.x_alignment': alignment === 'Right' ? '100%' : '0%',
+      ...(layout.title && { 'teamName.text': layout.title }),
+      ...(layout.hasIntro && {
+        'introHeadline.text': layout.showIntro ? (layout.introHeadline ?? '') : '',
+        'introSubHeading.text': layout.showIntro ? (layout.introSubHeading ?? '') : '',
+      }),
+    };
+  }
+
+  private sponsors(post: VimblyPost): Changes {
+    const data = sectionOf(post, 'Sponsors')?.data;
+    const shown = data?.showSponsors ? (data.sponsorsList ?? []) : [];
+    const sources = shown.map(({ sponsorImage }, index) => [
+      `Sponsor${index + 1}.source`,
+      sponsorImage && this.absolute(sponsorImage),
+    ]);
+    const placement = post.format === 'Reel' ? 'Static' : (data?.sponsorPlacement ?? 'Static');
+    return {
+      'Sponsors.visible': String(!!shown.length),
+      'Sponsors.placement': placement,
+      ...Object.fromEntries(sources),
+    };
+  }
+
+  private mediaSection(post: VimblyPost, forPreview: boolean): Changes {
+    const data = sectionOf(post, 'Media')?.data;
+    if (!data) return {};
+    if (data.multipleMaxLength) return this.mediaList(data, forPreview);
+    const { mediaPlacement, clubMedia, mediaSettings, showAsPolaroid } = data;
+    const visible = (media: boolean, background: boolean) => ({
+      'Media.visible': String(media),
+      'BackgroundImage.visible': String(background),
+      'BGSecondaryColour.visible': String(!background),
+    });
+    if (mediaPlacement === 'None') return visible(false, false);
+    if (mediaPlacement === 'Foreground' && showAsPolaroid) {
+      const { polaroidFormat = 'Landscape' } = data;
+      const [frame, picture] = [`Polaroid_${polaroidFormat}`, `PolaroidImage_${polaroidFormat}`];
+      return {
+        ...visible(false, false),
+        [`${frame}.visible`]: 'true',
+        [`${frame}.clip`]: 'true',
+        [`${frame}.duration`]: `${round(post.durationWithoutSponsors - 1.32)} s`,
+        ...(clubMedia && this.medium(picture, clubMedia, mediaSettings, forPreview)),
+      };
+    }
+    if (mediaPlacement === 'Foreground') {
+      return {
+        ...visible(true, false),
+        ...(clubMedia && this.medium('Media', clubMedia, mediaSettings, forPreview)),
+      };
+    }
+    if (mediaPlacement === 'Background' && clubMedia) {
+      return {
+        ...visible(false, true),
+        ...this.medium('BackgroundImage', clubMedia, mediaSettings, forPreview),
+      };
+    }
+    return { 'Media.visible': 'false' };
+  }
+
+  /** Several, each for its time. */
+  private mediaList({ mediaList = [] }: VimblyMediaSectionData, forPreview: boolean): Changes {
+    const shown = mediaList.filter(({ clubMedia }) => clubMedia);
+    const rows = shown.map(({ clubMedia, mediaSettings, caption }, index) => ({
+      ...composition(`Photo${index}`, index + 1, [text(`PhotoCaption${index}`, 2, caption)]),
+      duration: mediaSettings.duration ?? 4,
+      ...this.medium('', clubMedia as ClubMedia, mediaSettings, forPreview),
+    }));
+    return { 'Photos.elements': rows };
+  }
+
+  /** A medium in a layer, as the person placed it there. */
+  private medium(
+    layer: string,
+    item: ClubMedia,
+    settings: Partial<VimblyMediaSettings> = {},
+    forPreview: boolean,
+  ): Changes {
+    const key = (property: string) => (layer ? `${layer}.${property}` : property);
+    const isVideo = item.mimeType.includes('video');
+    const { positionX, positionY, mediaScale, brightness, volume, videoStart, maskFilename } = settings;
+    return {
+      [key('source')]: this.source(item, forPreview && (isVideo || layer !== 'BackgroundImage')),
+      ...(brightness && { [key('color_filter')]: 'brighten', [key('color_filter_value')]: `${brightness}%` }),
+      ...(mediaScale && { [key('x_scale')]: `${mediaScale}%`, [key('y_scale')]: `${mediaScale}%` }),
+      ...(positionX && { [key('x')]: `${positionX}%` }),
+      ...(positionY && { [key('y')]: `${positionY}%` }),
+      ...(isVideo && layer !== 'BackgroundImage' && { [key('type')]: 'video' }),
+      ...(volume !== undefined &&
+        (isVideo || layer === 'BackgroundImage') && { [key('volume')]: `${volume}%` }),
+      ...(isVideo && videoStart && { [key('trim_start')]: `${videoStart} s` }),
+      ...(maskFilename && { [key('mask_source')]: this.absolute(maskFilename) }),
+    };
+  }
+
+  private source(item: ClubMedia, forPreview: boolean): string {
+    return `${Environment.mediaStorage}/${this.media.isSafariSwapper(forPreview, item)}`;
+  }
+
+  private absolute(path: string): string {
+    return new URL(mediaAddress(path), Environment.mediaHost).href;
+  }
+}
+
+const isGoal = ({ event }: MatchStatistic) => ['goal', 'penalty'].includes(event?.keyName ?? '');
+const round = (value: number) => Math.round(value * 100) / 100;
+
+const colours = (of?: {
+  primary: string;
+  primaryContrast: string;
+  secondary: string;
+  secondaryContrast: string;
+}): Changes =>
+  of
+    ? {
+        'primary.fill_color': of.primary,
+        'primaryContrast.fill_color': of.primaryContrast,
+        'secondary.fill_color': of.secondary,
+        'secondaryContrast.fill_color': of.secondaryContrast,
+      }
+    : {};
+
+/** One after another. */
+function captionRows(captions: readonly { caption: string; duration: number; height: number }[]) {
+  let time = 0;
+  return captions
+    .filter(({ caption }) => caption.trim())
+    .map(({ caption, duration, height }, index) => {
+      const row = {
+        ...text(`Caption${index}`, index + 1, caption),
+        time: `${time} s`,
+        duration,
+        rows: height,
+      };
+      time += duration;
+      return row;
+    });
+}

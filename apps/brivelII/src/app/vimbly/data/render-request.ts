@@ -1,0 +1,55 @@
+import { Environment } from '@common/environment';
+import type { RenderFields } from '@common/wire/vimbly';
+
+/** One order to the service that draws pictures and videos from templates. */
+export class RenderRequest implements RenderFields {
+  readonly API_URL = `${Environment.renderService.host}/v1/direct?`;
+  readonly modifications: Record<string, unknown>;
+  readonly output_format: 'png' | 'mp4';
+  readonly frame_rate?: number;
+  readonly render_scale?: number;
+  readonly max_width?: number;
+  readonly max_height?: number;
+  readonly template_id: string;
+  readonly tags?: string[];
+  readonly source?: string;
+  readonly metadata?: unknown;
+  readonly snapshot_time?: string;
+
+  constructor(fields: RenderFields) {
+    const { snapshot_time } = fields;
+    this.modifications = { ...fields.modifications, ...(snapshot_time && { snapshot_time }) };
+    this.output_format = fields.output_format;
+    this.frame_rate = fields.frame_rate;
+    this.render_scale = fields.render_scale;
+    this.max_width = fields.max_width;
+    this.max_height = fields.max_height;
+    this.template_id = fields.template_id;
+    this.tags = fields.tags;
+    this.source = fields.source;
+    this.metadata = fields.metadata;
+    this.snapshot_time = snapshot_time;
+  }
+
+  /** The modifications as part of an address. */
+  buildModifications(): string {
+    return Object.entries(this.modifications)
+      .filter(([key]) => key !== 'snapshot_time')
+      .map(([key, value]) => pair(key, key.endsWith('source') && !value ? blank : value))
+      .join('&');
+  }
+
+  /** An address that answers with the picture. */
+  getDirectUrlParams(): string {
+    const { API_URL, modifications: _, ...fields } = this;
+    const given = Object.entries(fields).filter(([, value]) => value !== undefined);
+    return [API_URL, ...given.map(([key, value]) => pair(key, value)), this.buildModifications()].join('&');
+  }
+}
+
+const blank = `${Environment.webHost}/bweb/21/img/blank.png`;
+
+function pair(key: string, value: unknown): string {
+  const text = typeof value === 'object' ? JSON.stringify(value) : String(value ?? '');
+  return `${encodeURIComponent(key)}=${encodeURIComponent(text)}`;
+}

@@ -1,0 +1,57 @@
+import { inject, Injectable } from '@angular/core';
+import { WebsocketService } from '@app/session/data/websocket.service';
+import type { ClubRecord } from '@common/wire/session';
+import type { RenderFields, VimblyPost } from '@common/wire/vimbly';
+import { RenderModificationsService } from './render-modifications.service';
+import { RenderRequest } from './render-request';
+import { VimblyPostsService } from './vimbly-posts.service';
+import { VimblyProgressService } from './vimbly-progress.service';
+
+/** The template in which a post is drawn now. */
+export const templateOf = ({ format, reelTemplateId, postTemplateId }: VimblyPost) =>
+  format === 'Reel' && reelTemplateId ? reelTemplateId : postTemplateId;
+
+/** Has the server make the pictures and videos of posts. */
+@Injectable({ providedIn: 'root' })
+export class RenderingService {
+  private readonly wss = inject(WebsocketService);
+  private readonly posts = inject(VimblyPostsService);
+  private readonly progress = inject(VimblyProgressService);
+  private readonly modifications = inject(RenderModificationsService);
+
+  /** Answers with the post and its new thumbnail. */
+  thumbnail(post: VimblyPost, club: ClubRecord, time = post.imageTimeoffset): Promise<VimblyPost> {
+    const fields = { ...this.fields(post, club), output_format: 'png' as const };
+    const request = new RenderRequest({ ...fields, snapshot_time: `${time} s`, max_width: 160 });
+    return this.posts.makeVimblyPostThumbnail(request, 'image/png', post.vimblyPostId);
+  }
+
+  /** Answers when the server has begun. The push "vimblyGenerate" brings what it made. */
+  async generate(
+    post: VimblyPost,
+    club: ClubRecord,
+    title: string,
+    time = post.imageTimeoffset,
+  ): Promise<VimblyPost> {
+    const isVideo = post.playMode === 'play';
+    const request = new RenderRequest({
+      ...this.fields(post, club),
+      output_format: isVideo ? 'mp4' : 'png',
+      max_width: 1080,
+      snapshot_time: `${time} s`,
+    });
+    const { vimblyPost } = await this.wss.request('vimblyGenerate', {
+      vimblyPostId: post.vimblyPostId,
+      renderRequest: request,
+      mimeType: isVideo ? 'video/mp4' : 'image/png',
+      title,
+    });
+    this.progress.incrementProgress();
+    return vimblyPost;
+  }
+
+  private fields(post: VimblyPost, club: ClubRecord): Pick<RenderFields, 'template_id' | 'modifications'> {
+    const { output_format: _, ...modifications } = this.modifications.build(post, club, false);
+    return { template_id: templateOf(post), modifications };
+  }
+}

@@ -1,0 +1,91 @@
+const SVG = 'http://www.w3.org/2000/svg';
+const names: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', '#39': "'" };
+const plain = (text: string) => text.replace(/&([\w#]+);/g, (all, name: string) => names[name] ?? all);
+
+/** A film in a drawing is an image whose address ends in the second that it shows. */
+const film = /^(.+)#t=([\d.]+)$/;
+
+/**
+ * Shows a drawing of the app's own templates. It changes only what differs from the one before, so that pictures stay
+ * and a film of thirty drawings a second runs on a phone. Nothing in it is read as a page's markup.
+ */
+export function showDrawing(host: Element, svg: string, isPlaying = false): void {
+  const places: { parent: Element; next: Node | null }[] = [{ parent: host, next: host.firstChild }];
+  for (const [, end, tag, attributes = '', isClosed, text] of svg.matchAll(
+    /<(\/?)([\w]+)((?: [\w:-]+="[^"]*")*)(\/?)>|([^<]+)/g,
+  )) {
+    const place = places.at(-1);
+    if (!place) return;
+    if (end) {
+      trim(place.next);
+      places.pop();
+    } else if (tag) {
+      const element = take(place, tag, attributes, isPlaying);
+      if (!isClosed) places.push({ parent: element, next: element.firstChild });
+      else if (tag !== 'image') trim(element.firstChild);
+    } else if (text) {
+      const words = plain(text);
+      if (place.next?.nodeType === Node.TEXT_NODE) {
+        if (place.next.nodeValue !== words) place.next.nodeValue = words;
+        place.next = place.next.nextSibling;
+      } else place.parent.insertBefore(document.createTextNode(words), place.next);
+    }
+  }
+  trim(places[0]?.next ?? null);
+}
+
+/** Removes a node and all that follow it. */
+function trim(node: Node | null): void {
+  for (let next = node; next;) {
+    const gone = next;
+    next = gone.nextSibling;
+    gone.parentNode?.removeChild(gone);
+  }
+}
+
+/** The element at this place: the one that is there, if it is of the same kind. */
+function take(
+  place: { parent: Element; next: Node | null },
+  tag: string,
+  written: string,
+  isPlaying: boolean,
+): Element {
+  const attributes = new Map(
+    [...written.matchAll(/ ([\w:-]+)="([^"]*)"/g)].map(([, name = '', value = '']) => [name, plain(value)]),
+  );
+  const [, address, time] = (tag === 'image' && film.exec(attributes.get('href') ?? '')) || [];
+  const wanted = address ? 'foreignObject' : tag;
+  let element = place.next as Element | null;
+  if (element?.nodeType !== Node.ELEMENT_NODE || element.localName !== wanted) {
+    const made = document.createElementNS(SVG, wanted);
+    // What follows may be the element that was here a moment ago.
+    place.parent.insertBefore(made, element);
+    element = made;
+  }
+  if (address) {
+    attributes.delete('href');
+    attributes.delete('preserveAspectRatio');
+    showFilm(element, address, Number(time), isPlaying);
+  }
+  for (const { name } of [...element.attributes]) if (!attributes.has(name)) element.removeAttribute(name);
+  for (const [name, value] of attributes) {
+    if (element.getAttribute(name) !== value) element.setAttribute(name, value);
+  }
+  place.next = element.nextSibling;
+  return element;
+}
+
+function showFilm(frame: Element, address: string, time: number, isPlaying: boolean): void {
+  let video = frame.querySelector('video');
+  if (!video) {
+    video = document.createElement('video');
+    Object.assign(video, { muted: true, playsInline: true, preload: 'auto' });
+    video.style.cssText = 'display:block;width:100%;height:100%;object-fit:cover';
+    frame.replaceChildren(video);
+  }
+  if (video.getAttribute('src') !== address) video.setAttribute('src', address);
+  const late = Math.abs(video.currentTime - time);
+  if (isPlaying && video.paused) video.play().catch(() => undefined);
+  if (!isPlaying && !video.paused) video.pause();
+  if (late > (isPlaying ? 0.4 : 0.05) && !video.seeking) video.currentTime = time;
+}

@@ -1,0 +1,183 @@
+import { inject, Injectable, type Type } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { KeyValueStorage } from '@app/platform/data/key-value-storage';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError } from '@app/session/data/websocket.service';
+import { ModalService } from '@app/shared/modal.service';
+import type { ClubRecord } from '@common/wire/session';
+import type { VimblyPost, VimblyPostType, VimblySection, VimblySectionType } from '@common/wire/vimbly';
+import { BehaviorSubject, filter, firstValueFrom } from 'rxjs';
+import { sectionScreens, vimblyBuilder, vimblyPreview } from '../vimbly.screens';
+import { NewPostService, type StartData } from './new-post.service';
+import { PostUpdater, type VimblySectionScreen, sectionOf, withSection } from './sections';
+import { RenderingService } from './rendering.service';
+import { VimblyPlayerVisService } from './vimbly-player-vis.service';
+
+/** The builder that is open, as its sections see it. */
+export interface OpenBuilder {
+  postUpdater: PostUpdater;
+  /** The index of the open section, and its type; undefined and empty for none. */
+  lastSection: BehaviorSubject<number | undefined>;
+  desktopSection: BehaviorSubject<VimblySectionType | ''>;
+}
+
+/** What the device keeps of a club's builder. */
+export interface BuilderBackup {
+  socialPost?: VimblyPost;
+}
+
+const BACKUPS = 'vimblyPost';
+
+/** Starts the builder of posts, and leads through its sections. */
+@Injectable({ providedIn: 'root' })
+export class VimblyBuilderService {
+  private readonly account = inject(UserAccountService);
+  private readonly modals = inject(ModalService);
+  private readonly alerts = inject(AlertsService);
+  private readonly storage = inject(KeyValueStorage);
+  private readonly newPosts = inject(NewPostService);
+  private readonly player = inject(VimblyPlayerVisService);
+  private readonly rendering = inject(RenderingService);
+
+  /** What is open in a builder now. */
+  private readonly openPosts = new Set<PostUpdater>();
+  /** The builder whose section was opened last. */
+  private lastModParams?: OpenBuilder;
+
+  /**
+   * Makes a post and opens it. With `restore` that is what the person had begun on this device when it was not saved,
+   * if there is any. Answers with the post as it was saved, or with nothing.
+   */
+  async startTemplate(
+    type?: VimblyPostType,
+    restore = false,
+    start?: StartData,
+  ): Promise<{ vimblyPost: VimblyPost } | undefined> {
+    const club = await this.club();
+    const user = this.account.getCurrentUser();
+    const kept = restore ? (await this.getBackedUpFields(club.dravoVoucherId))?.socialPost : undefined;
+    const isOwn = kept?.sections && kept.userAccountId === user.userAccountId;
+    const post = isOwn ? kept : type && (await this.newPosts.make(type, club, user, start));
+    return post && this.openBuilder(inClubColours(post, club), club);
+  }
+
+  /**
+   * Answers with the post as it was saved, or with nothing. With `thumbnailOnly` nobody sees anything: the post's
+   * picture is made anew.
+   */
+  async openBuilder(
+    post: VimblyPost,
+    club?: ClubRecord,
+    thumbnailOnly = false,
+  ): Promise<{ vimblyPost: VimblyPost } | undefined> {
+    const currentClub = club ?? (await this.club());
+    if (thumbnailOnly) return this.remakeThumbnail(post, currentClub);
+    const inputs = { socialPostUpdater: new PostUpdater(post), currentClub };
+    this.openPosts.add(inputs.socialPostUpdater);
+    try {
+      return await this.modals.open(vimblyBuilder, inputs, { cssClass: 'modal-fullscreen' });
+    } finally {
+      this.openPosts.delete(inputs.socialPostUpdater);
+    }
+  }
+
+  private async remakeThumbnail(post: VimblyPost, club: ClubRecord) {
+    try {
+      return { vimblyPost: await this.rendering.thumbnail(post, club) };
+    } catch (error) {
+      if (error instanceof RequestError) return undefined;
+      throw error;
+    }
+  }
+
+  /** Does nothing for a section that has no screen. */
+  openSection(section: VimblySection, open: OpenBuilder): void {
+    if (!sectionScreens[section.type]) return;
+    this.lastModParams = open;
+    const { sections } = open.postUpdater.value;
+    open.lastSection.next(sections.findIndex(({ type }) => type === section.type));
+    open.desktopSection.next(section.type);
+  }
+
+  next(): void {
+    this.step(1);
+  }
+
+  previous(): void {
+    this.step(-1);
+  }
+
+  /** The section before or after the one at an index that people can open. */
+  neighbour(
+    { sections }: Pick<VimblyPost, 'sections'>,
+    index: number,
+    step: 1 | -1,
+  ): VimblySection | undefined {
+    const others = step > 0 ? sections.slice(index + 1) : sections.slice(0, Math.max(index, 0)).reverse();
+    return others.find(({ hidden, type }) => !hidden && sectionScreens[type]);
+  }
+
+  async sectionComponent(type: VimblySectionType): Promise<Type<VimblySectionScreen<never>> | undefined> {
+    return (await sectionScreens[type]?.()) as Type<VimblySectionScreen<never>> | undefined;
+  }
+
+  /** Shows what was made of a post, and opens the builder again when the person wants to change it. */
+  async openPreview(post: VimblyPost): Promise<void> {
+    const answer = await this.player.whileHidden(() => this.modals.open(vimblyPreview, { vimblyPost: post }));
+    const isOpen = [...this.openPosts].some(({ value }) => value.vimblyPostId === post.vimblyPostId);
+    if (answer === 'edit' && !isOpen) await this.openBuilder(post);
+  }
+
+  /** The camera that films a player walking on. It needs the app on an iPhone. */
+  async walkOn(): Promise<{ clubMedia?: undefined }> {
+    const alert = await this.alerts.create({
+      header: 'Vimbly.home.walkonCam',
+      message: 'Vimbly.home.walkonCamIosOnly',
+      buttons: ['Ok'],
+    });
+    await alert.present();
+    return {};
+  }
+
+  async backUpLocalFields(fields: BuilderBackup, dravoVoucherId: number): Promise<void> {
+    const all = { ...(await this.backups()), [dravoVoucherId]: fields };
+    await this.storage.set(BACKUPS, JSON.stringify(all));
+  }
+
+  /** Nothing when this club has none. */
+  async getBackedUpFields(dravoVoucherId: number): Promise<BuilderBackup | undefined> {
+    const all = await this.backups();
+    return all ? all[dravoVoucherId] : {};
+  }
+
+  private async backups(): Promise<Record<number, BuilderBackup> | undefined> {
+    const text = await this.storage.get(BACKUPS);
+    return text ? (JSON.parse(text) as Record<number, BuilderBackup>) : undefined;
+  }
+
+  private step(by: 1 | -1): void {
+    const open = this.lastModParams;
+    const section = open && this.neighbour(open.postUpdater.value, open.lastSection.value ?? -1, by);
+    if (section) this.openSection(section, open);
+  }
+
+  private club(): Promise<ClubRecord> {
+    return firstValueFrom(
+      this.account.clubService.currentClub.pipe(filter(({ dravoVoucherId }) => dravoVoucherId > 0)),
+    );
+  }
+}
+
+/** New posts wear what the club wears. */
+function inClubColours(post: VimblyPost, { branding }: ClubRecord): VimblyPost {
+  const section = sectionOf(post, 'Branding');
+  if (!section || section.data.colours) return post;
+  return withSection(post, 'Branding', { colours: clubColours(branding) });
+}
+
+export const clubColours = ({ bgColor = '', textColor = '', highlight = '' }: ClubRecord['branding']) => ({
+  primary: bgColor,
+  primaryContrast: textColor,
+  secondary: highlight,
+  secondaryContrast: '#ffffff',
+});

@@ -1,0 +1,18 @@
+import { Injectable } from '@angular/core';
+import { BehaviorSubject, type Observable } from 'rxjs';
+
+/** Who covers the builder with another screen hides its preview meanwhile. */
+@Injectable({ providedIn: 'root' })
+export class VimblyPlayerVisService {
+  readonly playerSubject = new BehaviorSubject<'' | 'shouldHide' | 'shouldShow'>('');
+  readonly playerSubjectOb: Observable<string> = this.playerSubject;
+
+  async whileHidden<Result>(work: () => Promise<Result>): Promise<Result> {
+    this.playerSubject.next('shouldHide');
+    try {
+      return await work();
+    } finally {
+      this.playerSubject.next('shouldShow');
+    }
+  }
+}

@@ -1,0 +1,199 @@
+import { inject, Injectable } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LoaderService } from '@app/platform/data/loader.service';
+import { escapeMarkup, markup } from '@app/platform/data/markup';
+import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
+import { OfflineCheckService } from '@app/session/data/offline-check.service';
+import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { Environment } from '@common/environment';
+import { mergePosts, sentPost } from '@common/posts/merge-posts';
+import type { RenderFields, VimblyPost } from '@common/wire/vimbly';
+import { BehaviorSubject, defer, type Observable } from 'rxjs';
+import { sectionOf } from './sections';
+
+/** Two screens that ask for the same list within this time share its answer. */
+const BETWEEN_LISTS = 3000;
+/** Nobody waits longer for a thumbnail. */
+const THUMBNAIL_LIMIT = 90_000;
+const DELETED = 'Successfully deleted VimblyPost';
+
+/** What people make for the club's social media. */
+@Injectable({ providedIn: 'root' })
+export class VimblyPostsService {
+  private readonly wss = inject(WebsocketService);
+  private readonly cache = inject(SocketSubjectCacheService);
+  private readonly alerts = inject(AlertsService);
+  private readonly loader = inject(LoaderService);
+  private readonly offline = inject(OfflineCheckService);
+  private readonly language = inject(LanguageService);
+  private readonly toasts = inject(ToastService);
+
+  /** By author and club; undefined until they are known. */
+  private readonly lists = new Map<string, BehaviorSubject<VimblyPost[] | undefined>>();
+
+  constructor() {
+    inject(ClubService).switching.subscribe(() => {
+      for (const list of this.lists.values()) list.next(undefined);
+    });
+  }
+
+  /** The posts of an author in a club, -1 and -1 for all. With `refresh` they are asked for at once. */
+  allSocialPostsSub(
+    authorId: number,
+    dravoVoucherId: number,
+    refresh = false,
+  ): Observable<VimblyPost[] | undefined> {
+    return defer(() => {
+      const list = this.list(authorId, dravoVoucherId);
+      if (refresh || !list.value) void this.findVimblyPosts(authorId, dravoVoucherId);
+      return list;
+    });
+  }
+
+  async findVimblyPosts(authorId: number, dravoVoucherId: number): Promise<void> {
+    const list = this.list(authorId, dravoVoucherId);
+    const asked = {
+      authorId: authorId && dravoVoucherId ? authorId : -1,
+      dravoVoucherId: dravoVoucherId || -1,
+      joinGallery: true as const,
+    };
+    const key = `${authorId}_${dravoVoucherId}`;
+    try {
+      list.next((await this.cache.request('findVimblyPosts', asked, key, BETWEEN_LISTS)).vimblyPosts);
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      if (error.reason === 'club' || list.value) return;
+      // Who waits for the list goes on without it.
+      list.next([]);
+      void this.toasts.presentToast(error.message);
+    }
+  }
+
+  /**
+   * Stores a post, in the club that it belongs to. What somebody else changed meanwhile stays when `base` tells how the
+   * post was before: see `mergePosts`.
+   */
+  async saveVimblyPost(post: VimblyPost, base?: VimblyPost): Promise<{ vimblyPost: VimblyPost }> {
+    let [sent, before] = [sentPost(post), base];
+    for (;;) {
+      const { vimblyPost, isOutdated } = await this.wss.request('saveVimblyPost', { vimblyPost: sent });
+      if (!isOutdated) {
+        this.keep(vimblyPost);
+        return { vimblyPost };
+      }
+      sent = before
+        ? sentPost(mergePosts(before, sent, vimblyPost))
+        : { ...sent, modified: vimblyPost.modified };
+      before = before && vimblyPost;
+    }
+  }
+
+  /** Asks first. Answers with the id of what is gone. */
+  async deleteVimblyPost(post: VimblyPost): Promise<{ without?: number }> {
+    const texts = 'Vimbly.builder.components.editMedia';
+    const alert = await this.alerts.create({
+      header: `${texts}.deletePostAlertHeader`,
+      message: markup`${this.language.text(`${texts}.deletePostAlertMessage`)}`,
+      buttons: [
+        { text: `${texts}.deleteAlertCancel`, role: 'cancel', cssClass: 'secondary' },
+        { text: `${texts}.deleteAlertDelete`, role: 'destructive' },
+      ],
+    });
+    await alert.present();
+    if ((await alert.onDidDismiss()).role !== 'destructive') return {};
+    if ((await this.offline.checkNow()).offline) return {};
+    const isDeleted = await this.loader.withLoader(() => this.deleteVimblyPostSS(post.vimblyPostId));
+    return isDeleted ? { without: post.vimblyPostId } : {};
+  }
+
+  /** False when the server refused, which the person was told. */
+  async deleteVimblyPostSS(vimblyPostId: number): Promise<boolean> {
+    try {
+      const { responseMessage } = await this.wss.request('deleteVimblyPost', { vimblyPostId });
+      if (responseMessage !== DELETED) return false;
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      void this.toasts.presentToast(error.message);
+      return false;
+    }
+    for (const list of this.lists.values()) {
+      list.next(list.value?.filter((post) => post.vimblyPostId !== vimblyPostId));
+    }
+    return true;
+  }
+
+  /** Answers with the post and its new thumbnail, and fails in the words of the render service. */
+  async makeVimblyPostThumbnail(
+    renderRequest: RenderFields,
+    mimeType: string,
+    vimblyPostId: number,
+  ): Promise<VimblyPost> {
+    const asked = { vimblyPostId, renderRequest, mimeType };
+    const options = { timeLimit: THUMBNAIL_LIMIT };
+    const { vimblyPost } = await this.wss.request('makeVimblyPostThumbnail', asked, options);
+    this.keep(vimblyPost);
+    return vimblyPost;
+  }
+
+  /** "Women’s 2nds vs Bramble Hill", or whom it shows. In bold it is markup, with all names escaped. */
+  buildTitle(post: VimblyPost, isBold: boolean): string {
+    const escape = isBold ? escapeMarkup : (text: string) => text;
+    let title = '';
+    const match = sectionOf(post, 'EventInfo')?.data.modifications;
+    if (match?.teamName && ['teamsheet', 'result'].includes(post.type)) {
+      title += isBold ? `<strong>${escape(match.teamName)}</strong>` : match.teamName;
+    }
+    if (match?.opponent) title += ` vs ${escape(match.opponent)}`;
+    const profile = sectionOf(post, 'Profile');
+    if (profile) {
+      const { firstName = '', lastName = '' } = profile.data.modifications ?? {};
+      title += firstName || lastName ? ` ${escape(`${firstName} ${lastName}`)}` : ' No name';
+    }
+    return title;
+  }
+
+  /** Where a post's picture lies; nothing while it has none. */
+  thumbnail({ directory, thumbnailFileName }: VimblyPost): string {
+    return directory && thumbnailFileName
+      ? `${Environment.mediaStorage}/${directory}/${thumbnailFileName}`
+      : '';
+  }
+
+  /** Whether a picture can be shown. */
+  async testImage(address: string, timeLimit: number): Promise<boolean> {
+    const image = new Image();
+    return new Promise((resolve) => {
+      const timer = setTimeout(() => answer(false), timeLimit);
+      const answer = (isThere: boolean) => {
+        clearTimeout(timer);
+        resolve(isThere);
+      };
+      image.onload = () => answer(true);
+      image.onerror = () => answer(false);
+      image.src = address;
+    });
+  }
+
+  private list(authorId: number, dravoVoucherId: number) {
+    const key = `${authorId}_${dravoVoucherId}`;
+    const list = this.lists.get(key) ?? new BehaviorSubject<VimblyPost[] | undefined>(undefined);
+    this.lists.set(key, list);
+    return list;
+  }
+
+  /** The lists show what was saved without being asked for again. */
+  private keep(post: VimblyPost): void {
+    const { vimblyPostId, userAccountId, dravoVoucherId } = post;
+    for (const [key, list] of this.lists) {
+      const isKnown = list.value?.some((other) => other.vimblyPostId === vimblyPostId);
+      if (isKnown) {
+        list.next(list.value?.map((other) => (other.vimblyPostId === vimblyPostId ? post : other)));
+      } else if (list.value && key === `${userAccountId}_${dravoVoucherId}`) {
+        list.next([post, ...list.value]);
+      }
+    }
+  }
+}

@@ -1,0 +1,343 @@
+import { NgComponentOutlet } from '@angular/common';
+import { Component, computed, DestroyRef, inject, input, signal, type Type } from '@angular/core';
+import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { UserActionService } from '@app/shared/data/user-action.service';
+import { ModalScreen } from '@app/shared/modal.service';
+import { firstKnown } from '@common/first-known';
+import { sentPost } from '@common/posts/merge-posts';
+import type { ClubRecord } from '@common/wire/session';
+import type { VimblyPost, VimblySection, VimblySectionType } from '@common/wire/vimbly';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonButtons } from '@ionic/angular/ion-buttons';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonSegment } from '@ionic/angular/ion-segment';
+import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { TranslatePipe } from '@ngx-translate/core';
+import { addIcons } from 'ionicons';
+import {
+  alertCircle,
+  arrowDown,
+  calendarOutline,
+  chatboxEllipsesOutline,
+  chatboxOutline,
+  close,
+  colorPaletteOutline,
+  footballOutline,
+  imageOutline,
+  informationCircleOutline,
+  peopleOutline,
+  personOutline,
+  play,
+  refresh,
+  ribbonOutline,
+  shirtOutline,
+  textOutline,
+  trophyOutline,
+} from 'ionicons/icons';
+import { BehaviorSubject, skip, switchMap } from 'rxjs';
+import { CreatoPlayerComponent } from '../components/creato-player.component';
+import { PostSaver } from '../data/post-saver';
+import { RenderModificationsService } from '../data/render-modifications.service';
+import { RenderingService, templateOf } from '../data/rendering.service';
+import { type PostUpdater, sectionOf } from '../data/sections';
+import { VimblyBuilderService } from '../data/vimbly-builder.service';
+import { VimblyPostsService } from '../data/vimbly-posts.service';
+import { VimblyService } from '../data/vimbly.service';
+
+const icons: Record<VimblySectionType, string> = {
+  Profile: 'person-outline',
+  EventInfo: 'shirt-outline',
+  Events: 'calendar-outline',
+  Players: 'people-outline',
+  Branding: 'color-palette-outline',
+  Layout: 'text-outline',
+  Media: 'image-outline',
+  Sponsors: 'ribbon-outline',
+  VideoTitle: 'text-outline',
+  Captions: 'chatbox-ellipses-outline',
+};
+
+/** Where a post is made: its parts, and how it looks with each change. */
+@Component({
+  selector: 'app-vimbly-builder',
+  imports: [
+    CreatoPlayerComponent,
+    IonButton,
+    IonButtons,
+    IonHeader,
+    IonIcon,
+    IonLabel,
+    IonSegment,
+    IonSegmentButton,
+    IonSpinner,
+    IonTitle,
+    IonToolbar,
+    NgComponentOutlet,
+    TranslatePipe,
+  ],
+  templateUrl: './vimbly-builder.page.html',
+  styleUrls: ['../posts-parts.css', './vimbly-builder.page.css'],
+})
+export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
+  private readonly builderService = inject(VimblyBuilderService);
+  private readonly posts = inject(VimblyPostsService);
+  private readonly rendering = inject(RenderingService);
+  private readonly renderModifications = inject(RenderModificationsService);
+  private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
+  private readonly loader = inject(LoaderService);
+  private readonly language = inject(LanguageService);
+  private readonly actions = inject(UserActionService);
+  private readonly vimbly = inject(VimblyService);
+
+  /** The post that is open. */
+  readonly socialPostUpdater = input.required<PostUpdater>();
+  readonly currentClub = input.required<ClubRecord>();
+
+  protected readonly post = computed(() => this.socialPostUpdater().post());
+  protected readonly modifications = computed(() =>
+    this.renderModifications.build(this.post(), this.currentClub(), true),
+  );
+  protected readonly template = computed(() => templateOf(this.post()));
+  /** Where a picture is taken, in seconds. */
+  protected readonly imageTime = computed(() => this.post().imageTimeoffset);
+  protected readonly visibleSections = computed(() => this.post().sections.filter(({ hidden }) => !hidden));
+  protected readonly caption = computed(() => this.renderCaption());
+  protected readonly scale = signal('');
+
+  /** The server makes something of the post. */
+  protected readonly processing = signal(false);
+  /** Why that failed. */
+  protected readonly trouble = signal('');
+
+  private readonly lastSection = new BehaviorSubject<number | undefined>(undefined);
+  private readonly desktopSection = new BehaviorSubject<VimblySectionType | ''>('');
+  protected readonly openType = toSignal(this.desktopSection, { requireSync: true });
+  private readonly screen = toSignal(
+    this.desktopSection.pipe(
+      switchMap(
+        async (type) => type && { type, component: await this.builderService.sectionComponent(type) },
+      ),
+    ),
+  );
+  /** The screen of the open section, with its inputs. */
+  protected readonly open = computed(() => {
+    const screen = this.screen();
+    const type = this.openType();
+    if (!type || !screen || !screen.component) return undefined;
+    const sectionIndex = this.post().sections.findIndex((section) => section.type === screen.type);
+    return { component: screen.component as Type<unknown>, inputs: { ...this.inputs(), sectionIndex } };
+  });
+  private readonly currentUser = toSignal(inject(AddressBookService).getCurrentUserAddressLabels());
+  private readonly inputs = computed(() => ({
+    postUpdater: this.socialPostUpdater(),
+    desktopSection: this.desktopSection,
+    vimblyBuilderService: this.builderService,
+    currentUser: this.currentUser() ?? this.account.getCurrentUser(),
+    currentClub: this.currentClub(),
+  }));
+
+  /** On the first visit, once the person had time to look. */
+  protected readonly showPrompt = signal(false);
+
+  private readonly saver = computed(
+    () =>
+      new PostSaver(this.socialPostUpdater(), {
+        posts: this.posts,
+        thumbnail: (post) => this.renderThumbnail(post),
+        backUp: (post) => this.backUp(post),
+      }),
+  );
+  private readonly told = new Set<string>();
+
+  constructor() {
+    super();
+    addIcons({
+      alertCircle,
+      arrowDown,
+      calendarOutline,
+      chatboxEllipsesOutline,
+      chatboxOutline,
+      close,
+      colorPaletteOutline,
+      footballOutline,
+      imageOutline,
+      informationCircleOutline,
+      peopleOutline,
+      personOutline,
+      play,
+      refresh,
+      ribbonOutline,
+      shirtOutline,
+      textOutline,
+      trophyOutline,
+    });
+    toObservable(this.socialPostUpdater)
+      .pipe(
+        switchMap((updater) => updater.pipe(skip(1))),
+        takeUntilDestroyed(),
+      )
+      .subscribe(() => this.saver().debounceChange());
+    inject(WebsocketService)
+      .pushes('vimblyGenerate')
+      .pipe(takeUntilDestroyed())
+      .subscribe(({ vimblyPost, error }) => {
+        if (vimblyPost?.vimblyPostId === this.post().vimblyPostId) this.generated(vimblyPost, error);
+      });
+    const destroyed = inject(DestroyRef);
+    destroyed.onDestroy(() => this.saver().stop());
+    const timer = setTimeout(() => void this.prompt(), 1000);
+    destroyed.onDestroy(() => clearTimeout(timer));
+  }
+
+  protected icon({ type, heading }: VimblySection): string {
+    if (heading === 'justInfo') return 'information-circle-outline';
+    if (type === 'Events' && this.post().type === 'results') return 'trophy-outline';
+    return icons[type];
+  }
+
+  protected openSection(section: VimblySection): void {
+    this.showPrompt.set(false);
+    this.actions.recordOnce('vimblyUsedButtons');
+    const { lastSection, desktopSection } = this;
+    const postUpdater = this.socialPostUpdater();
+    this.builderService.openSection(section, { postUpdater, lastSection, desktopSection });
+  }
+
+  protected setFormat(format: VimblyPost['format']): void {
+    if (format !== this.post().format) this.change({ format });
+  }
+
+  protected setPlayMode(playMode: VimblyPost['playMode']): void {
+    if (playMode !== this.post().playMode) this.change({ playMode });
+  }
+
+  protected onSizeChange({ width, height }: { width: number; height: number }): void {
+    const share = this.post().format === 'Reel' ? height / 1280 : width / 1080;
+    this.scale.set(`${Math.round(share * 100)}%`);
+  }
+
+  protected feedback(event: Event): Promise<void> {
+    return this.vimbly.feedback(event);
+  }
+
+  /** Saves the post and has the server make a picture or a video of it. */
+  protected async generate(): Promise<void> {
+    if (this.processing()) return;
+    this.processing.set(true);
+    this.trouble.set('');
+    try {
+      if (!(await this.saver().saveAll(true))) {
+        this.fail(this.saver().problem());
+        return;
+      }
+      await this.rendering.generate(this.post(), this.currentClub(), this.caption());
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      this.fail(error.message);
+    }
+  }
+
+  private generated({ status, generatedClubMedia, generatedClubMediaId }: VimblyPost, error?: string): void {
+    this.processing.set(false);
+    this.trouble.set(error ?? '');
+    this.saver().publish({ ...this.post(), status, generatedClubMedia, generatedClubMediaId });
+  }
+
+  private fail(reason: string): void {
+    this.processing.set(false);
+    this.trouble.set(reason);
+  }
+
+  protected async leave(): Promise<void> {
+    if (await this.finish()) await this.close(this.saved());
+  }
+
+  /** The browser's way back first closes the open section. */
+  protected override async mayLeave(): Promise<boolean> {
+    if (this.openType()) {
+      this.desktopSection.next('');
+      return false;
+    }
+    return this.finish();
+  }
+
+  private saved(): { vimblyPost: VimblyPost } | undefined {
+    return this.post().vimblyPostId > 0 ? { vimblyPost: this.post() } : undefined;
+  }
+
+  /** Saves what isn't saved yet. False when the person stays to try again. */
+  private async finish(): Promise<boolean> {
+    const saver = this.saver();
+    const isDone = await this.loader
+      .withLoader(() => saver.saveAll())
+      .catch((error: unknown) => {
+        if (error instanceof TimeOutError) return false;
+        throw error;
+      });
+    if (isDone) return true;
+    return this.alerts.confirm(
+      'Vimbly.builder.notSaved.header',
+      saver.problem() || 'Vimbly.builder.notSaved.message',
+      'Vimbly.builder.notSaved.leave',
+      'Vimbly.builder.notSaved.stay',
+    );
+  }
+
+  private change(change: Partial<VimblyPost>): void {
+    this.socialPostUpdater().next({ ...this.post(), ...change });
+  }
+
+  private async renderThumbnail(post: VimblyPost): Promise<VimblyPost | undefined> {
+    try {
+      return await this.rendering.thumbnail(post, this.currentClub(), this.imageTime());
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      if (error.reason === 'refused' && !this.told.has(error.message)) {
+        this.told.add(error.message);
+        const alert = await this.alerts.create({
+          header: 'Vimbly.builder.generatorError',
+          message: error.message,
+          buttons: ['Ok'],
+        });
+        await alert.present();
+      }
+      return undefined;
+    }
+  }
+
+  /** Who isn't remembered leaves nothing on the device. */
+  private backUp(post?: VimblyPost): void {
+    if (this.account.getCurrentUser().rememberUser === false) return;
+    const fields = post ? { socialPost: sentPost(post) } : {};
+    // A full device keeps none.
+    this.builderService.backUpLocalFields(fields, this.currentClub().dravoVoucherId).catch(() => undefined);
+  }
+
+  private async prompt(): Promise<void> {
+    const done = await firstKnown(this.actions.hasAction('vimblyUsedButtons'));
+    if (!done && !this.openType()) this.showPrompt.set(true);
+  }
+
+  /** "Result: Women’s 2nds vs Bramble Hill" */
+  private renderCaption(): string {
+    const { type } = this.post();
+    const title = this.language.text(`Vimbly.builder.title.${type}`);
+    const player = type === 'profile' && sectionOf(this.post(), 'Profile')?.data.modifications;
+    if (player) return `${title}: ${player.firstName} ${player.lastName}`;
+    const match =
+      (type === 'result' || type === 'teamsheet') && sectionOf(this.post(), 'EventInfo')?.data.modifications;
+    return match ? `${title}: ${match.teamName} vs ${match.opponent}` : title;
+  }
+}

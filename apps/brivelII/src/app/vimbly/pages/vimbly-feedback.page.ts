@@ -1,0 +1,24 @@
+import { Component } from '@angular/core';
+import { ModalScreen } from '@app/shared/modal.service';
+import { IonButton } from '@ionic/angular/ion-button';
+import { TranslatePipe } from '@ngx-translate/core';
+
+/** Says that ideas are welcome, and leads to who takes them. */
+@Component({
+  selector: 'app-vimbly-feedback',
+  imports: [IonButton, TranslatePipe],
+  template: `
+    <p><strong>#Vimbly</strong> {{ 'Vimbly.feedback.text' | translate }}</p>
+    <ion-button expand="block" (click)="close('contact')">
+      {{ 'Vimbly.feedback.contact' | translate }}
+    </ion-button>
+  `,
+  styles: `
+    :host {
+      display: grid;
+      gap: var(--space-4);
+      padding: var(--space-4);
+    }
+  `,
+})
+export class VimblyFeedbackComponent extends ModalScreen<'contact'> {}

@@ -1,0 +1,79 @@
+import type { VimblyPost, VimblySection } from '../wire/vimbly';
+
+/** A post as it is sent: without what only the open builder needs. */
+export function sentPost(post: VimblyPost): VimblyPost {
+  const { updateThumb: _, ...sent } = post;
+  return { ...sent, sections: post.sections.map(sentSection) };
+}
+
+function sentSection(section: VimblySection): VimblySection {
+  if (section.type === 'EventInfo') {
+    const { eventFixture: _, ...data } = section.data;
+    return { ...section, data };
+  }
+  if (section.type === 'Players') {
+    const { teamsheet, subStaff } = section.data;
+    const bare = (people: typeof teamsheet) => people?.map(({ contact: _, ...person }) => person);
+    return { ...section, data: { ...section.data, teamsheet: bare(teamsheet), subStaff: bare(subStaff) } };
+  }
+  return section;
+}
+
+/**
+ * Two people, or one on two devices, changed a post since it was `base`. Each change stays, down to the single field;
+ * where both changed the same one, it is `mine`.
+ */
+export function mergePosts(base: VimblyPost, mine: VimblyPost, theirs: VimblyPost): VimblyPost {
+  const sent = sentPost(mine);
+  const rest = merge(
+    { ...base, sections: [] },
+    { ...sent, sections: [] },
+    { ...theirs, sections: [] },
+    mine,
+  ) as VimblyPost;
+  return {
+    ...rest,
+    // The server's own.
+    vimblyPostId: theirs.vimblyPostId,
+    directory: theirs.directory,
+    thumbnailFileName: theirs.thumbnailFileName,
+    status: theirs.status,
+    generatedClubMediaId: theirs.generatedClubMediaId,
+    generatedClubMedia: theirs.generatedClubMedia,
+    modified: theirs.modified,
+    created: theirs.created,
+    sections: mine.sections.map((section, index) => {
+      const of = ({ sections }: VimblyPost) => sections.find(({ type }) => type === section.type);
+      const other = of(theirs);
+      if (!other) return section;
+      return sound(merge(of(base), sent.sections[index], other, section) as VimblySection);
+    }),
+  };
+}
+
+/** `sent` is `mine` without what isn't compared. */
+function merge(base: unknown, sent: unknown, theirs: unknown, mine: unknown): unknown {
+  if (same(theirs, base) || same(theirs, sent)) return mine;
+  if (same(sent, base)) return theirs;
+  if (!isRecord(sent) || !isRecord(theirs) || !isRecord(mine)) return mine;
+  const before = isRecord(base) ? base : {};
+  const keys = new Set([...Object.keys(mine), ...Object.keys(theirs)]);
+  return Object.fromEntries(
+    [...keys]
+      .map((key) => [key, merge(before[key], sent[key], theirs[key], mine[key])])
+      .filter(([, value]) => value !== undefined),
+  );
+}
+
+/** Somebody else may have chosen another match. */
+function sound(section: VimblySection): VimblySection {
+  if (section.type !== 'EventInfo') return section;
+  const { eventFixture, ...data } = section.data;
+  const isStale = eventFixture && eventFixture.eventFixtureId !== data.eventFixtureId;
+  return isStale ? { ...section, data } : section;
+}
+
+const same = (one: unknown, other: unknown) => one === other || JSON.stringify(one) === JSON.stringify(other);
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  !!value && typeof value === 'object' && !Array.isArray(value);

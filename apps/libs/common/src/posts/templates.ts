@@ -1,0 +1,164 @@
+/**
+ * Posters that clubs share, drawn as SVG from a modifications map: layer and property ("clubName.text") to value.
+ * Works in browsers and in Node.js alike: nothing is measured on a screen, letters come with a table of their widths.
+ */
+
+import { Environment } from '../environment';
+import type { VimblyPostType } from '../wire/vimbly';
+import { type Draw, type Kind, type Modifications, pictures, Sheet } from './sheet';
+import { cuts, sponsors } from './shapes';
+import { shirtTheme } from './theme-shirt';
+import { chantTheme } from './theme-chant';
+import { stickerTheme } from './theme-stickers';
+
+export type { Kind, Modifications } from './sheet';
+
+export type Format = 'Post' | 'Reel';
+export type Theme = 'shirt' | 'chant' | 'stickers';
+
+export interface Template {
+  /** Looks like the render service's ids. */
+  id: string;
+  kind: Kind;
+  format: Format;
+  theme: Theme;
+  /** Size of the finished picture; all is drawn 1080 wide. */
+  width: number;
+  height: number;
+  /** Second at which it stands complete: for still pictures. */
+  still: number;
+  /** The layers that it reads. */
+  layers: readonly string[];
+}
+
+const themes: Record<Theme, Record<Kind, Draw>> = {
+  shirt: shirtTheme,
+  chant: chantTheme,
+  stickers: stickerTheme,
+};
+
+const sizes = { Post: { width: 1080, height: 1080 }, Reel: { width: 720, height: 1280 } };
+
+const everywhere = [
+  'clubCrest.source',
+  'primary.fill_color',
+  'secondary.fill_color',
+  'Sponsors.visible',
+  'Sponsors.placement',
+  ...[1, 2, 3, 4, 5].map((place) => `Sponsor${place}.source`),
+];
+
+const photos = pictures.map((layer) => `${layer}.source`);
+
+const match = [
+  'teamName.text',
+  'opponent.text',
+  'date.text',
+  'matchTime.text',
+  'location.text',
+  'opponentCrest.source',
+];
+
+const people = ['Players.elements', 'SubsStaff.elements'];
+
+/** Kinds in the order of their ids, with the layers that each adds to those of `everywhere`. */
+const kinds: Record<Kind, readonly string[]> = {
+  teamsheet: [...match.slice(0, 5), ...people, ...photos],
+  result: [
+    ...match,
+    'headline.text',
+    'competition.text',
+    'homeFixture.text',
+    'homeScore.text',
+    'awayScore.text',
+    'scorers.text',
+    ...photos,
+  ],
+  upcoming: [...match, 'competition.text', ...photos],
+  fixtures: ['headline.text', 'clubName.text', 'date.text', 'Events.elements', 'BackgroundImage.source'],
+  results: ['headline.text', 'clubName.text', 'date.text', 'Events.elements', 'BackgroundImage.source'],
+  profile: ['firstName.text', 'lastName.text', 'shirtNumber.text', 'tagLine.text', ...photos],
+  photo: ['title.text', 'caption.text', ...photos],
+  squad: ['headline.text', 'teamName.text', ...people, 'Players.duration', ...photos],
+};
+
+export const templates: readonly Template[] = (Object.keys(kinds) as Kind[]).flatMap((kind, row) =>
+  (['Post', 'Reel'] as const).flatMap((format, column) =>
+    (Object.keys(themes) as Theme[]).map((theme, index) => ({
+      id: `b0571e00-0000-4000-8000-0000000${row + 1}0${column + 1}0${index + 1}`,
+      kind,
+      format,
+      theme,
+      ...sizes[format],
+      still: kind === 'squad' ? 2.5 : 7.5,
+      layers: [...everywhere, ...kinds[kind]],
+    })),
+  ),
+);
+
+/** What each type of post is drawn as. */
+const drawnAs: Partial<Record<VimblyPostType, Kind>> = {
+  teamsheet: 'teamsheet',
+  result: 'result',
+  profile: 'profile',
+  fixtures: 'fixtures',
+  results: 'results',
+  squad: 'squad',
+  polaroidReel: 'photo',
+  drillReel: 'photo',
+};
+
+/** The id of a post's template at the render service; empty when there is none. */
+export function templateId(type: VimblyPostType, format: Format, theme: Theme = 'shirt'): string {
+  const { id = '' } =
+    templates.find((one) => one.kind === drawnAs[type] && one.format === format && one.theme === theme) ?? {};
+  return Environment.renderService.templates[id] ?? id;
+}
+
+/** Seconds that all but a squad take. */
+const length = 10;
+
+/** A squad stands together for so long, then each player alone. */
+const together = 4;
+
+/** Seconds that a template runs. */
+export function duration({ kind }: Template, modifications: Modifications): number {
+  if (kind !== 'squad') return length;
+  const sheet = new Sheet(sizes.Post.height, modifications, 0, length);
+  return together + sheet.people().length * sheet.number('Players.duration', 2.5);
+}
+
+/** Draws a template as it looks after so many seconds. */
+export function drawTemplate(
+  template: Template,
+  modifications: Modifications,
+  time = template.still,
+): string {
+  const { kind, theme, width, height } = template;
+  const tall = (1080 * height) / width;
+  let sheet = new Sheet(tall, modifications, time, length);
+  let draw = themes[theme][kind];
+  if (kind === 'squad') {
+    const each = sheet.number('Players.duration', 2.5);
+    const turn = Math.floor((time - together) / each);
+    const player = sheet.people()[turn];
+    sheet = new Sheet(tall, modifications, time, together);
+    if (player) {
+      const alone = {
+        ...modifications,
+        'firstName.text': '',
+        'lastName.text': player.name,
+        'shirtNumber.text': player.number,
+        'Media.visible': 'true',
+        'Media.source': player.photo,
+        'BackgroundImage.visible': 'false',
+      };
+      sheet = new Sheet(tall, alone, time - together - turn * each, each);
+      draw = themes[theme].profile;
+    }
+  }
+  return [
+    `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1080 ${tall}" width="${width}" height="${height}"`,
+    ` font-family="'Mona Sans', 'Arial Narrow', sans-serif">${cuts}${draw(sheet)}${sponsors(sheet)}</svg>`,
+  ].join('');
+}

@@ -1,0 +1,48 @@
+import { crest } from '../demo/crests';
+import { portrait } from '../demo/portraits';
+import { scene, type SceneKind, sceneKinds } from '../demo/scenes';
+import { File, insist } from '../handlers';
+import { stockImage } from '../sign-up/stock-images';
+import type { World } from '../world';
+import { mediaOf } from './media';
+import { storageOf } from './storage';
+
+/** The picture at an address of this server. Nothing is fetched from elsewhere. */
+export async function pictureAt(world: World, address: string): Promise<File> {
+  const path = decodeURIComponent(new URL(address, 'http://local').pathname);
+  const [, file] = /^\/storage\/(.*)$/.exec(path) ?? [];
+  const [, stock] = /^\/brivel\/brandGFX\/(.*)$/.exec(path) ?? [];
+  if (path === '/bweb/21/img/blank.png') return new File('image/svg+xml', blank);
+  return file ? stored(world, file) : stock ? stockImage(stock) : drawn(world, path.replace('/media/', ''));
+}
+
+const blank = '<svg xmlns="http://www.w3.org/2000/svg" width="1" height="1"/>';
+
+export function stored(world: World, path: string): Promise<File> {
+  // The demo's files are there once its libraries are.
+  mediaOf(world);
+  return storageOf(world).read(path);
+}
+
+/** "portraits/1001.svg", "crests/saltmarsh.svg", "scenes/match-3-saltmarsh.svg" */
+export function drawn(world: World, path: string): File {
+  const [folder, name = ''] = path.replace('.svg', '').split('/');
+  const account = folder === 'portraits' && world.accounts.get(Number(name));
+  const drawing = account
+    ? portrait(account)
+    : folder === 'scenes'
+      ? sceneOf(world, name)
+      : folder === 'crests' && crest(name);
+  insist(drawing, 'There is no such picture');
+  return new File('image/svg+xml', drawing);
+}
+
+function sceneOf(world: World, name: string): string | undefined {
+  const [kind, number, club = ''] = name.split('-');
+  const branding = world.clubs.get(club)?.branding;
+  if (!branding || !sceneKinds.includes(kind as SceneKind)) return undefined;
+  return scene(kind as SceneKind, Number(number) || 0, [
+    branding.bgColor ?? '#7b1e3e',
+    branding.highlight ?? '#ffffff',
+  ]);
+}

@@ -1,0 +1,106 @@
+import { randomUUID } from 'node:crypto';
+import type { RenderFields, VimblyPost } from '@common/wire/vimbly';
+import type { Request } from '@common/wire/wire';
+import { insist, Refusal, type Session } from '../handlers';
+import { newMedia } from '../shared/media';
+import { posterOf, storageOf } from '../shared/storage';
+import { changeablePost, postsOf, savePost } from './posts';
+import { render } from './render/render-service';
+
+/** The small picture by which people find a post again. */
+export async function makeThumbnail(
+  session: Session,
+  { vimblyPostId, renderRequest }: Request<'makeVimblyPostThumbnail'>,
+): Promise<{ vimblyPost: VimblyPost }> {
+  const { directory } = changeablePost(session, vimblyPostId);
+  const picture = await render(session.world, { ...renderRequest, output_format: 'png' });
+  // It may have been changed, or deleted, while the picture was drawn.
+  const post = changeablePost(session, vimblyPostId);
+  const storage = storageOf(session.world);
+  if (post.thumbnailFileName) storage.remove(`${directory}/${post.thumbnailFileName}`);
+  const thumbnailFileName = `${randomUUID()}.png`;
+  storage.save(`${directory}/${thumbnailFileName}`, 'image/png', picture);
+  return { vimblyPost: put(session, { ...post, thumbnailFileName }) };
+}
+
+/** Has a picture or a video made, and tells the person when it is there. */
+export function generate(session: Session, asked: Request<'vimblyGenerate'>): { vimblyPost: VimblyPost } {
+  const { vimblyPostId, mimeType, renderRequest } = asked;
+  insist(['image/png', 'video/mp4'].includes(mimeType), 'Only pictures and videos can be made');
+  const post = vimblyPostId > 0 ? changeablePost(session, vimblyPostId) : carrier(session, asked);
+  const vimblyPost = put(session, { ...post, status: 'Generating' });
+  void finish(session, vimblyPost, { ...asked, renderRequest: formatted(renderRequest, mimeType) });
+  return { vimblyPost };
+}
+
+const formatted = (fields: RenderFields, mimeType: string): RenderFields => ({
+  ...fields,
+  output_format: mimeType === 'video/mp4' ? 'mp4' : 'png',
+});
+
+async function finish(
+  session: Session,
+  asked: VimblyPost,
+  request: Request<'vimblyGenerate'>,
+): Promise<void> {
+  const { world, club, userId } = session;
+  const { vimblyPostId } = asked;
+  const tell = (data: { vimblyPost?: VimblyPost; error?: string }) =>
+    world.push('vimblyGenerate', club, data, [userId]);
+  try {
+    const { renderRequest, mimeType, title } = request;
+    const made = await render(world, renderRequest);
+    const poster =
+      mimeType === 'video/mp4' && (await render(world, { ...renderRequest, output_format: 'png' }));
+    const post = postsOf(world).get(vimblyPostId);
+    if (!post) return;
+    const extension = mimeType === 'video/mp4' ? 'mp4' : 'png';
+    const folder = `${post.directory}/${randomUUID()}`;
+    const originalFileLocation = `${folder}/originals/original.${extension}`;
+    const storage = storageOf(world);
+    storage.save(originalFileLocation, mimeType, made);
+    if (poster) storage.save(posterOf(folder), 'image/png', poster);
+    const generatedClubMedia = newMedia(world, {
+      ...{ dravoVoucherId: post.dravoVoucherId, userAccountId: userId, mimeType, originalFileLocation },
+      originalFileName: `${title || 'post'}.${extension}`,
+      originalExt: extension,
+      originalSize: made.length,
+      originalWidth: renderRequest.max_width ?? 1080,
+      totalStorageSize: made.length,
+      mediaDirectory: folder,
+      thumbsDirectory: `${folder}/thumbnails`,
+      thumbnailStatus: 'success',
+      caption: title,
+      previewFileLocations: poster ? [{ ext: 'mp4', path: originalFileLocation }] : [],
+    });
+    const { clubMediaId: generatedClubMediaId } = generatedClubMedia;
+    tell({
+      vimblyPost: put(session, { ...post, status: 'Generated', generatedClubMediaId, generatedClubMedia }),
+    });
+  } catch (error) {
+    if (!(error instanceof Refusal)) console.error(error);
+    const post = postsOf(world).get(vimblyPostId);
+    if (!post) return;
+    const reason =
+      error instanceof Refusal ? error.message : 'The picture could not be made. Please try again.';
+    tell({ vimblyPost: put(session, { ...post, status: 'Draft' }), error: reason });
+  }
+}
+
+function put({ world }: Session, post: VimblyPost): VimblyPost {
+  postsOf(world).set(post.vimblyPostId, post);
+  return post;
+}
+
+/** What is made of a template alone needs a post as well: it is found among the others, and shared like them. */
+function carrier(session: Session, { renderRequest }: Request<'vimblyGenerate'>): VimblyPost {
+  const { vimblyPost } = savePost(session, {
+    ...{ vimblyPostId: -1, userAccountId: session.userId, dravoVoucherId: 0 },
+    ...{ type: 'result', format: 'Post', status: 'Draft', sections: [] },
+    ...{ postTemplateId: renderRequest.template_id, reelTemplateId: '', showFormatOptions: false },
+    ...{ playMode: 'play', imageTimeoffset: 7.5, durationBeforeSponsors: 10, durationWithoutSponsors: 10 },
+    ...{ directory: null, thumbnailFileName: null, generatedClubMediaId: -1, socialHandles: {} },
+    ...{ joinGallery: false, resourceTags: [], modified: -1, created: -1 },
+  });
+  return vimblyPost;
+}

@@ -1,0 +1,91 @@
+import { readFileSync } from 'node:fs';
+import { create, type Font } from 'fontkit';
+
+const folder = new URL('../../../../libs/common/src/look/fonts/', import.meta.url);
+const files = ['latin', 'latin-ext'].map(
+  (set) => create(readFileSync(new URL(`mona-sans-${set}-wdth-normal.woff2`, folder))) as Font,
+);
+
+const fonts = new Map<string, Font>();
+
+/** The app's letters, as wide and heavy as a text asks for. */
+function font(file: number, wdth: number, wght: number): Font {
+  const key = `${file} ${wdth} ${wght}`;
+  const known = fonts.get(key) ?? (files[file] as Font).getVariation({ wdth, wght });
+  fonts.set(key, known);
+  return known;
+}
+
+interface Outline {
+  path: string;
+  /** In thousandths of the letter size, like the path. */
+  width: number;
+}
+
+const outlines = new Map<string, Outline | undefined>();
+const MOST = 5000;
+
+/** Undefined for what the app's letters can't write, such as an emoji. */
+function outline(text: string, stretch: number, weight: number): Outline | undefined {
+  const key = `${stretch} ${weight} ${text}`;
+  if (outlines.has(key)) return outlines.get(key);
+  if (outlines.size > MOST) outlines.clear();
+  const drawn = draw(text, stretch, weight);
+  outlines.set(key, drawn);
+  return drawn;
+}
+
+function draw(text: string, stretch: number, weight: number): Outline | undefined {
+  let [path, width] = ['', 0];
+  let rest = [...text];
+  while (rest.length) {
+    const lengths = files.map((file) => written(rest, file));
+    const most = Math.max(...lengths);
+    if (!most) return undefined;
+    const letters = font(lengths.indexOf(most), stretch, weight);
+    const { glyphs, positions } = letters.layout(rest.slice(0, most).join(''));
+    for (const [index, glyph] of glyphs.entries()) {
+      const { xAdvance = 0, xOffset = 0, yOffset = 0 } = positions[index] ?? {};
+      path += glyph.path.translate(width + xOffset, yOffset).toSVG();
+      width += xAdvance;
+    }
+    rest = rest.slice(most);
+  }
+  return { path, width };
+}
+
+/** How many of the first signs a font has. */
+function written(signs: string[], letters: Font): number {
+  const end = signs.findIndex((sign) => !letters.hasGlyphForCodePoint(sign.codePointAt(0) ?? 0));
+  return end < 0 ? signs.length : end;
+}
+
+const names: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', '#39': "'" };
+const plain = (text: string) => text.replace(/&([\w#]+);/g, (all, name: string) => names[name] ?? all);
+
+/** The texts of a poster as shapes: it looks the same whatever fonts the machine has. */
+export function outlined(svg: string): string {
+  return svg.replace(/<text ([^>]*)>(.*?)<\/text>/g, (whole, attributes: string, content: string) => {
+    const of = (name: string) => new RegExp(`\\b${name}[=:]"?([^";]*)`).exec(attributes)?.[1] ?? '';
+    const size = Number(of('font-size')) / 1000;
+    const stretch = Math.round(parseFloat(of('font-stretch')) || 100);
+    const runs = content.split(/(<tspan.*?<\/tspan>)/).flatMap((part) => {
+      const [, own, inner] = /^<tspan font-weight="(\d+)">(.*)<\/tspan>$/.exec(part) ?? [];
+      const text = plain(inner ?? part);
+      return text ? [outline(text, stretch, Number(own ?? of('font-weight')))] : [];
+    });
+    if (!runs.every((run) => !!run)) return whole;
+    const width = runs.reduce((sum, run) => sum + run.width, 0) * size;
+    // Fitted as a browser does it.
+    const fit = (Number(of('textLength')) || width) / (width || 1);
+    const start = { start: 0, middle: 0.5, end: 1 }[of('text-anchor')] ?? 0;
+    let x = Number(of('x')) - width * fit * start;
+    return runs
+      .map((run) => {
+        const place = `translate(${x.toFixed(1)} ${of('y')}) scale(${(size * fit).toFixed(5)} ${(-size).toFixed(5)})`;
+        x += run.width * size * fit;
+        return `<path fill="${of('fill')}" transform="${place}" d="${run.path}"/>`;
+      })
+      .join('');
+  });
+}

@@ -1,0 +1,88 @@
+import { Worker } from 'node:worker_threads';
+import type { RenderFields } from '@common/wire/vimbly';
+import { Refusal } from '../../handlers';
+import { mediaOf } from '../../shared/media';
+import { pictureAt } from '../../shared/picture-at';
+import type { World } from '../../world';
+import type { RenderJob } from './draw';
+import type { Delivery, Order } from './worker';
+
+/** A thread that draws, so that the server goes on answering. It ends with the server. */
+class Press {
+  private worker?: Worker;
+  private lastId = 0;
+  private readonly open = new Map<
+    number,
+    { done: (content: Uint8Array) => void; failed: (e: Error) => void }
+  >();
+
+  draw(job: RenderJob): Promise<Uint8Array> {
+    const id = ++this.lastId;
+    const worker = this.start();
+    return new Promise((done, failed) => {
+      this.open.set(id, { done, failed });
+      worker.ref();
+      worker.postMessage({ id, job } satisfies Order);
+    });
+  }
+
+  private start(): Worker {
+    if (this.worker) return this.worker;
+    const worker = new Worker(new URL('./worker.ts', import.meta.url), { execArgv: ['--import', 'tsx'] });
+    worker.on('message', ({ id, content, error }: Delivery) => {
+      const order = this.open.get(id);
+      this.open.delete(id);
+      if (!this.open.size) worker.unref();
+      if (content) order?.done(content);
+      else order?.failed(error?.isExpected ? new Refusal(error.message) : new Error(error?.message));
+    });
+    worker.on('error', (error) => {
+      this.worker = undefined;
+      for (const { failed } of this.open.values()) failed(error);
+      this.open.clear();
+    });
+    return (this.worker = worker);
+  }
+}
+
+// Nobody waits for a picture because somebody else has a film made.
+const presses = { png: new Press(), mp4: new Press() };
+
+/** Draws a template as a PNG or an MP4. Refuses in words for the person. */
+export async function render(world: World, fields: RenderFields): Promise<Buffer> {
+  const { template_id, output_format, max_width, max_height, render_scale, frame_rate, snapshot_time } =
+    fields;
+  const { modifications } = fields;
+  const pictures = new Map<string, Uint8Array>();
+  for (const address of sources(modifications)) {
+    const file = await pictureAt(world, address).catch(() => undefined);
+    if (!file) throw unreadable(world, address);
+    pictures.set(address, Buffer.from(file.content));
+  }
+  const job = {
+    ...{ template_id, output_format, max_width, max_height, render_scale, frame_rate, snapshot_time },
+    ...{ modifications, pictures },
+  };
+  const press = presses[output_format === 'mp4' ? 'mp4' : 'png'];
+  try {
+    return Buffer.from(await press.draw(job));
+  } catch (error) {
+    // It names the picture that it could not read.
+    throw error instanceof Refusal && pictures.has(error.message) ? unreadable(world, error.message) : error;
+  }
+}
+
+function unreadable(world: World, address: string): Refusal {
+  const item = [...mediaOf(world).values()].find(
+    ({ originalFileLocation: path }) => path && address.endsWith(path),
+  );
+  const name = item?.originalFileName ?? address.split('/').pop();
+  return new Refusal(`“${name}” can’t be read. Please choose another picture.`);
+}
+
+/** The addresses of all pictures, also of those in lists. */
+function sources(value: unknown, key = ''): string[] {
+  if (typeof value === 'string') return /(^|[._])source$/.test(key) && value ? [value] : [];
+  if (!value || typeof value !== 'object') return [];
+  return [...new Set(Object.entries(value).flatMap(([name, inner]) => sources(inner, name)))];
+}
