@@ -2,21 +2,15 @@ import type { VimblyPost, VimblySection } from '../wire/vimbly';
 
 /** A post as it is sent: without what only the open builder needs. */
 export function sentPost(post: VimblyPost): VimblyPost {
-  const { updateThumb: _, ...sent } = post;
-  return { ...sent, sections: post.sections.map(sentSection) };
+  return { ...post, updateThumb: undefined, sections: post.sections.map(sentSection) };
 }
 
 function sentSection(section: VimblySection): VimblySection {
-  if (section.type === 'EventInfo') {
-    const { eventFixture: _, ...data } = section.data;
-    return { ...section, data };
-  }
-  if (section.type === 'Players') {
-    const { teamsheet, subStaff } = section.data;
-    const bare = (people: typeof teamsheet) => people?.map(({ contact: _, ...person }) => person);
-    return { ...section, data: { ...section.data, teamsheet: bare(teamsheet), subStaff: bare(subStaff) } };
-  }
-  return section;
+  if (section.type === 'EventInfo') return { ...section, data: { ...section.data, eventFixture: undefined } };
+  if (section.type !== 'Players') return section;
+  const { teamsheet, subStaff } = section.data;
+  const sent = (people: typeof teamsheet) => people?.map((person) => ({ ...person, contact: undefined }));
+  return { ...section, data: { ...section.data, teamsheet: sent(teamsheet), subStaff: sent(subStaff) } };
 }
 
 /**
@@ -68,9 +62,9 @@ function merge(base: unknown, sent: unknown, theirs: unknown, mine: unknown): un
 /** Somebody else may have chosen another match. */
 function sound(section: VimblySection): VimblySection {
   if (section.type !== 'EventInfo') return section;
-  const { eventFixture, ...data } = section.data;
-  const isStale = eventFixture && eventFixture.eventFixtureId !== data.eventFixtureId;
-  return isStale ? { ...section, data } : section;
+  const { eventFixture, eventFixtureId } = section.data;
+  const isStale = eventFixture && eventFixture.eventFixtureId !== eventFixtureId;
+  return isStale ? { ...section, data: { ...section.data, eventFixture: undefined } } : section;
 }
 
 const same = (one: unknown, other: unknown) => one === other || JSON.stringify(one) === JSON.stringify(other);

@@ -1,4 +1,4 @@
-import { Component, computed, inject, signal } from '@angular/core';
+import { Component, computed, inject, type OnInit, signal } from '@angular/core';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { ModalService } from '@app/shared/modal.service';
 import { SponsorsService } from '@app/website/data/sponsors.service';
@@ -44,7 +44,7 @@ const MOST = 5;
   templateUrl: './vimbly-sponsors.component.html',
   styleUrls: ['./sections.css', './vimbly-sponsors.component.css'],
 })
-export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> {
+export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> implements OnInit {
   private readonly sponsors = inject(SponsorsService);
   private readonly modals = inject(ModalService);
   private readonly player = inject(VimblyPlayerVisService);

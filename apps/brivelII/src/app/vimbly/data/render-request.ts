@@ -41,9 +41,10 @@ export class RenderRequest implements RenderFields {
 
   /** An address that answers with the picture. */
   getDirectUrlParams(): string {
-    const { API_URL, modifications: _, ...fields } = this;
-    const given = Object.entries(fields).filter(([, value]) => value !== undefined);
-    return [API_URL, ...given.map(([key, value]) => pair(key, value)), this.buildModifications()].join('&');
+    const given = Object.entries(this).filter(
+      ([key, value]) => value !== undefined && key !== 'API_URL' && key !== 'modifications',
+    );
+    return [this.API_URL, ...given.map(([key, value]) => pair(key, value)), this.buildModifications()].join('&');
   }
 }
 

@@ -51,7 +51,7 @@ export class RenderingService {
   }
 
   private fields(post: VimblyPost, club: ClubRecord): Pick<RenderFields, 'template_id' | 'modifications'> {
-    const { output_format: _, ...modifications } = this.modifications.build(post, club, false);
+    const modifications = { ...this.modifications.build(post, club, false), output_format: undefined };
     return { template_id: templateOf(post), modifications };
   }
 }
