@@ -44,7 +44,9 @@ export class RenderRequest implements RenderFields {
     const given = Object.entries(this).filter(
       ([key, value]) => value !== undefined && key !== 'API_URL' && key !== 'modifications',
     );
-    return [this.API_URL, ...given.map(([key, value]) => pair(key, value)), this.buildModifications()].join('&');
+    return [this.API_URL, ...given.map(([key, value]) => pair(key, value)), this.buildModifications()].join(
+      '&',
+    );
   }
 }
 
