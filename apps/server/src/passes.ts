@@ -19,7 +19,11 @@ const drawing: Method[] = [
   'getContacts',
 ];
 
+/** What the pages of a club's website show. */
+const site: Method[] = [...drawing, 'findSitesPages', 'findFeatures', 'getDravoVoucher', 'syncAddressBook'];
+
 export function admits({ club, purpose, eventFixtureId }: Pass, method: string, asked: string): boolean {
-  if (club !== asked || purpose) return false;
-  return (eventFixtureId ? drawing : calendar).includes(method as Method);
+  if (club !== asked || purpose === 'site') return false;
+  const allowed = purpose === 'render' ? site : eventFixtureId ? drawing : calendar;
+  return allowed.includes(method as Method);
 }

@@ -3,7 +3,7 @@ import { socketPath } from '@common/wire/connection';
 import type { Answering } from './answering';
 import { areas } from './areas';
 import { type Connection, parse } from './connections';
-import { File, type PathRequest, Refusal, StatusRefusal } from './handlers';
+import { File, type PathRequest, Redirect, Refusal, StatusRefusal } from './handlers';
 import { outboxPaths } from './outbox/paths';
 import type { World } from './world';
 
@@ -67,6 +67,7 @@ async function answerPath(
   try {
     const given = await answer(request);
     if (given instanceof File) sendFile(response, given, range);
+    else if (given instanceof Redirect) response.writeHead(301, { location: given.address }).end();
     else if (typeof given === 'string') send(response, 200, 'text/plain', given);
     else send(response, 200, 'application/json', JSON.stringify(given ?? {}));
   } catch (error) {
@@ -112,11 +113,11 @@ async function read(request: IncomingMessage): Promise<Buffer | undefined> {
   return Buffer.concat(parts);
 }
 
-function sendFile(response: ServerResponse, { type, content }: File, range = '') {
+function sendFile(response: ServerResponse, { type, content, headers, status }: File, range = '') {
   const bytes = typeof content === 'string' ? Buffer.from(content) : content;
   const [, from = '', to = ''] = /^bytes=(\d*)-(\d*)$/.exec(range) ?? [];
-  const media = { 'accept-ranges': 'bytes', 'access-control-allow-origin': '*' };
-  if (!from && !to) return send(response, 200, type, bytes, media);
+  const media = { 'accept-ranges': 'bytes', 'access-control-allow-origin': '*', ...headers };
+  if (!from && !to) return send(response, status, type, bytes, media);
   const last = bytes.length - 1;
   const start = from ? Number(from) : Math.max(0, bytes.length - Number(to));
   const end = from && to ? Math.min(Number(to), last) : last;
@@ -136,7 +137,6 @@ function send(
 ) {
   const charset = type.startsWith('text/') || type.endsWith('json') ? '; charset=utf-8' : '';
   response.writeHead(status, {
-    ...headers,
     'content-length': Buffer.byteLength(content),
     'content-type': type + charset,
     'x-content-type-options': 'nosniff',
@@ -146,6 +146,7 @@ function send(
       type === 'text/html'
         ? "default-src 'self'; img-src data:; require-trusted-types-for 'script'; trusted-types"
         : "default-src 'none'; style-src 'unsafe-inline'; sandbox",
+    ...headers,
   });
   response.end(content);
 }

@@ -77,8 +77,11 @@ export interface Member {
 export interface Pass {
   userAccountId: number;
   club: string;
-  /** `site` lets the sites server know who publishes. Else it shows the club's calendar to anybody on the web. */
-  purpose?: 'site';
+  /**
+   * `site` lets the sites server know who publishes, and `render` lets the app draw the pages for it. Else it shows the
+   * club's calendar to anybody on the web.
+   */
+  purpose?: 'site' | 'render';
   /** The one event to draw, with who plays. */
   eventFixtureId?: number;
   /** When it ends; without it, it lasts until it is withdrawn. */
@@ -175,6 +178,10 @@ export class World {
     for (const [old, { until = Infinity }] of this.passes) if (until < Date.now()) this.passes.delete(old);
     this.passes.set(credential, pass);
     return credential;
+  }
+
+  withdrawPass(credential: string): void {
+    this.passes.delete(credential);
   }
 
   /** What the credential stands for, while it holds. */

@@ -1,24 +1,15 @@
-import { isPublicPage } from '@common/site-pages';
 import { Environment } from '@common/environment';
-import type { ContentBlock, MenuItem, PageLayout, SiteMenu, SitePage } from '@common/wire/website';
+import type { SitePage } from '@common/wire/website';
+import { createHash } from 'node:crypto';
+import { directoryOf } from '../contacts/state';
 import { at } from '../demo/tools';
-import { File, insist, type Paths, StatusRefusal } from '../handlers';
-import { areaState, type World } from '../world';
+import { File, insist, type Paths, Redirect, Refusal, StatusRefusal } from '../handlers';
+import type { World } from '../world';
 import { type Site, sitesOf } from './demo';
-import { mayPublish } from './rights';
-
-/** Published pages by the club's code and their address. They stay as they are until they are published again. */
-const publishedOf = areaState((world) => {
-  const published = new Map<string, Map<string, string>>();
-  for (const club of [...world.clubs.keys(), 'brivel']) {
-    const pages = new Map<string, string>();
-    for (const page of siteFor(world, club)?.pages.values() ?? []) {
-      if (page.lastPublishedTimestamp && !page.data.isDraft) pages.set(page.url, draw(world, club, page));
-    }
-    published.set(club, pages);
-  }
-  return published;
-});
+import { type PublishFile, publishedSite } from './published';
+import { mayEditSite, mayPublish } from './rights';
+import { rendererOf } from './site-renderer';
+import { staticPaths } from './static';
 
 interface PublishRequest {
   publishPost?: { publishUrls?: string[] };
@@ -26,31 +17,42 @@ interface PublishRequest {
 
 /** Plays the server that shows the clubs' websites to the world. */
 export const sitesServerPaths = (world: World): Paths => ({
-  'POST /sites/': ({ rest, body, fields, pass }) => {
+  ...staticPaths,
+  'POST /sites/': async ({ rest, body, fields, origin, pass }) => {
     const [club = '', action = ''] = rest.split('/');
-    const { publishPost } = fields as PublishRequest;
-    const routes = publishPost?.publishUrls ?? [];
+    const site = siteFor(world, club);
+    insist(site, 'There is no such site');
+    // These come from the app that draws for this server.
+    if (action === 'files')
+      return rendererOf(world).take(club, pass, JSON.parse(String(body)) as PublishFile[]);
+    const routes = (fields as PublishRequest).publishPost?.publishUrls ?? [];
     if (!mayPublish(world, pass, club, action === 'publish' ? routes : undefined)) {
       throw new StatusRefusal(403, 'You may not change this site');
     }
-    const pages = publishedOf(world).get(club);
-    insist(pages, 'There is no such site');
-    if (action === 'favicon') {
-      icons.set(club, pictureIn(body));
-      return {};
+    switch (action) {
+      case 'favicon':
+        icons.set(club, pictureIn(body));
+        return {};
+      case 'fetchRedirects':
+        readRedirects(world, club, site);
+        return {};
+      case 'reFetchRoutes':
+        forgetPages(world, club, site);
+        return {};
+      case 'publish': {
+        const orders = together(routes);
+        const built = await Promise.allSettled(orders.map((route) => render(world, club, route, origin)));
+        const failed = built.flatMap((result, place) =>
+          result.status === 'rejected' ? `${nameOf(orders[place])}: ${reasonOf(result.reason)}` : [],
+        );
+        if (failed.length) throw new StatusRefusal(500, failed.join('\n'));
+        return 'done';
+      }
+      default:
+        throw new StatusRefusal(404, 'There is nothing like that');
     }
-    // Every page shows the parts that all of them share.
-    const isShared = routes.some((route) => /^partial=partials.*menu\.ejs/.test(route));
-    for (const route of isShared ? [...pages.keys()].map((url) => `page=${url}`) : routes) {
-      const [, url] = /^page=(.*?)(&np=true)?$/.exec(route) ?? [];
-      const page = [...(siteFor(world, club)?.pages.values() ?? [])].find(
-        (one) => one.url === url && (one.deleted ?? -1) < 1,
-      );
-      if (page) pages.set(page.url, draw(world, club, page));
-    }
-    return 'done';
   },
-  'GET /sites/': ({ rest }) => {
+  'GET /sites/': async ({ rest, query, origin }) => {
     const [club = '', ...path] = rest.split('/');
     if (club === 'favicons') {
       const icon = icons.get(path[0] ?? '');
@@ -58,13 +60,152 @@ export const sitesServerPaths = (world: World): Paths => ({
       return new File('image/png', icon);
     }
     if (path[0] === '_traffic') return traffic(club);
-    const pages = publishedOf(world).get(club);
-    const url = path.join('/') || '/';
-    const own = [...(siteFor(world, club)?.pages.values() ?? [])].filter((page) => page.url === url);
-    const found = (!own.length || own.some(isPublicPage) ? pages?.get(url) : undefined) ?? pages?.get('/404');
-    return new File('text/html; charset=utf-8', found ?? frame('Not published yet', '', ''));
+    const site = siteFor(world, club);
+    if (!site) throw new StatusRefusal(404, 'There is no such site');
+    const published = publishedSite(world, club);
+    const url = path.join('/').replace(/\/$/, '') || '/';
+    const picture = published.pictures.get(url);
+    if (picture) return new File('image/png', picture);
+    if (url === 'sitemap.xml') return sitemap(published.pages, `${origin}/sites/${club}`, site);
+    if (url === 'robots.txt') return `Sitemap: ${origin}/sites/${club}/sitemap.xml\n`;
+
+    const [, listPage] = /viewPage(\d+)/.exec(query.toString()) ?? [];
+    await bring(world, club, site, url, origin);
+    const found = isGone(site, url) ? undefined : published.serve(url, Number(listPage ?? 1));
+    if (found) return sitePage(found);
+    const target = published.redirects.get(`/${url}`);
+    if (target !== undefined) return new Redirect(`/sites/${club}${target}`);
+    await bring(world, club, site, '/404', origin);
+    return sitePage(published.serve('/404') ?? notYet, 404);
   },
 });
+
+async function render(world: World, club: string, route: string, origin: string): Promise<void> {
+  await rendererOf(world).render(club, route, writerOf(world, club), origin);
+}
+
+/** Pages are drawn in the name of somebody who may write them. */
+function writerOf(world: World, club: string): number {
+  const members = [...world.accounts.keys()].filter((id) => mayEditSite(world, club, id));
+  insist(members[0], 'This site has no webmaster');
+  return members[0];
+}
+
+const coming = new WeakMap<World, Map<string, Promise<void>>>();
+
+/** What the demo clubs published before this server started is drawn when somebody first asks for it. */
+async function bring(world: World, club: string, site: Site, url: string, origin: string): Promise<void> {
+  const published = publishedSite(world, club);
+  const routes = together([
+    ...(!published.hasPage(url) && wasPublished(world, club, site, url) ? [`page=${url}`] : []),
+    ...published.missingParts(url).map((path) => `partial=${path}`),
+  ]);
+  const known = coming.get(world) ?? new Map<string, Promise<void>>();
+  coming.set(world, known);
+  await Promise.all(
+    routes.map((route) => {
+      const key = `${club} ${route}`;
+      const drawn =
+        known.get(key) ??
+        render(world, club, route, origin)
+          .catch((error: unknown) => console.warn(`${key} could not be drawn: ${reasonOf(error)}`))
+          .finally(() => known.delete(key));
+      known.set(key, drawn);
+      return drawn;
+    }),
+  );
+}
+
+function wasPublished(world: World, club: string, site: Site, url: string): boolean {
+  if (url === '/404') return true;
+  const own = recordsAt(site, url);
+  if (own.length) return own.some((page) => !!page.lastPublishedTimestamp && isOnline(page));
+  const [, team] = /^teams\/team\/(\d+)(\/(calendar|news|squad))?$/.exec(url) ?? [];
+  const { sitesData } = directoryOf(world).labels?.get(Number(team)) ?? {};
+  if (team) return !!sitesData?.public && !!sitesData.lastPublishedTimestamp;
+  return (
+    /^events\/event\/\d+$/.test(url) && !!world.clubs.get(club)?.sitesData?.sitesContent?.publishedEvents
+  );
+}
+
+const recordsAt = (site: Site, url: string): SitePage[] =>
+  [...site.pages.values()].filter((page) => page.url === url);
+
+/** Its webmaster deleted the page, or took it back. */
+function isGone(site: Site, url: string): boolean {
+  const own = recordsAt(site, url);
+  return own.length > 0 && !own.some(isOnline);
+}
+
+const isOnline = ({ deleted = -1, data }: SitePage) =>
+  deleted < 1 && !data.isDraft && data.visible !== 'teamOnly';
+
+function readRedirects(world: World, club: string, site: Site): void {
+  const rules = JSON.parse(site.files.get('redirects.json') ?? '{}') as Record<
+    string,
+    { from: string; to: string }[]
+  >;
+  publishedSite(world, club).redirects = new Map(rules[club]?.map(({ from, to }) => [from, to]));
+}
+
+/** Pages at addresses that the site no longer has. Those of events are in no list. */
+function forgetPages(world: World, club: string, site: Site): void {
+  const { routes } = JSON.parse(site.files.get('routes.json') ?? '{}') as { routes?: string[] };
+  if (!routes) return;
+  const published = publishedSite(world, club);
+  const kept = new Set([...routes, '/', '/404']);
+  for (const url of published.pages) {
+    const isBelow = routes.some((route) => url.startsWith(`${route}/`));
+    if (!kept.has(url) && !url.startsWith('events/') && !isBelow) published.deletePage(url);
+  }
+}
+
+function sitemap(pages: string[], address: string, site: Site): File {
+  const shown = pages.filter((url) => url !== '/404' && !isGone(site, url));
+  const entries = shown.map(
+    (url) => `<url><loc>${escape(`${address}/${url === '/' ? '' : encodeURI(url)}`)}</loc></url>`,
+  );
+  const text = `<?xml version="1.0" encoding="UTF-8"?>\n<urlset xmlns="http://www.sitemaps.org/schemas/sitemap/0.9">${entries.join('')}</urlset>`;
+  return new File('application/xml', text);
+}
+
+/** Parts of pages are quick to draw, so they share one order. */
+function together(routes: string[]): string[] {
+  const isPart = (route: string) => route.startsWith('partial=');
+  const parts = routes.filter(isPart).join('&');
+  return [...routes.filter((route) => !isPart(route)), ...(parts ? [parts] : [])];
+}
+
+const nameOf = (route = '') => {
+  const { page, partial = '' } = Object.fromEntries(new URLSearchParams(route));
+  return page ?? partial.replace(/^partials\/|\.ejs$/g, '');
+};
+const reasonOf = (error: unknown) =>
+  error instanceof Refusal ? error.message.replaceAll('SyntaxError', 'a mistake') : 'It failed';
+
+const escape = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;');
+const notYet =
+  '<!doctype html><html lang="en"><meta charset="utf-8"><title>Not published yet</title><h1>Not published yet</h1></html>';
+
+/** A page for visitors. It runs the site's own scripts, and those that count visitors when the club wants that. */
+function sitePage(html: string, status = 200): File {
+  const counting = /<script>(window\.dataLayer[^<]*)<\/script>/.exec(html)?.[1];
+  const hash =
+    counting &&
+    ` 'sha256-${createHash('sha256').update(counting).digest('base64')}' https://www.googletagmanager.com`;
+  const policy = [
+    "default-src 'self'",
+    `script-src 'self'${hash ?? ''} https://www.google.com https://www.gstatic.com`,
+    "style-src 'self' 'unsafe-inline'",
+    'img-src * data:',
+    `connect-src 'self'${hash ? ' https://*.google-analytics.com' : ''}`,
+    `frame-src 'self' https://www.youtube-nocookie.com https://player.vimeo.com https://www.google.com`,
+    "base-uri 'none'",
+    "form-action 'self'",
+    "frame-ancestors 'self'",
+  ];
+  return new File('text/html', html, { 'content-security-policy': policy.join('; ') }, status);
+}
 
 /** A month of visits, more of them at weekends. */
 function traffic(club: string) {
@@ -91,78 +232,4 @@ function pictureIn(body: Buffer): Buffer {
 function siteFor(world: World, club: string): Site | undefined {
   const id = club === 'brivel' ? Environment.brivelDravoVoucherId : world.clubs.get(club)?.dravoVoucherId;
   return sitesOf(world).get(id ?? 0);
-}
-
-function draw(world: World, club: string, page: SitePage): string {
-  const site = siteFor(world, club);
-  const read = <T>(name: string) => JSON.parse(site?.files.get(name) ?? 'null') as T | null;
-  const menu = read<SiteMenu>('menu.json');
-  const name = menu?.header?.header || world.clubs.get(club)?.title || club;
-  const href = ({ page: target, externalDestination }: Pick<MenuItem, 'page' | 'externalDestination'>) =>
-    externalDestination
-      ? /^https?:/.test(target)
-        ? escape(target)
-        : '#'
-      : `/sites/${escape(club)}/${target === '/' ? '' : escape(target)}`;
-  const links = (items: MenuItem[]): string =>
-    items
-      .map((item) => {
-        const text = escape(item.anchorText);
-        const own = item.page ? `<a href="${href(item)}">${text}</a>` : text;
-        return `<li>${own}${item.subMenuItems?.length ? `<ul>${links(item.subMenuItems)}</ul>` : ''}</li>`;
-      })
-      .join('');
-  const layout = read<PageLayout>(`${page.data.srcUrl}.json`);
-  const parts = (layout?.subPages ?? []).map(
-    ({ menuText, blocks }) =>
-      `<section>${menuText ? `<h2>${escape(menuText)}</h2>` : ''}${blocks.map((block) => content(block, href)).join('')}</section>`,
-  );
-  const news = ['home', 'News index'].includes(page.template)
-    ? [...(site?.pages.values() ?? [])]
-        .filter((one) => one.template === 'News article' && isPublicPage(one))
-        .map(
-          (one) =>
-            `<li><a href="${href({ page: one.url, externalDestination: false })}">${escape(one.title)}</a></li>`,
-        )
-        .join('')
-    : '';
-  const { primary = '#123', primaryContrast = '#fff' } = world.clubs.get(club)?.sitesData?.siteColours ?? {};
-  const body = `<h1>${escape(page.title)}</h1><p>${escape(page.description)}</p>${parts.join('')}${news && `<h2>News</h2><ul>${news}</ul>`}`;
-  const head = `<header style="background:${colour(primary)};color:${colour(primaryContrast)}"><b>${escape(name)}</b><nav><ul>${links(menu?.mainMenu ?? [])}</ul></nav></header>`;
-  return frame(`${page.title} | ${name}`, head, body);
-}
-
-function content(
-  { type, blockData }: ContentBlock,
-  href: (link: { page: string; externalDestination: boolean }) => string,
-): string {
-  if (type === 'HEADER') return `<h3>${escape(blockData)}</h3>`;
-  if (type === 'TEXT') return plainMarkup(blockData);
-  if (type === 'MEDIA & TEXT') return plainMarkup(blockData.text);
-  if (type === 'TABLE') {
-    const row = (cells: string[]) =>
-      `<tr>${cells.map((cell) => `<td>${plainMarkup(cell)}</td>`).join('')}</tr>`;
-    return `<table>${blockData.data.map(row).join('')}</table>`;
-  }
-  if (type !== 'LINKS') return '';
-  return blockData
-    .map(({ anchorText, page, externalDestination = false }) => {
-      return `<p><a href="${href({ page, externalDestination })}">${escape(anchorText)}</a></p>`;
-    })
-    .join('');
-}
-
-const frame = (title: string, head: string, body: string) =>
-  `<!doctype html><html lang="en"><meta charset="utf-8"><meta name="viewport" content="width=device-width"><title>${escape(title)}</title><style>body{margin:0;font:17px/1.5 system-ui,sans-serif}header{padding:16px}main{max-width:44rem;margin:auto;padding:16px}a{color:inherit}nav ul{display:flex;flex-wrap:wrap;gap:4px 16px;padding:0;list-style:none}td{padding:4px 16px 4px 0}</style>${head}<main>${body || `<h1>${escape(title)}</h1>`}</main></html>`;
-
-const signs: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' };
-const escape = (text: string) => text.replace(/[&<>"]/g, (sign) => signs[sign] ?? '');
-const colour = (text: string) => (/^#[0-9a-f]{3,8}$/i.test(text) ? text : '#123');
-
-/** What people wrote keeps its emphasis and lists; nothing else of it is more than text. */
-function plainMarkup(text: string): string {
-  return escape(text.replaceAll('&nbsp;', ' ').replaceAll('&amp;', '&')).replace(
-    /&lt;(\/?)(p|strong|b|em|i|u|ul|ol|li|br)&gt;/g,
-    '<$1$2>',
-  );
 }

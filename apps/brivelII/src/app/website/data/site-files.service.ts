@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { ClubService } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
 import { firstValueFrom } from 'rxjs';
@@ -25,14 +26,18 @@ export interface SiteTraffic {
 /** The sites server, which keeps what clubs publish and shows it to the world. */
 @Injectable({ providedIn: 'root' })
 export class SiteFilesService {
+  private readonly account = inject(UserAccountService);
   private readonly clubs = inject(ClubService);
   private readonly http = inject(HttpService);
   private readonly socket = inject(WebsocketService);
 
   readonly T_SITES = Environment.clubSitesHost;
 
+  /** Only a session that the sites server opened can do this: its credential is for that, and no person's own. */
   async sendData(files: PublishFile[]): Promise<void> {
-    await this.post(this.clubs.getCurrentClub().club, 'files', files);
+    if (!this.account.openedByPuppet) throw new Error('Nobody has asked for these files');
+    const address = `${this.T_SITES}/${this.clubs.getCurrentClub().club}/files`;
+    await firstValueFrom(this.http.postAnyRetType(address, files, this.account.getCurrentUser().userHash));
   }
 
   /** Makes the site's icon of a picture. Answers with the icon's address. */

@@ -5,8 +5,11 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ClubService } from '@app/session/data/club.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { firstKnown } from '@common/first-known';
+import type { ContactLabel } from '@common/wire/contacts';
 import type { SitePage, SiteSettings } from '@common/wire/website';
 import { ContentReaderService } from './content-reader.service';
+import type { PublishFile } from './site-files.service';
+import { plainAddress } from './site-links';
 import { isLivePage, SitesPagesService } from './sites-pages.service';
 
 /** A page as a card on an index. */
@@ -19,6 +22,9 @@ export interface NewsListItem {
   tags: string;
   created: string;
 }
+
+/** The same for the page of a team or a section. */
+export type SectionNewsItem = Pick<NewsListItem, 'title' | 'url' | 'thumb' | 'created'>;
 
 /** What belongs to an index page: to one with a tag all that carries it, to others the news of their sections. */
 @Injectable({ providedIn: 'root' })
@@ -42,9 +48,64 @@ export class WebDataService {
     const chosen = tag
       ? all.filter((page) => isLivePage(page) && hasTag(page, tag))
       : await this.news(index, all);
-    return chosen
-      .sort((one, other) => (other.data.createdTimestamp ?? 0) - (one.data.createdTimestamp ?? 0))
-      .map((page) => this.card(page, settings, withDescriptions));
+    return chosen.sort(newestFirst).map((page) => this.card(page, settings, withDescriptions));
+  }
+
+  /** What a club has written lately, for everybody to read. */
+  async latestNews(settings: SiteSettings): Promise<NewsListItem[]> {
+    const pages = (await this.pages.loadPages(this.club.getCurrentClub())) || [];
+    return pages
+      .filter((page) => isNews(page) && !!page.data.createdTimestamp)
+      .filter(({ data: { tags = [] } }) => {
+        const isReport = tags.some(({ tagTitle }) => tagTitle.toLowerCase() === 'match report');
+        return !isReport || tags.some(({ type }) => type.toLowerCase() === 'section');
+      })
+      .sort(newestFirst)
+      .map((page) => this.card(page, settings, false));
+  }
+
+  /** The news of a section. */
+  renderSectionNews(contactLabelId: number): Promise<SectionNewsItem[]> {
+    return this.newsAbout(new Set([contactLabelId]));
+  }
+
+  /** The news of a team and of those below it, whatever the season. */
+  async renderTeamNews({ contactLabelId }: Pick<ContactLabel, 'contactLabelId'>): Promise<SectionNewsItem[]> {
+    await firstKnown(this.labels.allContactLabels);
+    const below = this.labels.findSubLabels(contactLabelId).map((label) => label.contactLabelId);
+    const ids = [...below, contactLabelId].flatMap((id) =>
+      this.labels.allSeasonMatchingContactLabelsIds(id, true),
+    );
+    return this.newsAbout(new Set(ids));
+  }
+
+  private async newsAbout(ids: ReadonlySet<number>): Promise<SectionNewsItem[]> {
+    const club = this.club.getCurrentClub();
+    const pages = (await this.pages.loadPages(club)) || [];
+    const { defaultHeaderImage } = await this.reader.getSettings(club);
+    return pages
+      .filter(
+        (page) =>
+          page.template === 'News article' &&
+          isForEverybody(page) &&
+          page.data.tags?.some(({ tagDataId }) => tagDataId !== null && ids.has(tagDataId)),
+      )
+      .sort(newestFirst)
+      .map(({ title, url, bannerImageUrl, data }) => ({
+        title,
+        url,
+        thumb: pictureOr(bannerImageUrl, defaultHeaderImage),
+        created: this.day(data.createdTimestamp),
+      }));
+  }
+
+  /** The lists of all news pages, as files that go to the sites server. */
+  async renderAllNewsData(): Promise<PublishFile[]> {
+    const pages = (await this.pages.loadPages(this.club.getCurrentClub())) || [];
+    const indexes = pages.filter((page) => page.template === 'News index' && isLivePage(page));
+    return Promise.all(
+      indexes.map(async (page) => newsFile(page.url, await this.renderNews(page, false, pages))),
+    );
   }
 
   private async news({ data }: SitePage, pages: SitePage[]): Promise<SitePage[]> {
@@ -52,10 +113,8 @@ export class WebDataService {
     const wanted = new Set(data.newsSectionIds);
     const isWanted = (ids: number[]) => ids.some((id) => wanted.has(id));
     return pages.filter((page) => {
-      const { tags = [], isDraft, visible, createdTimestamp } = page.data;
-      if (page.template !== 'News article' || isDraft || !page.title || visible === 'teamOnly') return false;
-      if (!isLivePage(page) || !createdTimestamp) return false;
-      if (!tags.some(({ type, tagTitle }) => type === 'label' && tagTitle === 'News')) return false;
+      const { tags = [], createdTimestamp } = page.data;
+      if (!isNews(page) || !createdTimestamp) return false;
       if (!data.incMatchReports && tags.some(({ tagTitle }) => tagTitle.toLowerCase() === 'match report')) {
         return false;
       }
@@ -79,18 +138,46 @@ export class WebDataService {
     withDescriptions: boolean,
   ): NewsListItem {
     const { title, url, description, template, bannerImageUrl, data } = page;
-    const hasBanner = bannerImageUrl && bannerImageUrl !== 'null';
-    const thumb = hasBanner ? bannerImageUrl : defaultHeaderImage;
+    const thumb = pictureOr(bannerImageUrl, defaultHeaderImage);
     return {
       title: this.utils.isUpperCase(title) ? this.utils.toTitleCase(title) : title,
       url,
       ...((withDescriptions || template !== 'News article') && { description }),
       ...(thumb && { thumb }),
       tags: data.tags?.map(({ tagTitle }) => tagTitle).join(',') ?? '',
-      created: data.createdTimestamp ? this.dates.toFormat(data.createdTimestamp, 'dd MMMM yyyy') : '',
+      created: this.day(data.createdTimestamp),
     };
   }
+
+  private day(time: number | undefined): string {
+    return time ? this.dates.toFormat(time, 'dd MMMM yyyy') : '';
+  }
 }
+
+/** The file from which a published page takes its list of news. */
+export const newsFile = (url: string, items: readonly object[]): PublishFile => ({
+  outputFilename: `/data/${plainAddress(url)}_data.json`,
+  content: JSON.stringify(items),
+  isPublic: false,
+});
+
+const newestFirst = (one: SitePage, other: SitePage) =>
+  (other.data.createdTimestamp ?? 0) - (one.data.createdTimestamp ?? 0);
+
+const pictureOr = (own: string, usual: string | undefined) => (own && own !== 'null' ? own : usual);
+
+/** Whether visitors may find a page on the lists. Behind a report that nobody ever published there is nothing. */
+function isForEverybody(page: SitePage): boolean {
+  const { isDraft, visible, eventFixtureId } = page.data;
+  const isHidden = visible === 'teamOnly' || (!visible && !!eventFixtureId && !page.lastPublishedTimestamp);
+  return isLivePage(page) && !isDraft && !isHidden;
+}
+
+const isNews = (page: SitePage) =>
+  page.template === 'News article' &&
+  !!page.title &&
+  isForEverybody(page) &&
+  !!page.data.tags?.some(({ type, tagTitle }) => type === 'label' && tagTitle === 'News');
 
 function hasTag({ data }: SitePage, title: string): boolean {
   return !!data.tags?.some(({ tagTitle }) => tagTitle === title);

@@ -1,0 +1,59 @@
+import { Component, inject, signal } from '@angular/core';
+import { mediaAddress } from '@app/platform/data/addresses';
+import type { Sponsor } from '@common/wire/website';
+import { SponsorsService } from '../../data/sponsors.service';
+import { loaded } from '../loaded';
+import { linkAddress } from '../site-address';
+import { SitePartComponent } from '../site-component';
+
+/** The club's sponsors; for "headlineSponsors" only the large ones. Empty for a club without any. */
+@Component({
+  selector: 'app-all-sponsors',
+  template: `
+    @if (sponsors().length) {
+      <section class="sponsors">
+        <div class="caption">
+          <p role="heading" aria-level="2">Our <span>sponsors</span></p>
+        </div>
+        <ul>
+          @for (sponsor of sponsors(); track sponsor.uuid) {
+            <li>
+              @if (link(sponsor); as href) {
+                <a
+                  [attr.href]="href"
+                  [attr.target]="sponsor.externalDestination ? '_blank' : null"
+                  rel="noopener"
+                  ><img
+                    [attr.src]="picture(sponsor.sponsorImage)"
+                    [attr.alt]="sponsor.sponsorName"
+                    loading="lazy"
+                /></a>
+              } @else {
+                <img
+                  [attr.src]="picture(sponsor.sponsorImage)"
+                  [attr.alt]="sponsor.sponsorName"
+                  loading="lazy"
+                />
+              }
+            </li>
+          }
+        </ul>
+      </section>
+    }
+  `,
+})
+export class AllSponsorsComponent extends SitePartComponent {
+  private readonly service = inject(SponsorsService);
+
+  protected readonly sponsors = signal<Sponsor[]>([]);
+  protected readonly picture = mediaAddress;
+
+  override async gather(): Promise<void> {
+    const { headline, secondary } = await loaded(this.service.getViewAllSponsors(), 'The sponsors');
+    this.sponsors.set(this.path().includes('headline') ? headline : [...headline, ...secondary]);
+  }
+
+  protected link({ targetPage, externalDestination }: Sponsor): string | null {
+    return linkAddress({ page: targetPage, externalDestination });
+  }
+}

@@ -1,0 +1,31 @@
+import { Component } from '@angular/core';
+import { SitePartComponent } from '../site-component';
+
+/** The form in which a visitor writes to a member. The site's script opens it from the card of who can be written to. */
+@Component({
+  selector: 'app-contact-form',
+  template: `
+    <div class="contact-pop" role="dialog" aria-modal="true" aria-label="Write a message">
+      <form class="contact-form bg-white" method="post">
+        <div class="contact-pop-head">
+          <strong></strong>
+          <button type="button" class="close-pop" aria-label="Close"><i class="icon-close"></i></button>
+        </div>
+        <div class="row squeezeRows">
+          <label class="col-md-6"
+            ><span>FIRST NAME *</span><input name="firstName" autocomplete="given-name" required
+          /></label>
+          <label class="col-md-6"
+            ><span>SURNAME *</span><input name="lastName" autocomplete="family-name" required
+          /></label>
+        </div>
+        <label><span>EMAIL *</span><input name="email" type="email" autocomplete="email" required /></label>
+        <label><span>PHONE</span><input name="phone" type="tel" autocomplete="tel" /></label>
+        <label><span>MESSAGE*</span><textarea name="message" required></textarea></label>
+        <button class="button-brand">SUBMIT</button>
+        <p class="note" role="status"></p>
+      </form>
+    </div>
+  `,
+})
+export class ContactFormComponent extends SitePartComponent {}

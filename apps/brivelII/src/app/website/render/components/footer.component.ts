@@ -1,0 +1,103 @@
+import { Component, computed, inject, signal } from '@angular/core';
+import { mediaAddress } from '@app/platform/data/addresses';
+import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { Environment } from '@common/environment';
+import type { SiteFooter } from '@common/wire/website';
+import { WebMenuService } from '../../data/web-menu.service';
+import { loaded } from '../loaded';
+import { SitePartComponent } from '../site-component';
+import { joinButton, SiteLinksComponent, socialLinks } from '../site-links.component';
+
+/** The foot of every page. */
+@Component({
+  selector: 'app-footer',
+  imports: [SiteLinksComponent],
+  template: `
+    <footer class="footer">
+      @if (ticker(); as text) {
+        <p class="footer-ticker">{{ text }}</p>
+      }
+      <div class="footer-club">
+        @if (crest(); as source) {
+          <img [attr.src]="source" alt="" />
+        }
+        <span>{{ currentClub().title }}</span>
+      </div>
+      <div class="footer-links">
+        @if (footer(); as foot) {
+          <app-site-links [links]="foot.colOneLinks" />
+          <app-site-links [links]="foot.colTwoLinks" [showLogIn]="foot.showLogIn" />
+        }
+        @if (join(); as button) {
+          <a [attr.href]="button.href">{{ button.text }}</a>
+        }
+      </div>
+      @if (socials().length) {
+        <div class="socials">
+          @for (account of socials(); track account.name) {
+            <a
+              [attr.href]="account.href"
+              [attr.title]="'Vist ' + currentClub().title + ' on ' + account.name"
+              [attr.aria-label]="'Vist ' + currentClub().title + ' on ' + account.name"
+              ><i [class]="account.icon"></i
+            ></a>
+          }
+        </div>
+      }
+      @if (isProduct()) {
+        <a class="footer-forecast" [attr.href]="forecast">
+          <img class="crest" [attr.src]="forecastPicture" alt="" />
+          <span>
+            <b>Get a fundraising forecast</b>
+            <span>See a full breakdown of how your club could increase it's revenue with minimal outlay</span>
+          </span>
+          <img [attr.src]="forecastPicture" alt="" />
+        </a>
+      }
+      <p class="footer-end">{{ sportName() }} · © {{ year }} {{ currentClub().title }}</p>
+    </footer>
+  `,
+})
+export class FooterComponent extends SitePartComponent {
+  private readonly menus = inject(WebMenuService);
+  private readonly utils = inject(GeneralUtilsService);
+
+  protected readonly footer = signal<SiteFooter | undefined>(undefined);
+  protected readonly join = computed(() => {
+    const footer = this.footer();
+    return footer && joinButton(footer, this.currentClub());
+  });
+  protected readonly crest = computed(() => {
+    const { groupIcon, branding } = this.currentClub();
+    const source = groupIcon || branding.logo;
+    return source && mediaAddress(source);
+  });
+  protected readonly socials = computed(() => {
+    const shown = this.footer()?.socialLinks;
+    const isOn = {
+      Facebook: shown?.showFacebook,
+      Twitter: shown?.showTwitter,
+      Instagram: shown?.showInstagram,
+    };
+    return socialLinks(this.siteSettings()).filter(({ name }) => isOn[name]);
+  });
+  /** The line that the club shows above its pages in the app, while it wants it here, too. */
+  protected readonly ticker = computed(() => {
+    const ticker = this.currentClub().partnerData?.alertTicker;
+    return ticker && ticker.expiry > Date.now() && ticker.onWeb ? ticker.text : undefined;
+  });
+  protected readonly sportName = computed(() =>
+    this.utils.getSportNameFromSportCodeId(this.currentClub().sportCodeId),
+  );
+  /** The site of who makes the product invites other clubs. */
+  protected readonly isProduct = computed(
+    () => this.currentClub().dravoVoucherId === Environment.brivelDravoVoucherId,
+  );
+  protected readonly forecast = `${Environment.webAppBaseAddress}/fundraising/forecast`;
+  protected readonly forecastPicture = `${Environment.webAppBaseAddress}/assets/gfx/brivel-fundraising.svg`;
+  protected readonly year = new Date().getFullYear();
+
+  override async gather(): Promise<void> {
+    this.footer.set((await loaded(this.menus.getViewMenu(), 'The menu')).footer);
+  }
+}

@@ -1,0 +1,87 @@
+import { Component, computed, inject, signal } from '@angular/core';
+import { mediaAddress } from '@app/platform/data/addresses';
+import type { SiteHeader, SitePage } from '@common/wire/website';
+import { WebMenuService } from '../../data/web-menu.service';
+import { WebPagesService } from '../../data/web-pages.service';
+import { loaded } from '../loaded';
+import { SitePartComponent } from '../site-component';
+import { joinButton, SiteLinksComponent } from '../site-links.component';
+import { directionsTo, type SiteVenue, SiteVenuesService } from '../site-venues.service';
+
+/** The header's own links. The first page opens below them with who we are, how to join and where we play. */
+@Component({
+  selector: 'app-header',
+  imports: [SiteLinksComponent],
+  template: `
+    @if (header(); as head) {
+      <div class="header"><app-site-links [links]="head.menuLinks" [showLogIn]="head.showLogIn" /></div>
+    }
+    @if (home(); as page) {
+      <div class="home-header" id="content">
+        <div class="home-who">
+          @if (crest(); as source) {
+            <img class="crest" [attr.src]="source" alt="" />
+          }
+          <h1 [class.long]="name().length > 24">{{ name() }}</h1>
+          @if (page.description) {
+            <p>{{ page.description }}</p>
+          }
+          @if (join(); as button) {
+            <a class="join" [attr.href]="button.href">{{ button.text }}</a>
+          }
+          @if (venue(); as place) {
+            <a class="home-where" [attr.href]="directions(place)" target="_blank" rel="noopener"
+              ><i class="icon-pin"></i
+              ><span
+                ><b>{{ place.venueName }}</b
+                ><span>{{ address() }}</span></span
+              ></a
+            >
+          }
+        </div>
+        @if (photo(); as source) {
+          <img class="home-photo" [attr.src]="source" alt="" />
+        }
+      </div>
+    }
+  `,
+})
+export class HeaderComponent extends SitePartComponent {
+  private readonly menus = inject(WebMenuService);
+  private readonly pages = inject(WebPagesService);
+  private readonly venues = inject(SiteVenuesService);
+
+  protected readonly header = signal<SiteHeader | undefined>(undefined);
+  protected readonly home = signal<SitePage | undefined>(undefined);
+  protected readonly venue = signal<SiteVenue | undefined>(undefined);
+  protected readonly directions = directionsTo;
+
+  protected readonly name = computed(() => this.header()?.header || this.currentClub().title);
+  protected readonly join = computed(() => {
+    const header = this.header();
+    return header && joinButton(header, this.currentClub());
+  });
+  protected readonly crest = computed(() => {
+    const { groupIcon, branding } = this.currentClub();
+    const source = groupIcon || branding.logo;
+    return source && mediaAddress(source);
+  });
+  protected readonly photo = computed(() => {
+    const source =
+      this.home()?.bannerImageUrl || this.siteSettings().defaultHeaderImage || this.currentClub().bannerImage;
+    return source && mediaAddress(source);
+  });
+  protected readonly address = computed(() => {
+    const { address1, city, postCode } = this.venue() ?? {};
+    return [address1, [city, postCode].filter(Boolean).join(' ')].filter(Boolean).join(', ');
+  });
+
+  override async gather(): Promise<void> {
+    this.header.set((await loaded(this.menus.getViewMenu(), 'The menu')).header);
+    if (!this.path().includes('home-header')) return;
+    const pages = await loaded(this.pages.getViewAllPages(), 'The list of pages');
+    const home = pages.find(({ url }) => url === '/');
+    this.home.set(home);
+    if (home) this.venue.set((await this.venues.of(home, this.currentClub()))[0]);
+  }
+}

@@ -1,0 +1,57 @@
+import { Component, computed, inject, signal } from '@angular/core';
+import { WebDataService, type NewsListItem } from '../../data/web-data.service';
+import { pageAddress } from '../site-address';
+import { SitePartComponent } from '../site-component';
+import { NewsCardComponent } from '../news-card.component';
+
+/** The club's newest articles: in columns on the first page, one below the other beside an article. */
+@Component({
+  selector: 'app-latest-news',
+  imports: [NewsCardComponent],
+  template: `
+    @if (isHome()) {
+      <section class="section">
+        <div class="caption">
+          <p role="heading" aria-level="2">Latest <span>news</span></p>
+          @if (all(); as href) {
+            <a [attr.href]="href"><span>ALL NEWS</span> <i class="icon-arrow-right"></i></a>
+          }
+        </div>
+        <div class="list-news">
+          @for (item of news(); track item.url) {
+            <div class="news-col"><app-news-card [item]="item" /></div>
+          } @empty {
+            <p class="empty">No news yet.</p>
+          }
+        </div>
+      </section>
+    } @else if (news().length) {
+      <div class="caption">
+        <p role="heading" aria-level="2">Latest <span>news</span></p>
+        @if (all(); as href) {
+          <a [attr.href]="href"><span>ALL NEWS</span> <i class="icon-arrow-right"></i></a>
+        }
+      </div>
+      <div class="list-news">
+        @for (item of news(); track item.url) {
+          <app-news-card [item]="item" />
+        }
+      </div>
+    }
+  `,
+})
+export class LatestNewsComponent extends SitePartComponent {
+  private readonly webDataService = inject(WebDataService);
+
+  protected readonly isHome = computed(() => this.path().includes('latestHomeNews'));
+  protected readonly news = signal<NewsListItem[]>([]);
+  protected readonly all = computed(() => {
+    const { mainNewsPage } = this.siteSettings();
+    return mainNewsPage && pageAddress(mainNewsPage);
+  });
+
+  override async gather(): Promise<void> {
+    const news = await this.webDataService.latestNews(this.siteSettings());
+    this.news.set(news.slice(0, this.isHome() ? 3 : 4));
+  }
+}

@@ -1,0 +1,127 @@
+import { NgTemplateOutlet } from '@angular/common';
+import { Component, computed, inject, signal } from '@angular/core';
+import { mediaAddress } from '@app/platform/data/addresses';
+import type { MenuItem, SiteMenu } from '@common/wire/website';
+import { WebMenuService } from '../../data/web-menu.service';
+import { loaded } from '../loaded';
+import { linkAddress, pageAddress } from '../site-address';
+import { SitePartComponent } from '../site-component';
+import { SiteHtmlPipe } from '../site-html.pipe';
+import { joinButton, SiteLinksComponent, socialLinks } from '../site-links.component';
+
+/** The band on top of every page: a bar of links on wide screens, and the same behind "Menu" on phones. */
+@Component({
+  selector: 'app-menu',
+  imports: [NgTemplateOutlet, SiteHtmlPipe, SiteLinksComponent],
+  template: `
+    <header class="menu">
+      <a class="skip" href="#content">Skip to the content</a>
+      <a class="menu-club" [attr.href]="home">
+        @if (crest(); as source) {
+          <img [attr.src]="source" alt="" />
+        }
+        <span>{{ name() }}</span>
+      </a>
+      <nav class="menu-bar" aria-label="Main">
+        <ul>
+          <ng-container
+            [ngTemplateOutlet]="entries"
+            [ngTemplateOutletContext]="{ $implicit: mainMenu(), top: true }"
+          />
+        </ul>
+      </nav>
+      @if (join(); as button) {
+        <a class="join" [attr.href]="button.href">{{ button.text }}</a>
+      }
+      <details class="menu-panel">
+        <summary><i class="icon-menu"></i>Menu</summary>
+        <nav aria-label="Menu">
+          <ul>
+            <ng-container
+              [ngTemplateOutlet]="entries"
+              [ngTemplateOutletContext]="{ $implicit: mainMenu(), top: true }"
+            />
+            @for (link of header()?.menuLinks; track $index) {
+              @if (address(link); as href) {
+                <li>
+                  <a [attr.href]="href"><span [innerHTML]="link.anchorText | siteHtml"></span></a>
+                </li>
+              }
+            }
+            @if (header()?.showLogIn) {
+              <li><app-site-links [links]="[]" [showLogIn]="true" /></li>
+            }
+          </ul>
+          @if (socials().length) {
+            <div class="socials">
+              @for (account of socials(); track account.name) {
+                <a
+                  [attr.href]="account.href"
+                  [attr.title]="'Vist ' + currentClub().title + ' on ' + account.name"
+                  [attr.aria-label]="'Vist ' + currentClub().title + ' on ' + account.name"
+                  ><i [class]="account.icon"></i
+                ></a>
+              }
+            </div>
+          }
+        </nav>
+      </details>
+    </header>
+
+    <ng-template #entries let-items let-top="top">
+      @for (item of items; track $index) {
+        <li [class.has-menu]="item.subMenuItems?.length" [class.isExtraHome]="top && item.page === '/'">
+          <a [attr.href]="leadsTo(item)" [attr.target]="item.externalDestination ? '_blank' : ''"
+            ><span [innerHTML]="item.anchorText | siteHtml"></span>
+            @if (item.subMenuItems?.length) {
+              <i class="icon-caret-down"></i>
+            }
+          </a>
+          @if (item.subMenuItems?.length) {
+            <div class="sub-menu">
+              <div class="sub-head">
+                <span [innerHTML]="item.anchorText | siteHtml"></span><b><i class="icon-caret-right"></i></b
+                ><b><i class="icon-menu"></i></b>
+              </div>
+              <ul>
+                <ng-container
+                  [ngTemplateOutlet]="entries"
+                  [ngTemplateOutletContext]="{ $implicit: item.subMenuItems }"
+                />
+              </ul>
+            </div>
+          }
+        </li>
+      }
+    </ng-template>
+  `,
+})
+export class MenuComponent extends SitePartComponent {
+  private readonly menus = inject(WebMenuService);
+
+  private readonly menu = signal<SiteMenu | undefined>(undefined);
+  protected readonly mainMenu = computed(() => this.menu()?.mainMenu ?? []);
+  protected readonly header = computed(() => this.menu()?.header);
+  protected readonly name = computed(() => this.header()?.header || this.currentClub().title);
+  protected readonly join = computed(() => {
+    const header = this.header();
+    return header && joinButton(header, this.currentClub());
+  });
+  protected readonly crest = computed(() => {
+    const { groupIcon, branding } = this.currentClub();
+    const source = groupIcon || branding.logo;
+    return source && mediaAddress(source);
+  });
+  protected readonly socials = computed(() => socialLinks(this.siteSettings()));
+  protected readonly home = pageAddress('/');
+  protected readonly address = linkAddress;
+
+  override async gather(): Promise<void> {
+    this.menu.set(await loaded(this.menus.getViewMenu(), 'The menu'));
+  }
+
+  /** What holds other entries only opens them. */
+  protected leadsTo(item: MenuItem): string | null {
+    return item.subMenuItems?.length ? '#' : linkAddress(item);
+  }
+}

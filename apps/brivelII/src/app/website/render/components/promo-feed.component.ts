@@ -1,0 +1,68 @@
+import { Component, inject, signal } from '@angular/core';
+import type { SitePage, WebsiteFeature } from '@common/wire/website';
+import { PromoteService } from '../../data/promote.service';
+import { plainAddress } from '../../data/site-links';
+import { WebPagesService } from '../../data/web-pages.service';
+import { loaded } from '../loaded';
+import { cssPicture, pageAddress } from '../site-address';
+import { SitePartComponent } from '../site-component';
+
+interface Reel {
+  title: string;
+  subtext: string;
+  href: string;
+  picture: string | null;
+}
+
+/** What the first page features: what was accepted, and behind it what always stands there. Five at most. */
+@Component({
+  selector: 'app-promo-feed',
+  template: `
+    @if (reels().length) {
+      <div class="promo">
+        @for (reel of reels(); track $index) {
+          <a [attr.href]="reel.href"
+            ><div class="thumb" [style.background-image]="reel.picture"></div>
+            <div class="des">
+              <h2>{{ reel.title }}</h2>
+              @if (reel.subtext) {
+                <p>{{ reel.subtext }}</p>
+              }
+            </div></a
+          >
+        }
+      </div>
+    }
+  `,
+})
+export class PromoFeedComponent extends SitePartComponent {
+  private readonly features = inject(PromoteService);
+  private readonly pages = inject(WebPagesService);
+
+  protected readonly reels = signal<Reel[]>([]);
+
+  override async gather(): Promise<void> {
+    const [all, active, pages] = await Promise.all([
+      this.features.findFeatures(false),
+      this.features.findFeatures(true),
+      loaded(this.pages.getViewAllPages(), 'The list of pages'),
+    ]);
+    const isStanding = ({ defaultOrderIndex = -1 }: WebsiteFeature) => defaultOrderIndex > -1;
+    const standing = all
+      .filter(isStanding)
+      .sort((one, other) => (one.defaultOrderIndex ?? 0) - (other.defaultOrderIndex ?? 0));
+    const shown = [...active.filter((feature) => !isStanding(feature)), ...standing].slice(0, 5);
+    const find = (url: string) => pages.find((page) => plainAddress(page.url) === plainAddress(url));
+    this.reels.set(shown.map((feature) => this.reel(feature, find(feature.pageUrl))));
+  }
+
+  private reel(feature: WebsiteFeature, page: SitePage | undefined): Reel {
+    const own = feature.overideImageUrl || feature.imageUrl || page?.bannerImageUrl;
+    return {
+      title: feature.title || page?.title || '',
+      subtext: feature.subtext ?? page?.description ?? '',
+      href: pageAddress(feature.pageUrl),
+      picture: cssPicture(own || this.siteSettings().defaultHeaderImage),
+    };
+  }
+}

@@ -1,0 +1,18 @@
+import { filter, firstValueFrom, type Observable, timeout } from 'rxjs';
+
+/** Nothing is drawn from half of the club's data: what doesn't come within this time fails. */
+const LOADS = 20_000;
+
+/** The first answer of a stream that says `undefined` until it knows. */
+export function loaded<T>(
+  stream: Observable<T>,
+  what = 'The data of the website',
+): Promise<Exclude<T, undefined>> {
+  const known = stream.pipe(
+    filter((value): value is Exclude<T, undefined> => value !== undefined),
+    timeout(LOADS),
+  );
+  return firstValueFrom(known).catch(() => {
+    throw new Error(`${what} could not be read`);
+  });
+}

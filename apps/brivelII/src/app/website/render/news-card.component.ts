@@ -1,0 +1,26 @@
+import { Component, computed, input } from '@angular/core';
+import type { NewsListItem } from '../data/web-data.service';
+import { cssPicture, pageAddress } from './site-address';
+
+/** One article on a list of news. */
+@Component({
+  selector: 'app-news-card',
+  template: `<a class="news-card" [attr.href]="href()"
+    ><div class="thumb" [style.background]="picture()"></div>
+    <div class="des">
+      @if (!item().description) {
+        <div class="date">{{ item().created }}</div>
+      }
+      <h3 [class.withDescription]="item().description">{{ item().title }}</h3>
+      @if (item().description; as text) {
+        <div class="description">{{ text }}</div>
+      }
+      <span class="button button-brand">READ</span>
+    </div></a
+  >`,
+})
+export class NewsCardComponent {
+  readonly item = input.required<Pick<NewsListItem, 'title' | 'url' | 'thumb' | 'created' | 'description'>>();
+  protected readonly href = computed(() => pageAddress(this.item().url));
+  protected readonly picture = computed(() => cssPicture(this.item().thumb) ?? 'url()');
+}

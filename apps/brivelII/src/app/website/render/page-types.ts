@@ -1,0 +1,34 @@
+import type { Type } from '@angular/core';
+import type { SitePageComponent, SitePartComponent } from './site-component';
+
+type Load<Piece> = () => Promise<Type<Piece>>;
+
+/** What draws the pages of a template. */
+export const templates: Record<string, Load<SitePageComponent>> = {
+  '404': () => import('./components/club-404.component').then((m) => m.Club404Component),
+};
+
+/** The pages that have no record of their own, by their address. */
+export const addresses: [address: RegExp, Load<SitePageComponent>][] = [];
+
+const menu = () => import('./components/menu.component').then((m) => m.MenuComponent);
+const header = () => import('./components/header.component').then((m) => m.HeaderComponent);
+const footer = () => import('./components/footer.component').then((m) => m.FooterComponent);
+const sponsors = () => import('./components/all-sponsors.component').then((m) => m.AllSponsorsComponent);
+const promoFeed = () => import('./components/promo-feed.component').then((m) => m.PromoFeedComponent);
+const latestNews = () => import('./components/latest-news.component').then((m) => m.LatestNewsComponent);
+const contactForm = () => import('./components/contact-form.component').then((m) => m.ContactFormComponent);
+
+/** What draws the parts that pages share, by their name, or for a whole family by a pattern. */
+export const parts: [name: string | RegExp, Load<SitePartComponent>][] = [
+  ['menu', menu],
+  ['header', header],
+  ['home-header', header],
+  ['footer', footer],
+  ['sponsors', sponsors],
+  ['headlineSponsors', sponsors],
+  ['promoFeed', promoFeed],
+  ['latestNews', latestNews],
+  ['latestHomeNews', latestNews],
+  ['contact-form-pop', contactForm],
+];

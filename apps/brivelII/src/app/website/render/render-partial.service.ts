@@ -1,0 +1,154 @@
+import { inject, Injectable } from '@angular/core';
+import { ClubService } from '@app/session/data/club.service';
+import { BehaviorSubject, filter, firstValueFrom, map, type Observable } from 'rxjs';
+import { SiteFilesService, type PublishFile } from '../data/site-files.service';
+import { SiteSettingsService } from '../data/site-settings.service';
+import { WebDataService } from '../data/web-data.service';
+import { WebMenuService } from '../data/web-menu.service';
+import { loaded } from './loaded';
+import { parts } from './page-types';
+import { SiteDrawingService } from './site-drawing.service';
+import { asTemplate } from './template-tags';
+
+/** A part that several pages share, as it was drawn last. */
+export interface ActivePartial {
+  /** "partials/menu.ejs" */
+  path: string;
+  htmlData: string;
+}
+
+/** They are the same on all pages, and published on their own. */
+export const genericPartials = [
+  'header',
+  'home-header',
+  'menu',
+  'sponsors',
+  'footer',
+  'contact-form-pop',
+].map((name) => `partials/${name}.ejs`);
+
+/** Which parts show what was changed. */
+const shown: Record<string, string[]> = {
+  header: ['home-header', 'header', 'menu'],
+  footer: ['footer'],
+  menu: ['menu'],
+  settings: ['menu', 'footer'],
+  sponsors: ['sponsors', 'headlineSponsors'],
+  reels: ['promoFeed'],
+  'News article': ['latestNews', 'latestHomeNews'],
+};
+
+/** Draws the parts that pages share, and publishes pages together with theirs. */
+@Injectable({ providedIn: 'root' })
+export class RenderPartialService {
+  private readonly clubs = inject(ClubService);
+  private readonly drawing = inject(SiteDrawingService);
+  private readonly files = inject(SiteFilesService);
+  private readonly settings = inject(SiteSettingsService);
+  private readonly webDataService = inject(WebDataService);
+
+  readonly activePartials = new BehaviorSubject<ActivePartial[]>([]);
+
+  constructor() {
+    this.clubs.eachClub.subscribe(() => this.activePartials.next([]));
+    inject(WebMenuService).menuChanges.subscribe((change) => {
+      const changed = shown[change ?? '']?.map((name) => `partials/${name}.ejs`) ?? [];
+      const known = changed.filter((path) => this.find(path));
+      if (known.length) void this.renderPartials(known);
+    });
+  }
+
+  /** Draws them anew. One that can't be drawn keeps the state that it had; the answer names it with the reason. */
+  async renderPartials(paths: readonly string[]): Promise<Map<string, string>> {
+    const failed = new Map<string, string>();
+    for (const path of paths) {
+      try {
+        const htmlData = await this.draw(path);
+        const others = this.activePartials.value.filter((one) => one.path !== path);
+        this.activePartials.next([...others, { path, htmlData }]);
+      } catch (error) {
+        console.warn(`${path} could not be drawn`, error);
+        failed.set(path, error instanceof Error ? error.message : String(error));
+      }
+    }
+    return failed;
+  }
+
+  /** The parts that a page puts in, but for those that it should go without. One that can't be drawn is left out. */
+  async findAndRenderPartials(document: string, noPartials = false): Promise<ActivePartial[]> {
+    const paths = includedPartials(document).filter(
+      (path) => isKnown(path) && !(noPartials && genericPartials.includes(path)),
+    );
+    const failed = await this.renderPartials(paths.filter((path) => !this.find(path)));
+    return firstValueFrom(this.churnActivePartials(paths.filter((path) => !failed.has(path))));
+  }
+
+  /** These parts, once all of them are drawn. */
+  churnActivePartials(paths: readonly string[]): Observable<ActivePartial[]> {
+    return this.activePartials.pipe(
+      map((active) => paths.flatMap((path) => active.find((one) => one.path === path) ?? [])),
+      filter((found) => found.length === paths.length),
+    );
+  }
+
+  /** Sends a finished page with the parts that it puts in, and perhaps a file that goes with it. */
+  async findAndPublish(
+    document: string,
+    outputFilename: string,
+    noPartials: boolean,
+    extra?: PublishFile,
+  ): Promise<void> {
+    const partials = await this.findAndRenderPartials(document, noPartials);
+    const shotPath = `images/${outputFilename.replace(/\.ejs$/, '')}-preView-${Date.now()}.png`;
+    const content = document.replace('--replace--image--path--', () => shotPath);
+    await this.files.sendData([
+      ...partials.map(asFile),
+      ...(extra ? [extra] : []),
+      { outputFilename, content, shotPath, isPublic: false },
+    ]);
+  }
+
+  /** Sends parts alone. The lists of news go with the newest articles. */
+  async renderPublishPartials(paths: readonly string[]): Promise<void> {
+    const [reason] = (await this.renderPartials(paths)).values();
+    if (reason !== undefined) throw new Error(reason);
+    const partials = await firstValueFrom(this.churnActivePartials(paths));
+    const isNews = paths.some((path) => path.includes('latestNews'));
+    const lists = isNews ? await this.webDataService.renderAllNewsData() : [];
+    await this.files.sendData([...partials.map(asFile), ...lists]);
+  }
+
+  private find(path: string): ActivePartial | undefined {
+    return this.activePartials.value.find((one) => one.path === path);
+  }
+
+  private async draw(path: string): Promise<string> {
+    const load = partOf(path);
+    if (!load) throw new Error(`The site has no part ${path}`);
+    const [component, siteSettings] = await Promise.all([
+      load(),
+      loaded(this.settings.getViewSiteSettings()),
+    ]);
+    const inputs = { path, currentClub: this.clubs.getCurrentClub(), siteSettings };
+    return this.drawing.draw(component, inputs, (_, markup) => asTemplate(markup));
+  }
+}
+
+const asFile = ({ path, htmlData }: ActivePartial): PublishFile => ({
+  outputFilename: path,
+  content: htmlData,
+  isPublic: false,
+});
+
+function partOf(path: string) {
+  const name = path.replace(/^partials\/|\.ejs$/g, '');
+  return parts.find(([known]) => (typeof known === 'string' ? known === name : known.test(name)))?.[1];
+}
+
+const isKnown = (path: string) => !!partOf(path);
+
+/** The paths that a template puts in, each once. */
+export function includedPartials(template: string): string[] {
+  const includes = template.matchAll(/<%-\s*include\s*\(viewPath \+ '(.*?)'\s*\)\s*%>/g);
+  return [...new Set(Array.from(includes, ([, path = '']) => path))];
+}

@@ -1,0 +1,116 @@
+import { inject, Injectable } from '@angular/core';
+import { ClubService } from '@app/session/data/club.service';
+import type { ClubRecord } from '@common/wire/session';
+import type { SitePage, SiteSettings } from '@common/wire/website';
+import { BehaviorSubject } from 'rxjs';
+import { plainAddress } from '../data/site-links';
+import { SiteSettingsService } from '../data/site-settings.service';
+import { WebMenuService } from '../data/web-menu.service';
+import { WebPagesService } from '../data/web-pages.service';
+import { blankPage } from '../data/web-pages';
+import { loaded } from './loaded';
+import { addresses, templates } from './page-types';
+import { RenderPartialService } from './render-partial.service';
+import type { SitePageComponent } from './site-component';
+import { SiteDrawingService } from './site-drawing.service';
+import { analytics, bodyEnd, headEnd, headStart } from './site-shell';
+import { asTemplate } from './template-tags';
+
+/** "PREVIEW" shows a page to the webmaster, "RENDER" publishes it. */
+export type RenderMode = 'PREVIEW' | 'RENDER';
+
+/** A finished page, as a template for the sites server. */
+export interface RenderTarget {
+  /** Its address as its record has it. */
+  path: string;
+  htmlData: string;
+  /** The page of its list, when one was asked for. */
+  pageOffset?: number;
+}
+
+/** Turns the pages of a club's website into the templates from which the sites server serves them. */
+@Injectable({ providedIn: 'root' })
+export class RenderService {
+  private readonly clubs = inject(ClubService);
+  private readonly drawing = inject(SiteDrawingService);
+  private readonly menu = inject(WebMenuService);
+  private readonly pages = inject(WebPagesService);
+  private readonly renderPartialService = inject(RenderPartialService);
+  private readonly settings = inject(SiteSettingsService);
+
+  /** Publish pages without the parts that all of them share. */
+  noPartials = false;
+  /** The page that the webmaster looks at. */
+  readonly currentRenderTarget = new BehaviorSubject<RenderTarget | undefined>(undefined);
+
+  private latest = 0;
+
+  /**
+   * Draws the page at an address: for a preview it becomes the `currentRenderTarget` unless another was asked for
+   * meanwhile, else it is published. Fails with the reason when that can't be done. No address clears the target.
+   */
+  async render(path: string, mode: RenderMode, pageOffset?: number): Promise<void> {
+    const turn = ++this.latest;
+    if (!path) return this.currentRenderTarget.next(undefined);
+    const preview = mode === 'PREVIEW';
+    const club = this.clubs.getCurrentClub();
+    const siteSettings = await loaded(this.settings.getViewSiteSettings());
+    const menu = await loaded(this.menu.getViewMenu());
+    const { page, load } = await this.find(path);
+    const inputs = { page, club, siteSettings, preview, vPage: pageOffset ?? 1 };
+    const isHorizontal = !!menu.settings?.horizontal;
+    const { document, extra } = await this.drawing.draw(await load(), inputs, (piece, markup) => ({
+      document: this.document(piece, markup, club, siteSettings, isHorizontal),
+      extra: piece.extraFile(),
+    }));
+    if (!preview) {
+      const name = page.url === '/' ? 'index' : plainAddress(page.url);
+      return this.renderPartialService.findAndPublish(document, `${name}.ejs`, this.noPartials, extra);
+    }
+    if (turn !== this.latest) return;
+    const offset = pageOffset === undefined ? {} : { pageOffset };
+    this.currentRenderTarget.next({ path: page.url, htmlData: document, ...offset });
+  }
+
+  /** What a page with this title is called in the browser's tab. */
+  titleBuilder(title: string): string {
+    return this.menu.pageTitle(title);
+  }
+
+  /** The record of a page, or for those without one a blank record with the address. */
+  private async find(path: string) {
+    const asked = plainAddress(path);
+    const all = await loaded(this.pages.getViewAllPages(), 'The list of pages');
+    const known = all.find(({ url }) => plainAddress(url) === asked);
+    const load = known ? templates[known.template] : addresses.find(([address]) => address.test(asked))?.[1];
+    if (!load)
+      throw new Error(
+        known ? `Pages of the kind ${known.template} have no look yet` : 'There is no such page',
+      );
+    const page: SitePage = known ?? { ...blankPage(), url: asked };
+    return { page, load };
+  }
+
+  private document(
+    piece: SitePageComponent,
+    markup: string,
+    club: ClubRecord,
+    settings: SiteSettings,
+    isHorizontal: boolean,
+  ): string {
+    const { url } = piece.page();
+    const path = url === '/' ? '' : encodeURI(plainAddress(url));
+    return asTemplate(
+      [
+        headStart(club, settings, isHorizontal ? 'horizontal' : 'vertical'),
+        analytics(settings),
+        this.menu.titleTags(this.titleBuilder(piece.title()), piece.description()),
+        headEnd(club, settings).replace('!path', () => path),
+        `<body  class="bg-body ${piece.bodyClass}">`,
+        markup,
+        piece.scripts(),
+        bodyEnd,
+      ].join(''),
+    );
+  }
+}

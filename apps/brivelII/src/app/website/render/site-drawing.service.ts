@@ -1,0 +1,43 @@
+import { createComponent, EnvironmentInjector, inject, Injectable, type Type } from '@angular/core';
+import type { SitePageComponent, SitePartComponent } from './site-component';
+
+/** Draws pieces of the site in the background. Nobody sees them, and the page that is open doesn't notice. */
+@Injectable({ providedIn: 'root' })
+export class SiteDrawingService {
+  private readonly environmentInjector = inject(EnvironmentInjector);
+
+  /** The markup of a piece, with whatever `read` takes from the piece itself. */
+  async draw<Piece extends SitePageComponent | SitePartComponent, Read>(
+    component: Type<Piece>,
+    inputs: Record<string, unknown>,
+    read: (piece: Piece, markup: string) => Read,
+  ): Promise<Read> {
+    const hostElement = document.createElement('div');
+    const { environmentInjector } = this;
+    const drawn = createComponent(component, { environmentInjector, hostElement });
+    try {
+      for (const [name, value] of Object.entries(inputs)) drawn.setInput(name, value);
+      await drawn.instance.gather();
+      drawn.changeDetectorRef.detectChanges();
+      return read(drawn.instance, plainMarkup(hostElement));
+    } finally {
+      drawn.destroy();
+    }
+  }
+}
+
+/** Without what the framework notes in it: comments, its own attributes, and the elements of components. */
+function plainMarkup(host: Element): string {
+  const copy = host.cloneNode(true) as Element;
+  const comments = document.createTreeWalker(copy, NodeFilter.SHOW_COMMENT);
+  const found: Node[] = [];
+  while (comments.nextNode()) found.push(comments.currentNode);
+  for (const comment of found) comment.parentNode?.removeChild(comment);
+  for (const element of copy.querySelectorAll('*')) {
+    for (const { name } of Array.from(element.attributes)) {
+      if (/^_ng|^ng-/.test(name)) element.removeAttribute(name);
+    }
+    if (element.localName.startsWith('app-')) element.replaceWith(...element.childNodes);
+  }
+  return copy.innerHTML;
+}

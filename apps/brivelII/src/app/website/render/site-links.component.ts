@@ -1,0 +1,65 @@
+import { Component, input } from '@angular/core';
+import { Environment } from '@common/environment';
+import type { ClubRecord } from '@common/wire/session';
+import type { MenuItem, SiteFooter, SiteHeader, SiteSettings } from '@common/wire/website';
+import { linkAddress, outside } from './site-address';
+import { SiteHtmlPipe } from './site-html.pipe';
+
+/** Links of the header or the footer, with the way into the app. */
+@Component({
+  selector: 'app-site-links',
+  imports: [SiteHtmlPipe],
+  template: `
+    @for (link of links(); track $index) {
+      @if (address(link); as href) {
+        <a
+          [attr.href]="href"
+          [attr.target]="link.externalDestination ? '_blank' : null"
+          [innerHTML]="link.anchorText | siteHtml"
+        ></a>
+      }
+    }
+    @if (showLogIn()) {
+      <a [attr.href]="app">Log in</a>
+    }
+  `,
+})
+export class SiteLinksComponent {
+  readonly links = input.required<MenuItem[]>();
+  readonly showLogIn = input(false);
+  protected readonly address = linkAddress;
+  protected readonly app = Environment.webAppBaseAddress;
+}
+
+/** What the button to join says and opens: the club's own page, or the registration. Null when it isn't shown. */
+export function joinButton(
+  { showJoinNow, joinLink }: SiteHeader | SiteFooter,
+  { club }: Pick<ClubRecord, 'club'>,
+) {
+  if (!showJoinNow) return null;
+  const registration = `${Environment.webAppBaseAddress}/club/register/${encodeURIComponent(club)}`;
+  const href = joinLink?.page ? linkAddress(joinLink) : registration;
+  return href && { href, text: joinLink?.anchorText || 'Join us' };
+}
+
+const networks = [
+  { name: 'Facebook', icon: 'icon-facebook', account: 'facebook', root: 'https://www.facebook.com/' },
+  { name: 'Twitter', icon: 'icon-twitter', account: 'twitter', root: 'https://twitter.com/' },
+  { name: 'Instagram', icon: 'icon-instagram', account: 'Instagram', root: 'https://www.instagram.com/' },
+] as const;
+
+export interface SocialLink {
+  name: (typeof networks)[number]['name'];
+  icon: string;
+  href: string;
+}
+
+/** The club's accounts: a whole address, or the name there. */
+export function socialLinks({ socialAccounts }: SiteSettings): SocialLink[] {
+  return networks.flatMap(({ name, icon, account, root }) => {
+    const value = socialAccounts?.[account]?.trim();
+    const href =
+      value && outside(value.includes('https') ? value : root + encodeURIComponent(value.replace(/^@/, '')));
+    return href ? [{ name, icon, href }] : [];
+  });
+}

@@ -1,0 +1,83 @@
+import { mediaAddress } from '@app/platform/data/addresses';
+import { escapeMarkup } from '@app/platform/data/markup';
+import { Environment } from '@common/environment';
+import type { ClubRecord } from '@common/wire/session';
+import type { SiteSettings } from '@common/wire/website';
+import { liveAddress } from '../data/site-links';
+import { safeColour } from './site-address';
+import { templateTag } from './template-tags';
+
+/** The published pages share one style sheet, with its fonts beside it. */
+const styles = `${Environment.webHost}/bweb/21/qSitesDev`;
+
+/** What every page begins with, up to its title. */
+export function headStart(
+  { sitesData }: ClubRecord,
+  { newsCardsLongHeadings, makeAccessible }: SiteSettings,
+  menuOrientation: string,
+): string {
+  const list = sitesData?.setup?.recaptchaList?.toLowerCase().replace(/[^\w-]/g, '') || 'default';
+  const more = `${newsCardsLongHeadings ? 'nc-longTitles' : ''}${makeAccessible ? ' makeAccessible' : ''}`;
+  return [
+    '<!DOCTYPE html>',
+    `<html lang="en" class="menu-${menuOrientation} key-${list} doc-root ${more}">`,
+    '<head>',
+    '<meta http-equiv="Content-Type" content="text/html; charset=utf-8" />',
+    '<meta http-equiv="X-UA-Compatible" content="IE=edge">',
+    '<meta name="viewport" content="width=device-width, initial-scale=1">',
+    '',
+  ].join('\n');
+}
+
+/** Counts the site's visitors, when the club has asked for that. */
+export function analytics({ googleAnalyticsId, googleAnalyticsUA }: SiteSettings): string {
+  const id = googleAnalyticsId || googleAnalyticsUA || '';
+  if (!/^[\w-]+$/.test(id)) return '';
+  const denied = `gtag('consent','default',{'ad_storage': 'denied','analytics_storage': 'denied'});`;
+  return [
+    ` <!-- Global site tag (gtag.js) - ${googleAnalyticsId ? '27/6 ' : ''}Google Analytics -->`,
+    `<script async src="https://www.googletagmanager.com/gtag/js?id=${id}"></script>`,
+    '<script>window.dataLayer = window.dataLayer || [];function gtag(){dataLayer.push(arguments);}' +
+      `${googleAnalyticsId ? '' : denied}gtag('js', new Date());gtag('config', '${id}');</script>`,
+    '',
+  ].join('\n');
+}
+
+/** The rest of the head. "!path" is the page's address, the other sign its picture, for who shares a link. */
+export function headEnd(club: ClubRecord, { favicon }: SiteSettings): string {
+  const { siteColours } = club.sitesData ?? {};
+  const { bgColor, highlight, logo } = club.branding;
+  const first = safeColour(siteColours?.primary) ?? safeColour(bgColor);
+  const second = safeColour(siteColours?.secondary) ?? safeColour(highlight);
+  const contrast = safeColour(siteColours?.primaryContrast);
+  const colours = [
+    first && `--club-first: ${first}`,
+    second && `--club-second: ${second}`,
+    contrast && `--club-contrast: ${contrast}`,
+  ].filter(Boolean);
+  const icon = favicon || club.groupIcon || logo;
+  const site = escapeMarkup(liveAddress(club, '/'));
+  return [
+    '',
+    ...(first ? [`<meta name="theme-color" content="${first}">`] : []),
+    '<meta property="og:type" content="website">',
+    `<meta property="og:url" content="${site}!path">`,
+    `<meta property="og:image" content="${site}--replace--image--path--">`,
+    '<meta name="twitter:card" content="summary_large_image">',
+    ...(icon ? [`<link rel="icon" href="${escapeMarkup(mediaAddress(icon))}">`] : []),
+    `<link rel="preload" href="${styles}/fonts/mona-sans-latin-wdth-normal.woff2" as="font" type="font/woff2" crossorigin>`,
+    `<link rel="stylesheet" href="${styles}/main.css">`,
+    ...(colours.length ? [`<style>:root { ${colours.join('; ')} }</style>`] : []),
+    '</head>',
+    '',
+  ].join('\n');
+}
+
+/** What every page ends with: the player of its films, and the site's scripts. */
+export const bodyEnd = [
+  '<!--scrip file-->',
+  '<div class="modal" id="modal-video"><div class="modal-dialog modal-dialog-centered max600"><div class="modal-content"><div class="close-modal" data-bs-dismiss="modal" aria-label="Close"></div><div><div class="embed-container"></div></div></div></div></div>',
+  templateTag("<%- include(globalPath + '/latestJS.ejs' ) %>"),
+  '</body>',
+  '</html>',
+].join('\n');

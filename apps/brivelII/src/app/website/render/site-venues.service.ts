@@ -1,0 +1,33 @@
+import { inject, Injectable } from '@angular/core';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
+import type { EventVenue } from '@common/wire/events';
+import type { ClubRecord } from '@common/wire/session';
+import type { SitePage } from '@common/wire/website';
+
+/** A place where the club plays, with the address of its map. */
+export type SiteVenue = EventVenue & { mapUrl: string };
+
+@Injectable({ providedIn: 'root' })
+export class SiteVenuesService {
+  private readonly events = inject(EventFixtureService);
+  private readonly utils = inject(EventFixtureUtilsService);
+
+  /** Those that a page shows, in its order. Fails when nobody knows them now. */
+  async of({ data }: SitePage, club: ClubRecord): Promise<SiteVenue[]> {
+    const ids = data.locations ?? [];
+    if (!ids.length) return [];
+    const known = await this.events.getEventFixtureAddresses();
+    if (!known) throw new Error('The venues could not be read');
+    return ids.flatMap((id) => {
+      const venue = known.find(({ addressId }) => addressId === id);
+      return venue ? [{ ...venue, mapUrl: this.utils.setUpTheMap(venue, true, club) }] : [];
+    });
+  }
+}
+
+/** Leads to the place on the map. */
+export function directionsTo({ venueName, address1, postCode, city }: EventVenue): string {
+  const query = [venueName, address1, postCode, city].map((part) => part ?? '').join(',');
+  return `https://www.google.com/maps/place/?q=${encodeURIComponent(query)}&views=traffic`;
+}

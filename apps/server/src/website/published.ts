@@ -1,0 +1,92 @@
+import ejs from 'ejs';
+import { areaState } from '../world';
+import { latestScripts } from './static';
+
+/** A file as the app sends it. */
+export interface PublishFile {
+  outputFilename: string;
+  content: string;
+  shotPath?: string;
+}
+
+/** Cards on one page of a list. */
+const listed = 12;
+
+/** What a club has published: templates, with the data of their lists and their pictures. */
+export class PublishedSite {
+  private readonly files = new Map<string, string>();
+  readonly pictures = new Map<string, Buffer>();
+  /** Old addresses with the new ones. */
+  redirects = new Map<string, string>();
+  /** Pages as visitors got them, until something is published. */
+  private readonly served = new Map<string, string>();
+
+  constructor(private readonly dirRoute: string) {}
+
+  /** Puts a whole run in place at once, so that nobody meets half of it. */
+  put(files: readonly PublishFile[]): void {
+    for (const { outputFilename, content } of files) this.files.set(plain(outputFilename), content);
+    this.served.clear();
+  }
+
+  has(path: string): boolean {
+    return this.files.has(plain(path));
+  }
+
+  hasPage(url: string): boolean {
+    return this.files.has(templateOf(url));
+  }
+
+  deletePage(url: string): void {
+    this.files.delete(templateOf(url));
+    this.served.clear();
+  }
+
+  /** The addresses of all pages. */
+  get pages(): string[] {
+    const templates = [...this.files.keys()].filter(
+      (path) => path.endsWith('.ejs') && !path.startsWith('partials/'),
+    );
+    return templates.map((path) => (path === 'index.ejs' ? '/' : path.slice(0, -'.ejs'.length)));
+  }
+
+  /** The parts that a page puts in and that nobody has published yet. */
+  missingParts(url: string): string[] {
+    const template = this.files.get(templateOf(url)) ?? '';
+    const paths = Array.from(template.matchAll(/include\(viewPath \+ '([^']+)'/g), ([, path = '']) => path);
+    return [...new Set(paths)].filter((path) => !this.files.has(path));
+  }
+
+  /** A page as visitors see it; with lists, that page of them. */
+  serve(url: string, listPage = 1): string | undefined {
+    const template = this.files.get(templateOf(url));
+    if (template === undefined) return undefined;
+    const key = `${listPage} ${url}`;
+    const known = this.served.get(key);
+    if (known !== undefined) return known;
+    const newsJson = JSON.parse(this.files.get(`data/${url}_data.json`) ?? '[]') as unknown[];
+    const page = Math.min(Math.max(1, listPage), Math.max(1, Math.ceil(newsJson.length / listed)));
+    const { dirRoute } = this;
+    const data = { dirRoute, viewPath: '', globalPath: 'global', page, newsJson };
+    const html = ejs.render(template, data, { includer: (path) => ({ template: this.part(path) }) });
+    this.served.set(key, html);
+    return html;
+  }
+
+  private part(path: string): string {
+    return path === 'global/latestJS.ejs' ? latestScripts : (this.files.get(path) ?? '');
+  }
+}
+
+/** By the code of the club. */
+const sites = areaState(() => new Map<string, PublishedSite>());
+
+export function publishedSite(world: Parameters<typeof sites>[0], club: string): PublishedSite {
+  const known = sites(world).get(club) ?? new PublishedSite(`/sites/${club}`);
+  sites(world).set(club, known);
+  return known;
+}
+
+const plain = (path: string) => path.replace(/^\/+/, '');
+/** Addresses have no leading "/", but for the first page and the one for what isn't found. */
+const templateOf = (url: string) => `${url === '/' ? 'index' : plain(url)}.ejs`;

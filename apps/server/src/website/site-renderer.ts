@@ -1,0 +1,157 @@
+import { execSync } from 'node:child_process';
+import type { BrowserContext, Page } from 'playwright-core';
+import { insist, Refusal, StatusRefusal } from '../handlers';
+import { areaState, type Pass, type World } from '../world';
+import { type PublishFile, publishedSite } from './published';
+
+/** How many routes are drawn at once. */
+const atOnce = 3;
+/** A page that takes longer will not come. */
+const patience = 30_000;
+/** The browser is kept for a moment: one run often follows another. */
+const idle = 10_000;
+
+/** The browser that draws the pages; nothing when this machine has none. */
+export function browserPath(): string {
+  return (
+    process.env['CHROME'] ??
+    execSync('command -v chromium || command -v google-chrome || true', { encoding: 'utf8' }).trim()
+  );
+}
+
+export const noBrowser =
+  'Websites can’t be published here without Chromium or Chrome: install it, or name its path in CHROME.';
+
+interface Run {
+  club: string;
+  files: PublishFile[];
+}
+
+/** Has the app draw pages of the clubs' websites in a browser that nobody sees, and keeps what it sends. */
+export class SiteRenderer {
+  /** By the pass that the app gets for each order, and sends back with its files. */
+  private readonly runs = new Map<Pass, Run>();
+  /** One for all orders, so that the app's files are fetched once. Its pages keep nothing of who is signed in. */
+  private browser?: Promise<BrowserContext>;
+  /** The app, started already for the next order. */
+  private ahead?: { page: Promise<Page>; address: string };
+  private active = 0;
+  private readonly waiting: (() => void)[] = [];
+  private closing?: NodeJS.Timeout;
+
+  constructor(private readonly world: World) {}
+
+  /** Takes the files of an order. They wait until all of them are there. */
+  take(club: string, pass: Pass | undefined, files: PublishFile[]): string {
+    const run = pass && this.runs.get(pass);
+    insist(run?.club === club, 'Nobody has asked for these files');
+    const isName = ({ outputFilename }: PublishFile) => /^\/?[^/.][^\\]*\.(ejs|json)$/.test(outputFilename);
+    insist(Array.isArray(files) && files.every(isName), 'These are no files of a website');
+    run.files.push(...files);
+    return 'taken';
+  }
+
+  /**
+   * Draws a page, "page=about&np=true", or parts that pages share, "partial=…&partial=…", in the name of a webmaster, and
+   * puts it online. Fails with the reason; then all stays as it was.
+   */
+  async render(club: string, route: string, userAccountId: number, origin: string): Promise<void> {
+    await this.turn();
+    const until = Date.now() + 2 * patience;
+    const pass: Pass = { purpose: 'render', userAccountId, club, until };
+    const token = this.world.issuePass(pass);
+    const run: Run = { club, files: [] };
+    this.runs.set(pass, run);
+    let page: Page | undefined;
+    try {
+      const address = `${origin}/app/website/render?pr=true`;
+      page = await this.open(address);
+      const order = new URLSearchParams({ club, uaId: String(userAccountId), run: token });
+      // The page is there already, so this only hands it the order.
+      await page.goto(`${address}#${route}&${order}`);
+      const state = page.locator('[data-render=done], [data-render=failed]');
+      await state.waitFor({ state: 'attached', timeout: patience });
+      const isDone = (await state.getAttribute('data-render')) === 'done';
+      const reason = isDone ? '' : (await state.textContent())?.trim();
+      if (reason || !run.files.length) throw new Refusal(reason || 'It stayed empty');
+      publishedSite(this.world, club).put(run.files);
+    } catch (error) {
+      if (error instanceof Refusal) throw error;
+      console.error(error);
+      throw new Refusal('The page took too long');
+    } finally {
+      this.runs.delete(pass);
+      this.world.withdrawPass(token);
+      void this.finish(page, club, run.files, origin);
+    }
+  }
+
+  /** Takes the picture that goes with a link to the page, while others are drawn already. */
+  private async finish(page: Page | undefined, club: string, files: PublishFile[], origin: string) {
+    try {
+      for (const { outputFilename, shotPath } of page ? files : []) {
+        const site = publishedSite(this.world, club);
+        if (!shotPath || !site.has(outputFilename)) continue;
+        const url = outputFilename.replace(/^index\.ejs$|\.ejs$/, '');
+        await page?.goto(`${origin}/sites/${club}/${encodeURI(url)}`, { timeout: patience });
+        const picture = await page?.screenshot({ type: 'png' });
+        if (picture) site.pictures.set(shotPath, picture);
+      }
+    } catch (error) {
+      console.warn('A page has no picture', error);
+    } finally {
+      await page?.close().catch(() => undefined);
+      this.active--;
+      this.waiting.shift()?.();
+      if (!this.active) this.closing = setTimeout(() => void this.close(), idle).unref();
+    }
+  }
+
+  private async turn(): Promise<void> {
+    while (this.active >= atOnce) await new Promise<void>((next) => this.waiting.push(next));
+    this.active++;
+    clearTimeout(this.closing);
+  }
+
+  /** A page with the app, which waits for its order. The next one is started at once: pages are published in rows. */
+  private async open(address: string): Promise<Page> {
+    const ahead = this.ahead?.address === address ? this.ahead.page : this.start(address);
+    this.ahead = undefined;
+    const page = await ahead;
+    const next = this.start(address);
+    next.catch(() => (this.ahead = undefined));
+    this.ahead = { page: next, address };
+    return page;
+  }
+
+  private async start(address: string): Promise<Page> {
+    this.browser ??= launch();
+    try {
+      const page = await (await this.browser).newPage();
+      await page.goto(address);
+      await page.locator('[data-render=waiting]').waitFor({ state: 'attached', timeout: patience });
+      return page;
+    } catch (error) {
+      this.browser = undefined;
+      throw error;
+    }
+  }
+
+  private async close(): Promise<void> {
+    const { browser } = this;
+    this.browser = undefined;
+    this.ahead = undefined;
+    await (await browser?.catch(() => undefined))?.browser()?.close();
+  }
+}
+
+async function launch(): Promise<BrowserContext> {
+  const executablePath = browserPath();
+  if (!executablePath) throw new StatusRefusal(503, noBrowser);
+  const { chromium } = await import('playwright-core');
+  const browser = await chromium.launch({ executablePath });
+  // As large as the picture that goes with a link, and as wide as a computer's screen.
+  return browser.newContext({ viewport: { width: 1200, height: 630 }, locale: 'en-GB' });
+}
+
+export const rendererOf = areaState((world) => new SiteRenderer(world));
