@@ -2,6 +2,7 @@ import { expect, it, onTestFinished } from 'vitest';
 import { eventsOf } from '../events/state';
 import { serve } from '../serve';
 import { sitesOf } from './demo';
+import { mayPublish } from './rights';
 
 const gwen = 'Gwenllian Prys-Abercrombie';
 
@@ -67,8 +68,14 @@ it('takes a site from nobody without a pass for it', async () => {
   }
   const noor = pass('Noor Haddad', 'saltmarsh');
   expect(await post('/sites/saltmarsh/publish', publish('page=/'), noor)).toBe(403);
-  expect(await post('/sites/saltmarsh/publish', publish('page=events/event/1&np=true'), noor)).toBe('done');
-  expect(await post('/sites/saltmarsh/publish', publish('page=/'), own)).toBe('done');
+  expect(mayPublish(world, world.passFor(noor), 'saltmarsh', ['page=events/event/1&np=true'])).toBe(true);
+  expect(await post('/sites/saltmarsh/fetchRedirects', '{}', noor)).toBe(403);
+  expect(await post('/sites/saltmarsh/fetchRedirects', '{}', own)).toBe('{}');
+  // Files come only from a page that the sites server has drawn itself.
+  const files = JSON.stringify([{ outputFilename: 'index.ejs', content: '<% process.exit() %>' }]);
+  for (const credential of ['', hashOf(gwen), own]) {
+    expect(await post('/sites/saltmarsh/files', files, credential)).toBe(404);
+  }
   // What was handed to another host opens nothing here.
   expect(await write('menu.json', own)).toBe('error');
 });
