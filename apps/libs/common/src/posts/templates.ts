@@ -5,8 +5,9 @@
 
 import { Environment } from '../environment';
 import type { VimblyPostType } from '../wire/vimbly';
-import { type Draw, type Kind, type Modifications, pictures, Sheet } from './sheet';
-import { cuts, sponsors } from './shapes';
+import { chooseInks } from './basics';
+import { type Draw, type Kind, type Modifications, pictures, type Scene, Sheet } from './sheet';
+import { cuts, footPrint, plate, sponsors } from './shapes';
 import { shirtTheme } from './theme-shirt';
 import { chantTheme } from './theme-chant';
 import { stickerTheme } from './theme-stickers';
@@ -43,6 +44,13 @@ const everywhere = [
   'clubCrest.source',
   'primary.fill_color',
   'secondary.fill_color',
+  'primaryContrast.fill_color',
+  'secondaryContrast.fill_color',
+  'Background.fill_color',
+  'Stripes.visible',
+  'headline.y',
+  'headline.y_scale',
+  'headline.x_alignment',
   'Sponsors.visible',
   'Sponsors.placement',
   ...[1, 2, 3, 4, 5].map((place) => `Sponsor${place}.source`),
@@ -63,7 +71,7 @@ const people = ['Players.elements', 'SubsStaff.elements'];
 
 /** Kinds in the order of their ids, with the layers that each adds to those of `everywhere`. */
 const kinds: Record<Kind, readonly string[]> = {
-  teamsheet: [...match.slice(0, 5), ...people, ...photos],
+  teamsheet: ['headline.text', ...match.slice(0, 5), ...people, ...photos],
   result: [
     ...match,
     'headline.text',
@@ -77,8 +85,23 @@ const kinds: Record<Kind, readonly string[]> = {
   upcoming: [...match, 'competition.text', ...photos],
   fixtures: ['headline.text', 'clubName.text', 'date.text', 'Events.elements', 'BackgroundImage.source'],
   results: ['headline.text', 'clubName.text', 'date.text', 'Events.elements', 'BackgroundImage.source'],
-  profile: ['firstName.text', 'lastName.text', 'shirtNumber.text', 'tagLine.text', ...photos],
-  photo: ['title.text', 'caption.text', ...photos],
+  profile: [
+    'headline.text',
+    'firstName.text',
+    'lastName.text',
+    'shirtNumber.text',
+    'tagLine.text',
+    ...photos,
+  ],
+  photo: [
+    'title.text',
+    'caption.text',
+    'about.text',
+    'website.text',
+    'Photos.elements',
+    'Captions.elements',
+    ...photos,
+  ],
   squad: ['headline.text', 'teamName.text', ...people, 'Players.duration', ...photos],
 };
 
@@ -115,17 +138,42 @@ export function templateId(type: VimblyPostType, format: Format, theme: Theme = 
   return Environment.renderService.templates[id] ?? id;
 }
 
-/** Seconds that all but a squad take. */
+/** Seconds that a poster takes which isn't told in scenes. */
 const length = 10;
 
-/** A squad stands together for so long, then each player alone. */
-const together = 4;
+/** What a film tells, one after another. */
+function scenes(kind: Kind, sheet: Sheet): Scene[] {
+  if (kind === 'squad') {
+    // They stand together, then each player alone.
+    const each = sheet.number('Players.duration', 2.5);
+    const alone = sheet.people().map(({ name, number, photo }): Scene => {
+      const words = { 'firstName.text': '', 'lastName.text': name, 'shirtNumber.text': number };
+      const media = { 'Media.visible': 'true', 'Media.source': photo, 'BackgroundImage.visible': 'false' };
+      return { kind: 'profile', length: each, changes: { ...words, ...media } };
+    });
+    return [{ kind, length: 4 }, ...alone];
+  }
+  if (kind !== 'photo') return [{ kind, length }];
+  const title = sheet.text('title');
+  const photos = sheet.photos();
+  const told = photos.map(({ length: each, caption, medium }): Scene => {
+    const words = { 'title.text': '', 'caption.text': caption };
+    return { kind, length: each, changes: { ...words, ...medium, 'Media.visible': 'true' } };
+  });
+  const captions = sheet.captions().map(({ length: each, text, rows }): Scene => {
+    const words = { 'title.text': '', 'caption.text': text, 'caption.rows': rows };
+    return { kind, length: each, changes: words, goesOn: true };
+  });
+  const all = [...told, ...captions];
+  if (!all.length) return [{ kind, length }];
+  const about = { 'caption.text': sheet.text('about') || sheet.text('website') };
+  return title ? [{ kind, length: 2.5, changes: { ...photos[0]?.medium, ...about } }, ...all] : all;
+}
 
 /** Seconds that a template runs. */
 export function duration({ kind }: Template, modifications: Modifications): number {
-  if (kind !== 'squad') return length;
   const sheet = new Sheet(sizes.Post.height, modifications, 0, length);
-  return together + sheet.people().length * sheet.number('Players.duration', 2.5);
+  return scenes(kind, sheet).reduce((sum, scene) => sum + scene.length, 0);
 }
 
 /** Draws a template as it looks after so many seconds. */
@@ -136,29 +184,31 @@ export function drawTemplate(
 ): string {
   const { kind, theme, width, height } = template;
   const tall = (1080 * height) / width;
-  let sheet = new Sheet(tall, modifications, time, length);
-  let draw = themes[theme][kind];
-  if (kind === 'squad') {
-    const each = sheet.number('Players.duration', 2.5);
-    const turn = Math.floor((time - together) / each);
-    const player = sheet.people()[turn];
-    sheet = new Sheet(tall, modifications, time, together);
-    if (player) {
-      const alone = {
-        ...modifications,
-        'firstName.text': '',
-        'lastName.text': player.name,
-        'shirtNumber.text': player.number,
-        'Media.visible': 'true',
-        'Media.source': player.photo,
-        'BackgroundImage.visible': 'false',
-      };
-      sheet = new Sheet(tall, alone, time - together - turn * each, each);
-      draw = themes[theme].profile;
+  const all = scenes(kind, new Sheet(tall, modifications, 0, length));
+  let [start, filmed] = [0, 0];
+  let scene = all[0] as Scene;
+  for (const next of all) {
+    if (next !== scene && start + scene.length > time) break;
+    if (next !== scene) {
+      start += scene.length;
+      filmed = next.goesOn ? filmed + scene.length : 0;
+      scene = next;
     }
   }
+  const sheet = new Sheet(
+    tall,
+    { ...modifications, ...scene.changes },
+    // After its end a scene shows what it stood for.
+    time - start > scene.length ? scene.length - 0.5 : time - start,
+    scene.length,
+    filmed,
+  );
+  chooseInks(sheet.inks());
+  const strip = sponsors(sheet);
+  const print = kind === 'teamsheet' ? footPrint(sheet) : '';
+  const drawn = themes[theme][scene.kind](sheet);
   return [
     `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1080 ${tall}" width="${width}" height="${height}"`,
-    ` font-family="'Mona Sans', 'Arial Narrow', sans-serif">${cuts}${draw(sheet)}${sponsors(sheet)}</svg>`,
+    ` font-family="'Mona Sans', 'Arial Narrow', sans-serif">${cuts}${drawn}${print}${strip}${plate(sheet)}</svg>`,
   ].join('');
 }
