@@ -2,6 +2,7 @@ import { drawTemplate, duration, type Modifications, templates } from '@common/p
 import type { RenderFields } from '@common/wire/vimbly';
 import mp4 from 'h264-mp4-encoder';
 import sharp from 'sharp';
+import { FilmFrames } from './film-frames';
 import { outlined } from './outlines';
 
 /** What is drawn, with the pictures that it names: everything a thread of its own needs. */
@@ -41,28 +42,27 @@ export async function render(job: RenderJob): Promise<Uint8Array> {
   );
   const even = (pixels: number) => Math.max(2, 2 * Math.round((pixels * scale) / 2));
   const size = { width: even(width), height: even(height) };
-  const pictures = new Map<string, string>();
-  for (const [address, content] of job.pictures) pictures.set(address, await embedded(address, content));
-  const frame = (time: number) => {
-    const svg = drawTemplate(template, job.modifications, time)
-      .replace(/width="\d+" height="\d+"/, `width="${size.width}" height="${size.height}"`)
-      .replace(
-        /href="([^"#][^"#]*)(#[^"]*)?"/g,
-        (_, address: string) => `href="${pictures.get(plain(address)) ?? blank}"`,
-      );
-    return outlined(svg);
+  const media = await PosterMedia.open(job.pictures);
+  const frame = async (time: number) => {
+    const drawn = drawTemplate(template, job.modifications, time);
+    const svg = drawn.replace(/width="\d+" height="\d+"/, `width="${size.width}" height="${size.height}"`);
+    return outlined(await media.embed(svg));
   };
-  if (job.output_format === 'png') {
+  try {
+    if (job.output_format === 'mp4') {
+      return await film(frame, size, duration(template, job.modifications), job.frame_rate ?? 25);
+    }
     const time = parseFloat(job.snapshot_time ?? '') || template.still;
-    return sharp(Buffer.from(frame(time)))
+    return await sharp(Buffer.from(await frame(time)))
       .png()
       .toBuffer();
+  } finally {
+    media.close();
   }
-  return film(frame, size, duration(template, job.modifications), job.frame_rate ?? 25);
 }
 
 async function film(
-  frame: (time: number) => string,
+  frame: (time: number) => Promise<string>,
   { width, height }: { width: number; height: number },
   seconds: number,
   frameRate: number,
@@ -81,7 +81,7 @@ async function film(
     let [last, pixels] = ['', Buffer.alloc(0)];
     const frames = Math.min(MOST_FRAMES, Math.round(seconds * frameRate));
     for (let index = 0; index < frames; index++) {
-      const svg = frame(index / frameRate);
+      const svg = await frame(index / frameRate);
       // Most of the time nothing moves.
       if (svg !== last) pixels = await sharp(Buffer.from(svg)).ensureAlpha().raw().toBuffer();
       last = svg;
@@ -96,18 +96,50 @@ async function film(
 
 const blank = 'data:image/svg+xml,%3Csvg xmlns=%22http://www.w3.org/2000/svg%22/%3E';
 const plain = (text: string) => text.replaceAll('&amp;', '&').replaceAll('&#39;', "'");
+const address = /href="([^"#]+)(?:#t=([\d.]+)|#[^"]*)?"/g;
 
-/** A picture as part of the poster, no larger than it shows. */
-async function embedded(address: string, content: Uint8Array): Promise<string> {
-  try {
-    const picture = sharp(content, { density: 150 }).rotate();
-    const { hasAlpha } = await picture.metadata();
-    const small = picture.resize(LONGEST, LONGEST, { fit: 'inside', withoutEnlargement: true });
-    const [type, data] = hasAlpha
-      ? ['png', await small.png({ compressionLevel: 1 }).toBuffer()]
-      : ['jpeg', await small.jpeg({ quality: 92 }).toBuffer()];
-    return `data:image/${type};base64,${data.toString('base64')}`;
-  } catch {
-    throw new RenderError(address);
+/** What a poster shows of photos and films, as part of its drawing. */
+class PosterMedia {
+  private constructor(
+    private readonly photos: ReadonlyMap<string, string>,
+    private readonly films: ReadonlyMap<string, FilmFrames>,
+  ) {}
+
+  static async open(contents: RenderJob['pictures']): Promise<PosterMedia> {
+    const [photos, films] = [new Map<string, string>(), new Map<string, FilmFrames>()];
+    for (const [name, content] of contents) {
+      try {
+        if (/\.(mp4|webm|mov|m4v)$/i.test(name)) films.set(name, await FilmFrames.open(content));
+        else photos.set(name, await embedded(content));
+      } catch {
+        throw new RenderError(name);
+      }
+    }
+    return new PosterMedia(photos, films);
   }
+
+  async embed(svg: string): Promise<string> {
+    const shown = new Map<string, string>();
+    for (const [whole, name = '', time] of svg.matchAll(address)) {
+      const film = this.films.get(plain(name));
+      const picture = film ? await film.at(Number(time) || 0) : this.photos.get(plain(name));
+      shown.set(whole, `href="${picture || blank}"`);
+    }
+    return svg.replace(address, (whole) => shown.get(whole) ?? whole);
+  }
+
+  close(): void {
+    for (const film of this.films.values()) film.close();
+  }
+}
+
+/** No larger than it shows. */
+async function embedded(content: Uint8Array): Promise<string> {
+  const picture = sharp(content, { density: 150 }).rotate();
+  const { hasAlpha } = await picture.metadata();
+  const small = picture.resize(LONGEST, LONGEST, { fit: 'inside', withoutEnlargement: true });
+  const [type, data] = hasAlpha
+    ? ['png', await small.png({ compressionLevel: 1 }).toBuffer()]
+    : ['jpeg', await small.jpeg({ quality: 92 }).toBuffer()];
+  return `data:image/${type};base64,${data.toString('base64')}`;
 }

@@ -1,0 +1,104 @@
+import type { EncodedPacket, EncodedPacketSink } from 'mediabunny';
+import sharp from 'sharp';
+
+type Codecs = typeof import('@napi-rs/webcodecs');
+type Frame = InstanceType<Codecs['VideoFrame']>;
+
+const second = 1_000_000;
+/** So many pictures may wait: each takes megabytes. */
+const AHEAD = 12;
+
+/** Reads the pictures of a film, one after another as a poster needs them. */
+export class FilmFrames {
+  private decoder?: InstanceType<Codecs['VideoDecoder']>;
+  private packets?: AsyncGenerator<EncodedPacket, void, unknown>;
+  private ready: Frame[] = [];
+  private shown?: { time: number; picture: string };
+  private fault?: Error;
+
+  private constructor(
+    private readonly codecs: Codecs,
+    private readonly sink: EncodedPacketSink,
+    private readonly config: VideoDecoderConfig,
+  ) {}
+
+  /** Fails for what is no film, and where there is no decoder for this machine. */
+  static async open(content: Uint8Array): Promise<FilmFrames> {
+    const codecs = await import('@napi-rs/webcodecs');
+    const { ALL_FORMATS, BufferSource, EncodedPacketSink, Input } = await import('mediabunny');
+    const input = new Input({ formats: ALL_FORMATS, source: new BufferSource(content) });
+    const track = await input.getPrimaryVideoTrack();
+    const config = await track?.getDecoderConfig();
+    if (!track || !config) throw new Error('This film has no pictures');
+    return new FilmFrames(codecs, new EncodedPacketSink(track), config);
+  }
+
+  /** The picture at a second, as part of a drawing. After its end a film stands still. */
+  async at(time: number): Promise<string> {
+    if (!this.packets || (this.shown && time < this.shown.time - 0.001)) await this.start(time);
+    let latest: Frame | undefined;
+    for (;;) {
+      const [next] = this.ready;
+      if (next && (!latest || next.timestamp <= time * second)) {
+        latest?.close();
+        latest = this.ready.shift();
+      } else if (next || !(await this.read())) break;
+    }
+    if (latest) {
+      const picture = await embedded(latest);
+      this.shown = { time, picture };
+      latest.close();
+    }
+    return this.shown?.picture ?? '';
+  }
+
+  close(): void {
+    for (const frame of this.ready) frame.close();
+    this.ready = [];
+    if (this.decoder?.state === 'configured') this.decoder.close();
+  }
+
+  private async start(time: number): Promise<void> {
+    this.close();
+    this.shown = undefined;
+    this.decoder = new this.codecs.VideoDecoder({
+      output: (frame) => this.ready.push(frame),
+      error: (error) => (this.fault = error),
+    });
+    this.decoder.configure(this.config as never);
+    this.packets = this.sink.packets((await this.sink.getKeyPacket(time)) ?? undefined);
+  }
+
+  /** False at the end. */
+  private async read(): Promise<boolean> {
+    const { decoder, packets } = this;
+    if (!decoder || !packets) return false;
+    for (let count = 0; count < AHEAD; count++) {
+      const { value, done } = await packets.next();
+      if (done) {
+        await decoder.flush();
+        this.packets = ended();
+        return this.ready.length > 0;
+      }
+      if (!value) break;
+      const { type, data, microsecondTimestamp: timestamp, microsecondDuration: duration } = value;
+      decoder.decode(new this.codecs.EncodedVideoChunk({ type, data, timestamp, duration }));
+    }
+    // It answers in its own time.
+    while (decoder.decodeQueueSize && !this.fault) await new Promise((later) => setTimeout(later, 1));
+    if (this.fault) throw this.fault;
+    return true;
+  }
+}
+
+async function* ended(): AsyncGenerator<EncodedPacket, void, unknown> {}
+
+async function embedded(frame: Frame): Promise<string> {
+  const pixels = new Uint8Array(frame.allocationSize({ format: 'RGBA' }));
+  await frame.copyTo(pixels, { format: 'RGBA' });
+  const { width = 0, height = 0 } = frame.visibleRect ?? {};
+  const picture = sharp(pixels, { raw: { width, height, channels: 4 } })
+    .resize(1080, 1080, { fit: 'inside', withoutEnlargement: true })
+    .jpeg({ quality: 88 });
+  return `data:image/jpeg;base64,${(await picture.toBuffer()).toString('base64')}`;
+}
