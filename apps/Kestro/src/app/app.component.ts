@@ -1,10 +1,10 @@
 import { Component } from '@angular/core';
+import { ionic } from '@app/shared/ionic';
 import { IonApp } from '@ionic/angular/ion-app';
-import { IonRouterOutlet } from '@ionic/angular/ion-router-outlet';
 
 @Component({
   selector: 'app-root',
-  imports: [IonApp, IonRouterOutlet],
+  imports: [ionic, IonApp],
   template: '<ion-app><ion-router-outlet /></ion-app>',
 })
 export class CheckInAppComponent {

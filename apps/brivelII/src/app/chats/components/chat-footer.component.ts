@@ -16,17 +16,16 @@ import { PlatformService } from '@app/platform/data/platform.service';
 import { UploadPreviewComponent } from '@app/shared/components/upload-progress.component';
 import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
 import type { Person } from '@app/shared/data/person';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { LinkTextPipe } from '@app/shared/pipes/link-text.pipe';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { explainClubDocuments } from '@app/shared/shared.screens';
 import type { Attachment, BotOptions, Conversation } from '@common/wire/chats';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { addCircleOutline, arrowUp, closeOutline, happyOutline } from 'ionicons/icons';
 import { switchMap } from 'rxjs';
 import { AttachmentSheetService } from '../data/attachment-sheet.service';
 import { ChatAttachmentsService } from '../data/chat-attachments.service';
@@ -42,9 +41,9 @@ import { PollsPromptComponent } from './polls-prompt.component';
 @Component({
   selector: 'app-chat-footer',
   imports: [
+    ionic,
     ChatMessageComponent,
     EmojiPanelComponent,
-    IonIcon,
     LinkTextPipe,
     SafePipe,
     TranslatePipe,
@@ -102,7 +101,6 @@ export class ChatFooterComponent {
   );
 
   constructor() {
-    addIcons({ addCircleOutline, arrowUp, closeOutline, happyOutline });
     effect(() => {
       this.conversationId();
       untracked(() => {

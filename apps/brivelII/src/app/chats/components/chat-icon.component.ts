@@ -5,17 +5,16 @@ import { ContactLabelIconComponent } from '@app/shared/components/contact-label-
 import { StoreImageComponent } from '@app/shared/components/store-image.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import type { Person } from '@app/shared/data/person';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { Conversation } from '@common/wire/chats';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { megaphone, people } from 'ionicons/icons';
 import { EMPTY, type Observable, switchMap } from 'rxjs';
 
 /** The picture that stands for a conversation, with how many of its messages are new. */
 @Component({
   selector: 'app-chat-icon',
-  imports: [ContactLabelIconComponent, IonIcon, StoreImageComponent, TranslatePipe, UserImageComponent],
+  imports: [ionic, ContactLabelIconComponent, StoreImageComponent, TranslatePipe, UserImageComponent],
   template: `
     @if (label(); as label) {
       <app-contact-label-icon [contactLabel]="label" />
@@ -92,8 +91,4 @@ export class ChatIconComponent {
     if (!latestMessage || conversationUsers.length === 2) return undefined;
     return this.senders()?.get(latestMessage.conversationUserId);
   });
-
-  constructor() {
-    addIcons({ megaphone, people });
-  }
 }

@@ -16,6 +16,8 @@ import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service
 import { isPicture } from '@app/shared/data/files/thumbnails';
 import { linkText } from '@app/shared/data/link-text';
 import type { Person } from '@app/shared/data/person';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { StoreImageDirective } from '@app/shared/directives/store-image.directive';
 import { ModalService, panel, sheet } from '@app/shared/modal.service';
@@ -34,23 +36,8 @@ import {
 } from '@common/wire/chats';
 import type { Branding } from '@common/wire/club';
 import type { CurrentUser } from '@common/wire/session';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  alertCircleOutline,
-  arrowUndo,
-  banOutline,
-  close,
-  documentOutline,
-  documentTextOutline,
-  hourglassOutline,
-  informationCircleOutline,
-  play,
-  refreshOutline,
-} from 'ionicons/icons';
 import { deletedMessageViewer, forwardMessage, messageInfo, pollDetails } from '../chats.screens';
 import { botAnswer } from '../data/bot-answer';
 import { ChatAttachmentsService } from '../data/chat-attachments.service';
@@ -106,10 +93,9 @@ type Tile = 'photo' | 'video' | 'document' | 'waiting' | 'uploadFailed' | 'proce
 @Component({
   selector: 'app-chat-message',
   imports: [
+    ionic,
     BotMessageComponent,
     DisputeMessageComponent,
-    IonIcon,
-    IonSpinner,
     NgTemplateOutlet,
     PollMessageComponent,
     SafePipe,
@@ -127,21 +113,7 @@ type Tile = 'photo' | 'video' | 'document' | 'waiting' | 'uploadFailed' | 'proce
   },
 })
 export class ChatMessageComponent {
-  static {
-    // Once, and not for each of many messages.
-    addIcons({
-      alertCircleOutline,
-      arrowUndo,
-      banOutline,
-      close,
-      documentOutline,
-      documentTextOutline,
-      hourglassOutline,
-      informationCircleOutline,
-      play,
-      refreshOutline,
-    });
-  }
+  static {}
 
   private readonly account = inject(UserAccountService);
   private readonly administrators = inject(IsVoucherAdminService);

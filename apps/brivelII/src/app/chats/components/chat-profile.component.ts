@@ -1,12 +1,12 @@
 import { Component, inject, input, output, signal, type Type } from '@angular/core';
 import { contactDetail } from '@app/contacts/contacts.screens';
+import { ionic } from '@app/shared/ionic';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
-import { IonNav } from '@ionic/angular/ion-nav';
 
 /** Who one talks to, beside the chat. The member's page closes it as it would a modal. */
 @Component({
   selector: 'app-chat-profile',
-  imports: [IonNav],
+  imports: [ionic],
   template: `
     @if (page(); as page) {
       @for (id of [contactId()]; track id) {

@@ -1,15 +1,11 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import type { Person } from '@app/shared/data/person';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { isMuted } from '@common/conversations';
 import { ChatType, type Conversation } from '@common/wire/chats';
-import { IonBadge } from '@ionic/angular/ion-badge';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { notificationsOffOutline } from 'ionicons/icons';
 import type { Observable } from 'rxjs';
 import { isUnknownPoll } from '../data/chat-list';
 import { ChatIconComponent } from './chat-icon.component';
@@ -17,7 +13,7 @@ import { ChatIconComponent } from './chat-icon.component';
 /** A conversation on one line of a list: who it is with, what was said last, how much is new. */
 @Component({
   selector: 'app-chat-row',
-  imports: [ChatIconComponent, IonBadge, IonIcon, IonItem, IonLabel, TranslatePipe],
+  imports: [ionic, ChatIconComponent, TranslatePipe],
   template: `
     @let chat = conversation();
     <ion-item
@@ -147,8 +143,4 @@ export class ChatRowComponent {
     if (days < 1) return this.dates.toFormat(time, 'HH:mm');
     return days < 7 ? this.dates.getWeekDayShort(time) : this.dates.toFormat(time, 'd MMM');
   });
-
-  constructor() {
-    addIcons({ notificationsOffOutline });
-  }
 }

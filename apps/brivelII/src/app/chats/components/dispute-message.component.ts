@@ -3,19 +3,18 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { autoPayStatementReview } from '@app/payments/accounts/accounts.screens';
 import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
 import { invoiceName } from '@app/payments/accounts/data/statements';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import type { Conversation, ConversationMessage } from '@common/wire/chats';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { arrowForward, checkmarkCircleOutline } from 'ionicons/icons';
 import { disputeIdOf } from '../data/message-view';
 import { plainText } from '../data/message-text';
 
 /** To what of a statement a member objects, and why. */
 @Component({
   selector: 'app-dispute-message',
-  imports: [IonIcon, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     @if (statement(); as known) {
       @for (invoice of disputeInvoices(); track invoice.stripeInvoiceId) {
@@ -81,10 +80,6 @@ export class DisputeMessageComponent {
     );
   });
   protected readonly nameOf = invoiceName;
-
-  constructor() {
-    addIcons({ arrowForward, checkmarkCircleOutline });
-  }
 
   protected async review(): Promise<void> {
     const statement = this.statement();

@@ -1,8 +1,7 @@
 import { Component, output, signal } from '@angular/core';
-import { IonIcon } from '@ionic/angular/ion-icon';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { closeOutline, duplicate, duplicateOutline } from 'ionicons/icons';
 
 /** What people in clubs say most. */
 const emojis =
@@ -12,7 +11,7 @@ const emojis =
 
 @Component({
   selector: 'app-emoji-panel',
-  imports: [IonIcon, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <header>
       <button
@@ -72,10 +71,6 @@ export class EmojiPanelComponent {
 
   protected readonly emojis = emojis.split(' ');
   protected readonly multiEmojis = signal(false);
-
-  constructor() {
-    addIcons({ closeOutline, duplicate, duplicateOutline });
-  }
 
   protected pick(emoji: string): void {
     this.picked.emit({ emoji, staysOpen: this.multiEmojis() });

@@ -1,14 +1,13 @@
 import { Component, computed, input } from '@angular/core';
 import { StoreImageDirective } from '@app/shared/directives/store-image.directive';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { ConversationMessage } from '@common/wire/chats';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { addIcons } from 'ionicons';
-import { documentOutline, imageOutline, videocamOutline } from 'ionicons/icons';
 
 /** The first file of a message that is sent on, and how many more there are. */
 @Component({
   selector: 'app-forward-message',
-  imports: [IonIcon, StoreImageDirective],
+  imports: [ionic, StoreImageDirective],
   template: `
     @if (first(); as file) {
       <div [appStoreImage]="file.picture">
@@ -53,8 +52,4 @@ export class ForwardMessagePreviewComponent {
     const isVideo = sketchData?.mimeType.includes('video');
     return { picture: sketchData?.imageSource ?? '', icon: isVideo ? 'videocam-outline' : 'image-outline' };
   });
-
-  constructor() {
-    addIcons({ documentOutline, imageOutline, videocamOutline });
-  }
 }

@@ -1,23 +1,9 @@
 import { Component, inject, input } from '@angular/core';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, sheet } from '@app/shared/modal.service';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  alertCircleOutline,
-  arrowRedoOutline,
-  arrowUndoOutline,
-  copyOutline,
-  ellipse,
-  hardwareChipOutline,
-  informationCircleOutline,
-  statsChartOutline,
-  trashOutline,
-} from 'ionicons/icons';
 import { explainDelete } from '../chats.screens';
 
 export type MessageOption =
@@ -34,7 +20,7 @@ export type MessageOption =
 /** What can be done with one message. Closes with what was chosen. */
 @Component({
   selector: 'app-message-options',
-  imports: [IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-list lines="none">
       @for (option of options(); track option) {
@@ -69,20 +55,6 @@ export class MessageOptionsComponent {
     info: 'information-circle-outline',
     delete: 'trash-outline',
   };
-
-  constructor() {
-    addIcons({
-      alertCircleOutline,
-      arrowRedoOutline,
-      arrowUndoOutline,
-      copyOutline,
-      ellipse,
-      hardwareChipOutline,
-      informationCircleOutline,
-      statsChartOutline,
-      trashOutline,
-    });
-  }
 
   protected async choose(option: MessageOption): Promise<void> {
     const isMeant = option !== 'delete' || (await this.modals.open(explainDelete, {}, sheet)) === 'delete';

@@ -1,11 +1,8 @@
 import { Component, computed, inject, input, signal } from '@angular/core';
 import type { Person } from '@app/shared/data/person';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ionic } from '@app/shared/ionic';
 import type { CurrentUser } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonList } from '@ionic/angular/ion-list';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 
@@ -18,7 +15,7 @@ export interface Answering {
 /** For whom of the family an answer counts. Closes with those for whom that changed. */
 @Component({
   selector: 'app-poll-dependants',
-  imports: [IonButton, IonCheckbox, IonItem, IonList, TranslatePipe, UserImageComponent],
+  imports: [ionic, TranslatePipe, UserImageComponent],
   template: `
     <header>
       <h2>{{ 'chatView.polls.forWhom' | translate }}</h2>

@@ -5,16 +5,15 @@ import { ClubService, noClub } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
 import type { Person } from '@app/shared/data/person';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { ModalService } from '@app/shared/modal.service';
 import { isInConversation } from '@common/conversations';
 import { relativeIds } from '@common/members';
 import type { Conversation, ConversationMessage, PollAnswer, PollAnswerOption } from '@common/wire/chats';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { checkboxOutline, radioButtonOnOutline } from 'ionicons/icons';
 import { pollDetails } from '../chats.screens';
 import { answersTo, checkIfAnswered, withAnswer } from '../data/poll-view';
 import { PollsService } from '../data/polls.service';
@@ -26,14 +25,12 @@ const SLIVER = 0.015;
 /** The question that a message asks, where everybody in the chat answers with a tap. */
 @Component({
   selector: 'app-poll-message',
-  imports: [DependantInEventComponent, IonIcon, SafePipe, TranslatePipe],
+  imports: [ionic, DependantInEventComponent, SafePipe, TranslatePipe],
   templateUrl: './poll-message.component.html',
   styleUrl: './poll-message.component.css',
 })
 export class PollMessageComponent {
-  static {
-    addIcons({ checkboxOutline, radioButtonOnOutline });
-  }
+  static {}
 
   private readonly account = inject(UserAccountService);
   private readonly modals = inject(ModalService);

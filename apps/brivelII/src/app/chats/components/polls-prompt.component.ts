@@ -1,18 +1,16 @@
 import { Component, inject } from '@angular/core';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { UserActionService } from '@app/shared/data/user-action.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { addCircleOutline } from 'ionicons/icons';
 import { SEEN_POLL_PROMPT } from '../data/polls.service';
 
 /** Tells once that chats can be asked something. */
 @Component({
   selector: 'app-polls-prompt',
-  imports: [IonButton, IonIcon, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'pollsPrompt.title' | translate" [swipeClose]="false" />
     <div class="inner">
@@ -73,7 +71,6 @@ export class PollsPromptComponent {
   private readonly popovers = inject(PopoverController);
 
   constructor() {
-    addIcons({ addCircleOutline });
     inject(UserActionService).record(SEEN_POLL_PROMPT);
   }
 

@@ -1,8 +1,7 @@
 import { Component, computed, input, model } from '@angular/core';
-import { IonIcon } from '@ionic/angular/ion-icon';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chatbubbles, closeOutline, people, person, search, shirt } from 'ionicons/icons';
 import {
   isChat,
   isLabel,
@@ -18,7 +17,7 @@ const CHIPS = 30;
 /** Who was chosen, each to be taken out again. All whom one search found are one. */
 @Component({
   selector: 'app-recipient-chips',
-  imports: [IonIcon, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ul [class.line]="inLine()">
       @if (showSearchTerm(); as term) {
@@ -99,10 +98,6 @@ export class RecipientChipsComponent {
   protected readonly shown = computed(() => this.recipients().slice(0, CHIPS));
   protected readonly keyOf = keyOfRecipient;
   protected readonly nameOf = nameOfRecipient;
-
-  constructor() {
-    addIcons({ chatbubbles, closeOutline, people, person, search, shirt });
-  }
 
   protected iconOf(recipient: Recipient): string {
     if (isChat(recipient)) return 'chatbubbles';

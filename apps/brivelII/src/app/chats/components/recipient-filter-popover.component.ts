@@ -1,7 +1,5 @@
 import { Component, inject, input, linkedSignal } from '@angular/core';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonItem } from '@ionic/angular/ion-item';
+import { ionic } from '@app/shared/ionic';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { paymentFilters, type RecipientFilter } from '../data/recipients';
@@ -9,7 +7,7 @@ import { paymentFilters, type RecipientFilter } from '../data/recipients';
 /** Which roles somebody has to have to be listed, and for treasurers, how they stand with their payments. */
 @Component({
   selector: 'app-recipient-filter-popover',
-  imports: [IonButton, IonCheckbox, IonItem, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     @for (filter of filters(); track filter.name) {
       @if (filter.name === firstOfPayments) {

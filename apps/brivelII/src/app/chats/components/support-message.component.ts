@@ -1,13 +1,13 @@
 import { Component, inject, input } from '@angular/core';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
+import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import { IonButton } from '@ionic/angular/ion-button';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** When the product's support is there, and where help is at any time. */
 @Component({
   selector: 'app-support-message',
-  imports: [IonButton, SafePipe, TranslatePipe],
+  imports: [ionic, SafePipe, TranslatePipe],
   template: `
     @if (supportMessage(); as message) {
       <p class="card" [innerHTML]="message | safe: 'message'"></p>

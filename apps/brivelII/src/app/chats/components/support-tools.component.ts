@@ -9,24 +9,17 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import type { Conversation } from '@common/wire/chats';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonNav } from '@ionic/angular/ion-nav';
-import { IonPopover } from '@ionic/angular/ion-popover';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { cardOutline, chevronBack, chevronForward, constructOutline, linkOutline } from 'ionicons/icons';
 import { cardSetups } from '../chats.screens';
 
 /** For support staff, beside an open chat: who asks, and what can be found out and done for them. */
 @Component({
   selector: 'app-support-tools',
-  imports: [IonButton, IonIcon, IonItem, IonLabel, IonList, IonNav, IonPopover, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <header>
       <ion-button
@@ -105,10 +98,6 @@ export class SupportToolsComponent {
         ?.userAccountId,
   );
   protected readonly page = resource({ loader: contactDetail });
-
-  constructor() {
-    addIcons({ cardOutline, chevronBack, chevronForward, constructOutline, linkOutline });
-  }
 
   /** What became of the cards that the member, or another, has lately tried to save. */
   protected async checkStripeStuff(): Promise<void> {

@@ -16,6 +16,7 @@ import {
   AttachmentPickerService,
   type TargetIds,
 } from '@app/shared/data/attachments/attachment-picker.service';
+import '@app/shared/icons';
 import { ModalService, panel, sheet } from '@app/shared/modal.service';
 import { BROADCAST_CHAT_ID } from '@common/wire/chats';
 import { asMessage, intentId } from '@app/website/data/bot-intents';
@@ -26,8 +27,6 @@ import type { BotIntent } from '@common/wire/website';
 import type { ActionSheetButton } from '@ionic/angular';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { PopoverController } from '@ionic/angular/popover-controller';
-import { addIcons } from 'ionicons';
-import { camera, folder, helpBuoyOutline, link, list, people, search } from 'ionicons/icons';
 import { gifSearch, newPoll } from '../chats.screens';
 import { ChatService } from './chat.service';
 import { PollsService } from './polls.service';
@@ -86,7 +85,6 @@ export class AttachmentSheetService {
   private readonly toasts = inject(ToastService);
 
   async openActionSheet(wish: AttachmentWish): Promise<void> {
-    addIcons({ camera, folder, helpBuoyOutline, link, list, people, search });
     const choices = this.choices(wish);
     const { kind, broadcast, fileInput } = wish;
     // One way alone needs no question.

@@ -1,14 +1,14 @@
 import { Component, input } from '@angular/core';
 import { JsonPipe } from '@angular/common';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonContent } from '@ionic/angular/ion-content';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** What the provider of card payments says of attempts to save a card, for support staff. */
 @Component({
   selector: 'app-stripe-card-setup-intent-response',
-  imports: [IonContent, JsonPipe, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, JsonPipe, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'supportTools.cardData' | translate" [swipeClose]="false" />
     <ion-content>

@@ -2,19 +2,16 @@ import { Component, computed, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { ChatType } from '@common/wire/chats';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { calendar, headset, megaphone, people, person, shield } from 'ionicons/icons';
 
 /** Says what each kind of chat is good for, and starts one. */
 @Component({
   selector: 'app-chat-options-explainer',
-  imports: [IonButton, IonContent, IonIcon, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'newChat.options' | translate" [swipeClose]="false" />
     <ion-content>
@@ -79,6 +76,5 @@ export class ChatOptionsExplainerComponent extends ModalScreen<ChatType> {
 
   constructor() {
     super();
-    addIcons({ calendar, headset, megaphone, people, person, shield });
   }
 }

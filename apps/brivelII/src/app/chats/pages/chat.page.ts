@@ -23,34 +23,17 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { NoAlertBannerPage } from '@app/shared/no-alert-banner-page';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { isInConversation } from '@common/conversations';
 import { Environment } from '@common/environment';
 import { ChatType, type Conversation, type ConversationMessage } from '@common/wire/chats';
-import { IonBadge } from '@ionic/angular/ion-badge';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  chevronBack,
-  chevronDown,
-  close,
-  ellipsisHorizontal,
-  informationCircleOutline,
-  openOutline,
-  phonePortraitOutline,
-} from 'ionicons/icons';
 import {
   distinctUntilChanged,
   filter,
@@ -93,19 +76,11 @@ const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, 
 @Component({
   selector: 'app-chat',
   imports: [
+    ionic,
     ChatFooterComponent,
     ChatIconComponent,
     ChatMessageComponent,
     ChatProfileComponent,
-    IonBadge,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonSkeletonText,
-    IonToolbar,
     MessageBlockComponent,
     SafePipe,
     SupportMessageComponent,
@@ -258,8 +233,6 @@ export class ChatPage extends NoAlertBannerPage {
 
   constructor() {
     super();
-    addIcons({ chevronBack, chevronDown, close, ellipsisHorizontal, informationCircleOutline });
-    addIcons({ openOutline, phonePortraitOutline });
     effect(() => {
       const chat = this.conversation();
       if (chat?.chatType === ChatType.SUPPORT || this.isSupport()) {

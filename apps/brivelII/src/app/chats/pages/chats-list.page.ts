@@ -21,37 +21,16 @@ import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-heade
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { rowHeight } from '@app/shared/data/row-height';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { isArchived } from '@common/conversations';
 import { ChatType, type Conversation } from '@common/wire/chats';
 import type { RefresherCustomEvent, ViewDidEnter } from '@ionic/angular';
-import { IonBadge } from '@ionic/angular/ion-badge';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonPopover } from '@ionic/angular/ion-popover';
 import { IonRefresher } from '@ionic/angular/ion-refresher';
-import { IonRefresherContent } from '@ionic/angular/ion-refresher-content';
-import { IonRouterOutlet } from '@ionic/angular/ion-router-outlet';
-import { IonSearchbar } from '@ionic/angular/ion-searchbar';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import {
-  archiveOutline,
-  arrowBack,
-  bookmarkOutline,
-  checkmarkDoneOutline,
-  chevronDownOutline,
-  createOutline,
-  filter as filterIcon,
-  filterOutline,
-  headsetOutline,
-  lockClosedOutline,
-} from 'ionicons/icons';
+import { filter as filterIcon } from 'ionicons/icons';
 import { filter, firstValueFrom } from 'rxjs';
 import { ChatRowComponent } from '../components/chat-row.component';
 import { SupportToolsComponent } from '../components/support-tools.component';
@@ -75,24 +54,12 @@ const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, 
 @Component({
   selector: 'app-chats',
   imports: [
+    ionic,
     CdkFixedSizeVirtualScroll,
     CdkVirtualForOf,
     CdkVirtualScrollableElement,
     CdkVirtualScrollViewport,
     ChatRowComponent,
-    IonBadge,
-    IonButton,
-    IonContent,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonPopover,
-    IonRefresher,
-    IonRefresherContent,
-    IonRouterOutlet,
-    IonSearchbar,
-    IonSkeletonText,
     MobileHeaderSearchComponent,
     SupportToolsComponent,
     TranslatePipe,
@@ -208,11 +175,7 @@ export class ChatsListPage implements ViewDidEnter {
   private readonly refresher = viewChild(IonRefresher);
 
   constructor() {
-    addIcons({
-      ...{ archiveOutline, arrowBack, bookmarkOutline, checkmarkDoneOutline, chevronDownOutline },
-      createOutline,
-      ...{ filter: filterIcon, filterOutline, headsetOutline, lockClosedOutline },
-    });
+    addIcons({ filter: filterIcon });
     if (this.showPrivacy) return;
     effect(() => {
       if (this.clubCode()) untracked(() => void this.enterClub());

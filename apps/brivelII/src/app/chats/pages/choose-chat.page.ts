@@ -1,14 +1,10 @@
 import { Component, computed, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { isInConversation } from '@common/conversations';
 import type { Conversation } from '@common/wire/chats';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatIconComponent } from '../components/chat-icon.component';
 import { isOwnBroadcast, listed } from '../data/chat-list';
@@ -17,16 +13,7 @@ import { ChatService } from '../data/chat.service';
 /** The person's chats, to choose the one that gets something. */
 @Component({
   selector: 'app-choose-chat',
-  imports: [
-    ChatIconComponent,
-    IonContent,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSkeletonText,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, ChatIconComponent, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'shareToChat.title' | translate" [swipeClose]="false" />
     <ion-content>

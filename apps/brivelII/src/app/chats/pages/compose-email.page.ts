@@ -21,6 +21,8 @@ import { RichTextComponent } from '@app/shared/components/rich-text.component';
 import { UploadPreviewComponent } from '@app/shared/components/upload-progress.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { explainClubDocuments } from '@app/shared/shared.screens';
 import { Environment } from '@common/environment';
@@ -28,15 +30,8 @@ import { firstKnown } from '@common/first-known';
 import { type Attachment, BROADCAST_CHAT_ID } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
 import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { addCircleOutline, attachOutline, closeOutline, documentOutline } from 'ionicons/icons';
 import { AttachmentSheetService } from '../data/attachment-sheet.service';
 import { attachmentOf } from '../data/club-document';
 import { htmlToText, linkOf } from '../data/mail-text';
@@ -47,13 +42,8 @@ const target = { currentChatId: BROADCAST_CHAT_ID };
 @Component({
   selector: 'app-compose-email',
   imports: [
+    ionic,
     DependantInEventComponent,
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonIcon,
-    IonInput,
-    IonToolbar,
     RichTextComponent,
     TranslatePipe,
     UploadPreviewComponent,
@@ -190,7 +180,6 @@ export class ComposeEmailComponent extends ModalScreen<{ sent: true }> implement
 
   constructor() {
     super();
-    addIcons({ addCircleOutline, attachOutline, closeOutline, documentOutline });
   }
 
   /** The files of a mail that wasn't sent must not go out with the next one. */

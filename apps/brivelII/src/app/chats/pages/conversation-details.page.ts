@@ -26,6 +26,8 @@ import { ContactRowComponent } from '@app/shared/components/contact-row.componen
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { CropperService } from '@app/shared/data/images/cropper.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel, sheet } from '@app/shared/modal.service';
 import { isArchived, isInConversation, isMuted } from '@common/conversations';
 import { relativeIds } from '@common/members';
@@ -33,25 +35,8 @@ import { ChatStatusMessage, type ConversationUser } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  archiveOutline,
-  banOutline,
-  cameraOutline,
-  createOutline,
-  flagOutline,
-  notificationsOffOutline,
-  personAddOutline,
-} from 'ionicons/icons';
 import { of, switchMap } from 'rxjs';
 import { reportChat } from '../chats.screens';
 import { ChatIconComponent } from '../components/chat-icon.component';
@@ -65,16 +50,9 @@ const FAR_ENOUGH = 100;
 @Component({
   selector: 'app-conversation-details',
   imports: [
+    ionic,
     ChatIconComponent,
     ContactRowComponent,
-    IonButton,
-    IonContent,
-    IonIcon,
-    IonInput,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSpinner,
     NgComponentOutlet,
     TranslatePipe,
     UserImageComponent,
@@ -179,8 +157,6 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
 
   constructor() {
     super();
-    addIcons({ archiveOutline, banOutline, cameraOutline, createOutline, flagOutline });
-    addIcons({ notificationsOffOutline, personAddOutline });
     const ids = computed(() => this.users().map(({ userAccountId }) => userAccountId), {
       equal: (one, other) => one.join() === other.join(),
     });

@@ -32,33 +32,17 @@ import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.comp
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { rowHeight } from '@app/shared/data/row-height';
 import { wordsOf } from '@app/shared/data/words';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { isInConversation } from '@common/conversations';
 import { isDeletedMember, isLive, labelsById, managerLabelIds } from '@common/members';
 import { ProductType } from '@common/product-type';
 import { ChatType, type Conversation, type ConversationMessage } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
-import { IonBadge } from '@ionic/angular/ion-badge';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonSearchbar } from '@ionic/angular/ion-searchbar';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack, filter, filterOutline, paperPlane, people } from 'ionicons/icons';
 import { ChatIconComponent } from '../components/chat-icon.component';
 import { ForwardMessagePreviewComponent } from '../components/forward-message-preview.component';
 import { RecipientChipsComponent } from '../components/recipient-chips.component';
@@ -106,6 +90,7 @@ const SENT_SHOWS = 2000;
 @Component({
   selector: 'app-forward-message-page',
   imports: [
+    ionic,
     CdkFixedSizeVirtualScroll,
     CdkVirtualForOf,
     CdkVirtualScrollViewport,
@@ -113,22 +98,6 @@ const SENT_SHOWS = 2000;
     ContactLabelIconComponent,
     ContactRowComponent,
     ForwardMessagePreviewComponent,
-    IonBadge,
-    IonButton,
-    IonButtons,
-    IonCheckbox,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonSearchbar,
-    IonSegment,
-    IonSegmentButton,
-    IonSkeletonText,
-    IonTitle,
-    IonToolbar,
     RecipientChipsComponent,
     TranslatePipe,
     VimblyHeaderComponent,
@@ -331,7 +300,6 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
 
   constructor() {
     super();
-    addIcons({ chevronBack, filter, filterOutline, paperPlane, people });
   }
 
   protected readonly byKey = (_: number, { key }: Row) => key;

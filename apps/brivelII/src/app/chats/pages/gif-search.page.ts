@@ -2,10 +2,8 @@ import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } 
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonSearchbar } from '@ionic/angular/ion-searchbar';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { TranslatePipe } from '@ngx-translate/core';
 import { catchError, combineLatest, debounceTime, map, of, switchMap, tap } from 'rxjs';
 import { type Gif, GifSearchService } from '../data/gif-search.service';
@@ -16,12 +14,10 @@ const SHORTEST = 3;
 @Component({
   selector: 'app-gif-search',
   imports: [
+    ionic,
     CdkFixedSizeVirtualScroll,
     CdkVirtualForOf,
     CdkVirtualScrollViewport,
-    IonContent,
-    IonSearchbar,
-    IonSpinner,
     TranslatePipe,
     VimblyHeaderComponent,
   ],

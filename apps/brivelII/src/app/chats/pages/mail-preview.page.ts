@@ -1,17 +1,14 @@
 import { Component, input } from '@angular/core';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** A mail as its readers get it. */
 @Component({
   selector: 'app-mail-preview',
-  imports: [IonButton, IonContent, IonFooter, IonToolbar, SafePipe, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, SafePipe, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'sendNotifications.previewEmail' | translate" [swipeClose]="false" />
     <ion-content>

@@ -4,11 +4,9 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { Conversation, ConversationMessage } from '@common/wire/chats';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
 import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap } from 'rxjs';
 import { ChatMessageComponent } from '../components/chat-message.component';
@@ -19,11 +17,9 @@ import { reachedBy } from '../data/message-view';
 @Component({
   selector: 'app-message-info',
   imports: [
+    ionic,
     ChatMessageComponent,
     DateTimePipe,
-    IonContent,
-    IonItem,
-    IonLabel,
     TranslatePipe,
     UserImageComponent,
     VimblyHeaderComponent,

@@ -2,21 +2,16 @@ import { Component, computed, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { MemberRightsService } from '@app/home/data/member-rights.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { ChatType } from '@common/wire/chats';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { headset, megaphone, people, person, shield } from 'ionicons/icons';
 
 /** The kinds of chat that a person can start. */
 @Component({
   selector: 'app-new-chat',
-  imports: [IonContent, IonIcon, IonItem, IonLabel, IonList, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'startNewChat' | translate" [swipeClose]="false" />
     <ion-content [scrollY]="false">
@@ -49,6 +44,5 @@ export class NewChatComponent extends ModalScreen<ChatType> {
 
   constructor() {
     super();
-    addIcons({ headset, megaphone, people, person, shield });
   }
 }

@@ -4,37 +4,18 @@ import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.comp
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { CropperService } from '@app/shared/data/images/cropper.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { cameraOutline, chevronBack, closeOutline, people, shirt } from 'ionicons/icons';
 import type { ConversationInput } from '../data/chat.service';
 
 /** The last step to a new group's or a team's chat: its name, its picture, and who is in it. */
 @Component({
   selector: 'app-new-group-chat',
-  imports: [
-    ContactLabelIconComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonFooter,
-    IonIcon,
-    IonInput,
-    IonToolbar,
-    TranslatePipe,
-    UserImageComponent,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, ContactLabelIconComponent, TranslatePipe, UserImageComponent, VimblyHeaderComponent],
   templateUrl: './new-group-chat.page.html',
   styleUrl: './new-group-chat.page.css',
 })
@@ -61,7 +42,6 @@ export class NewGroupChatPage extends ModalScreen<ConversationInput> {
 
   constructor() {
     super();
-    addIcons({ cameraOutline, chevronBack, closeOutline, people, shirt });
   }
 
   protected async updateGroupImage(fileInput: HTMLInputElement): Promise<void> {

@@ -1,14 +1,11 @@
 import { Component, computed, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ChatType, type Conversation } from '@common/wire/chats';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chatbubbles, headset, megaphone, people, person, shirt } from 'ionicons/icons';
 import { ChatIconComponent } from '../components/chat-icon.component';
 import { ChatService } from '../data/chat.service';
 import { ChatTargetService } from '../data/chat-target.service';
@@ -26,7 +23,7 @@ const icons: Partial<Record<ChatType, string>> = {
 /** Stands beside the list of chats while none is open, and leads into the latest ones or a new one. */
 @Component({
   selector: 'app-no-chat-selected',
-  imports: [ChatIconComponent, IonButton, IonContent, IonIcon, TranslatePipe],
+  imports: [ionic, ChatIconComponent, TranslatePipe],
   template: `
     <ion-content>
       <div class="middle">
@@ -119,10 +116,6 @@ export class NoChatSelectedComponent {
   protected readonly tiles = computed(() =>
     emptyPane(listed(this.conversations() ?? []).filter((chat) => !isOwnBroadcast(chat))),
   );
-
-  constructor() {
-    addIcons({ chatbubbles, headset, megaphone, people, person, shirt });
-  }
 
   protected isKind(tile: ChatType | Conversation): tile is ChatType {
     return typeof tile === 'string';

@@ -1,22 +1,12 @@
 import { Component, computed, input, signal } from '@angular/core';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import type { Person } from '@app/shared/data/person';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import type { PollQuestion } from '@common/wire/chats';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close } from 'ionicons/icons';
 import { answersTo } from '../data/poll-view';
 
 /** So many names tell enough until the rest is asked for. */
@@ -25,21 +15,7 @@ const FEW = 4;
 /** Who gave which answer. */
 @Component({
   selector: 'app-poll-details',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonTitle,
-    IonToolbar,
-    SafePipe,
-    TranslatePipe,
-    UserImageComponent,
-  ],
+  imports: [ionic, SafePipe, TranslatePipe, UserImageComponent],
   template: `
     <ion-header>
       <ion-toolbar>
@@ -139,6 +115,5 @@ export class PollDetailsComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ close });
   }
 }

@@ -37,6 +37,8 @@ import { UploadPreviewComponent } from '@app/shared/components/upload-progress.c
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
 import { explainClubDocuments } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
@@ -45,39 +47,10 @@ import { firstKnown } from '@common/first-known';
 import { type Attachment, BROADCAST_CHAT_ID, ChatType, type Conversation } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToggle } from '@ionic/angular/ion-toggle';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  addCircleOutline,
-  arrowUp,
-  checkboxOutline,
-  chevronBack,
-  documentOutline,
-  folderOutline,
-  happyOutline,
-  informationCircleOutline,
-  personAddOutline,
-} from 'ionicons/icons';
 import { ChatMessageComponent } from '../components/chat-message.component';
 import { EmojiPanelComponent } from '../components/emoji-panel.component';
 import { RecipientChipsComponent } from '../components/recipient-chips.component';
@@ -114,27 +87,10 @@ const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, 
 @Component({
   selector: 'app-push-notifications',
   imports: [
+    ionic,
     ChatMessageComponent,
     DateTimePipe,
     EmojiPanelComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonInput,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSegment,
-    IonSegmentButton,
-    IonSelect,
-    IonSelectOption,
-    IonSpinner,
-    IonTitle,
-    IonToggle,
-    IonToolbar,
     NgTemplateOutlet,
     RecipientChipsComponent,
     TranslatePipe,
@@ -332,10 +288,6 @@ export class PushNotificationsComponent extends ModalScreen<void> implements OnD
 
   constructor() {
     super();
-    addIcons({
-      ...{ addCircleOutline, arrowUp, checkboxOutline, chevronBack, documentOutline },
-      ...{ folderOutline, happyOutline, informationCircleOutline, personAddOutline },
-    });
     void inject(KeyboardService).showAccessoryBar(true);
     effect(() => {
       const asked = this.asked();

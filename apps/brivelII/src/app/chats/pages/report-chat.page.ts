@@ -1,16 +1,15 @@
 import { Component, inject, input, signal } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonTextarea } from '@ionic/angular/ion-textarea';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatService } from '../data/chat.service';
 
 /** Tells the club's administrators what is wrong in a chat. */
 @Component({
   selector: 'app-report-chat',
-  imports: [IonButton, IonTextarea, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [swipeClose]="false" [otherTitle]="'chatInfo.report.title' | translate" />
     <form (submit)="$event.preventDefault(); report()">

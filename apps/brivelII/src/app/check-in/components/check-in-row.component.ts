@@ -5,24 +5,10 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { TooltipDirective } from '@app/shared/directives/tooltip.directive';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { CheckInReportRow } from '@common/wire/check-in';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  callOutline,
-  clipboardOutline,
-  globeOutline,
-  mailOutline,
-  medkitOutline,
-  megaphoneOutline,
-  peopleOutline,
-  personOutline,
-  phonePortraitOutline,
-  ribbon,
-  ribbonOutline,
-  shieldCheckmarkOutline,
-} from 'ionicons/icons';
 
 export type CheckInSign = keyof typeof signs;
 
@@ -46,9 +32,9 @@ export const signs = {
 @Component({
   selector: 'app-check-in-row',
   imports: [
+    ionic,
     ContactLabelIconComponent,
     DateTimePipe,
-    IonIcon,
     TooltipDirective,
     TranslatePipe,
     UserImageComponent,
@@ -110,21 +96,4 @@ export class CheckInRowComponent {
     const what = [title, when].filter(Boolean).join(isMatch ? ' | ' : ', ');
     return [what, place, matchLocation].filter(Boolean).join(' · ');
   });
-
-  constructor() {
-    addIcons({
-      callOutline,
-      clipboardOutline,
-      globeOutline,
-      mailOutline,
-      medkitOutline,
-      megaphoneOutline,
-      peopleOutline,
-      personOutline,
-      phonePortraitOutline,
-      ribbon,
-      ribbonOutline,
-      shieldCheckmarkOutline,
-    });
-  }
 }

@@ -2,17 +2,14 @@ import { Component, computed, inject, input } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { VenueEvent } from '@common/wire/check-in';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { addIcons } from 'ionicons';
-import { barbellOutline, checkmarkCircle } from 'ionicons/icons';
 
 /** One of the events at a venue. */
 @Component({
   selector: 'app-checkin-event',
-  imports: [ContactLabelIconComponent, IonIcon, IonItem, IonLabel],
+  imports: [ionic, ContactLabelIconComponent],
   template: `
     @let teams = event().contactLabels;
     <ion-item button lines="none" [detail]="false" [attr.aria-current]="event().selected || null">
@@ -71,10 +68,6 @@ export class CheckinEventComponent {
       .filter(Boolean)
       .join(' · ');
   });
-
-  constructor() {
-    addIcons({ barbellOutline, checkmarkCircle });
-  }
 
   /** Midnight stands for a time that nobody knows. */
   private isTime(time = -1): boolean {

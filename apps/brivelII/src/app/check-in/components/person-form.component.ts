@@ -2,10 +2,8 @@ import { Component, computed, inject, output } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { FormControl, FormGroup, ReactiveFormsModule, Validators } from '@angular/forms';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { ionic } from '@app/shared/ionic';
 import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonList } from '@ionic/angular/ion-list';
 import { TranslatePipe } from '@ngx-translate/core';
 import { CheckInService } from '../data/check-in.service';
 
@@ -24,7 +22,7 @@ export type PersonForm = ReturnType<typeof newForm>;
 /** Who somebody is, and how the club reaches them. */
 @Component({
   selector: 'app-person-form',
-  imports: [IonCheckbox, IonInput, IonItem, IonList, ReactiveFormsModule, TranslatePipe],
+  imports: [ionic, ReactiveFormsModule, TranslatePipe],
   template: `
     <form [formGroup]="theForm">
       <ion-input

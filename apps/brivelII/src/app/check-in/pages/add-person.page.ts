@@ -1,34 +1,15 @@
 import { Component, inject, input, signal } from '@angular/core';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack } from 'ionicons/icons';
 import { type PersonForm, PersonFormComponent } from '../components/person-form.component';
 import { CheckInStackService } from '../data/check-in-stack.service';
 
 /** Somebody whom a member brings along and the club doesn't know. */
 @Component({
   selector: 'app-add-person',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonTitle,
-    IonToolbar,
-    PersonFormComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, PersonFormComponent, TranslatePipe],
   template: `
     <ion-header class="ion-no-border">
       <ion-toolbar>
@@ -59,10 +40,6 @@ export class AddPersonPage {
   readonly done = input.required<(form: PersonForm) => unknown>();
 
   protected readonly theForm = signal<{ form: PersonForm; isValid: boolean } | undefined>(undefined);
-
-  constructor() {
-    addIcons({ chevronBack });
-  }
 
   protected async back(): Promise<void> {
     await this.steps.back(this.stack);

@@ -1,14 +1,13 @@
 import { Component, input } from '@angular/core';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** How many people came, each counted once. */
 @Component({
   selector: 'app-check-in-notify',
-  imports: [IonButton, IonContent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'manageClub.kestro.summary.title' | translate" [swipeClose]="false" />
     <ion-content>

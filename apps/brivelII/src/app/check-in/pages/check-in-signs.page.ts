@@ -1,14 +1,13 @@
 import { Component, computed, input } from '@angular/core';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type CheckInSign, signs } from '../components/check-in-row.component';
 
 @Component({
   selector: 'app-check-in-signs',
-  imports: [IonContent, IonIcon, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'manageClub.kestro.key' | translate" [swipeClose]="false" />
     <ion-content>

@@ -8,27 +8,16 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import type { CheckInData } from '@common/wire/check-in';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
 import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonList } from '@ionic/angular/ion-list';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { callOutline, chevronBack, close, helpCircleOutline, mailOutline } from 'ionicons/icons';
 import { thankYou } from '../check-in.screens';
 import { KestroLogoComponent } from '../components/kestro-logo.component';
 import { CheckInService } from '../data/check-in.service';
@@ -42,25 +31,7 @@ const declaration = (isNeeded = true) =>
 /** The last look before a check-in is recorded, with what a person declares. Over an event it is a modal. */
 @Component({
   selector: 'app-checkin-confirm',
-  imports: [
-    DateTimePipe,
-    IonButton,
-    IonButtons,
-    IonCheckbox,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonList,
-    IonSpinner,
-    IonTitle,
-    IonToolbar,
-    KestroLogoComponent,
-    ReactiveFormsModule,
-    SafePipe,
-    TranslatePipe,
-  ],
+  imports: [ionic, DateTimePipe, KestroLogoComponent, ReactiveFormsModule, SafePipe, TranslatePipe],
   templateUrl: './checkin-confirm.page.html',
   styleUrl: './checkin-confirm.page.css',
 })
@@ -149,7 +120,6 @@ export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
 
   constructor() {
     super();
-    addIcons({ callOutline, chevronBack, close, helpCircleOutline, mailOutline });
   }
 
   async ngOnInit(): Promise<void> {

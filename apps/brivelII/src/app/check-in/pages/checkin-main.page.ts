@@ -15,17 +15,14 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { SeoService } from '@app/platform/data/seo.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { isLiveEvent } from '@common/events';
 import type { CheckInLocationData } from '@common/wire/check-in';
 import type { CurrentUser } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close } from 'ionicons/icons';
 import { filter, firstValueFrom, fromEvent, merge, timer } from 'rxjs';
 import { KestroLogoComponent } from '../components/kestro-logo.component';
 import { CheckInService } from '../data/check-in.service';
@@ -40,16 +37,7 @@ const SIGNED_IN_BY = 5000;
 /** Where a venue's code leads: anybody says here that they have come. */
 @Component({
   selector: 'app-checkin-main',
-  imports: [
-    ClubCrestComponent,
-    IonButton,
-    IonIcon,
-    IonNav,
-    IonSpinner,
-    KestroLogoComponent,
-    SafePipe,
-    TranslatePipe,
-  ],
+  imports: [ionic, ClubCrestComponent, KestroLogoComponent, SafePipe, TranslatePipe],
   templateUrl: './checkin-main.page.html',
   styleUrl: './checkin-main.page.css',
   host: { class: 'ion-page' },
@@ -76,8 +64,6 @@ export class CheckinMainComponent {
   private isOpen = false;
 
   constructor() {
-    addIcons({ close });
-
     this.fitWindow();
     fromEvent(window, 'popstate')
       .pipe(takeUntilDestroyed())

@@ -2,32 +2,18 @@ import { Component, computed, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { checkmarkCircle } from 'ionicons/icons';
 import { KestroLogoComponent } from '../components/kestro-logo.component';
 import { CheckInService } from '../data/check-in.service';
 
 /** Somebody is checked in, and may go in, or check in who came along. */
 @Component({
   selector: 'app-checkin-thank-you',
-  imports: [
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonIcon,
-    IonToolbar,
-    KestroLogoComponent,
-    SafePipe,
-    TranslatePipe,
-  ],
+  imports: [ionic, KestroLogoComponent, SafePipe, TranslatePipe],
   template: `
     <ion-content>
       <div class="empty">
@@ -80,7 +66,6 @@ export class CheckinThankYouPage extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ checkmarkCircle });
   }
 
   protected async another(): Promise<void> {

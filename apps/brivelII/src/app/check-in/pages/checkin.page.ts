@@ -12,33 +12,13 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { VenueEvent } from '@common/wire/check-in';
 import type { RadioGroupCustomEvent, SegmentCustomEvent } from '@ionic/angular';
-import { IonButton } from '@ionic/angular/ion-button';
 import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonRadio } from '@ionic/angular/ion-radio';
-import { IonRadioGroup } from '@ionic/angular/ion-radio-group';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  addOutline,
-  cafeOutline,
-  checkmarkCircle,
-  footballOutline,
-  helpOutline,
-  peopleOutline,
-  personOutline,
-  tennisballOutline,
-} from 'ionicons/icons';
 import { CheckinEventComponent } from '../components/checkin-event.component';
 import { type PersonForm, PersonFormComponent } from '../components/person-form.component';
 import { CheckInService } from '../data/check-in.service';
@@ -53,24 +33,7 @@ const HOCKEY = 1001;
 /** Who is there, what for, and at which event. */
 @Component({
   selector: 'app-checkin',
-  imports: [
-    CheckinEventComponent,
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonRadio,
-    IonRadioGroup,
-    IonSegment,
-    IonSegmentButton,
-    IonToolbar,
-    PersonFormComponent,
-    TranslatePipe,
-    UserImageComponent,
-  ],
+  imports: [ionic, CheckinEventComponent, PersonFormComponent, TranslatePipe, UserImageComponent],
   templateUrl: './checkin.page.html',
   styleUrl: './checkin.page.css',
 })
@@ -135,16 +98,6 @@ export class CheckinPage implements OnInit {
   });
 
   constructor() {
-    addIcons({
-      addOutline,
-      cafeOutline,
-      checkmarkCircle,
-      footballOutline,
-      helpOutline,
-      peopleOutline,
-      personOutline,
-      tennisballOutline,
-    });
     const injector = inject(Injector);
     // What is asked next stands below what was answered.
     effect(() => {

@@ -1,30 +1,15 @@
 import { Component, input } from '@angular/core';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { CheckInReportRow } from '@common/wire/check-in';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { CheckInRowComponent } from '../components/check-in-row.component';
 
 /** Check-ins that don't fit what the club knows. */
 @Component({
   selector: 'app-incorrect-check-ins',
-  imports: [
-    CheckInRowComponent,
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonItem,
-    IonList,
-    IonToolbar,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, CheckInRowComponent, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header
       [otherTitle]="'manageClub.kestro.incorrectCheckins' | translate"

@@ -1,10 +1,9 @@
 import { Component, computed, input } from '@angular/core';
 import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
 import { TranslatePipe } from '@ngx-translate/core';
 
 type Report = 'marketing' | 'trackTrace' | 'trackTraceEH';
@@ -12,7 +11,7 @@ type Report = 'marketing' | 'trackTrace' | 'trackTraceEH';
 /** The files that a club may have of its check-ins. */
 @Component({
   selector: 'app-kestro-download',
-  imports: [IonButton, IonContent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'manageClub.kestro.downloadOptions' | translate" [swipeClose]="false" />
     <ion-content>

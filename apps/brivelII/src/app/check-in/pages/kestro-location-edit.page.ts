@@ -5,23 +5,13 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
 import type { EventVenue } from '@common/wire/events';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { checkmarkCircle, locationOutline } from 'ionicons/icons';
 import { CheckInService } from '../data/check-in.service';
 
 const SHORTEST = 3;
@@ -31,21 +21,7 @@ const PAUSE = 400;
 /** The short code of a venue, by which visitors check in there. */
 @Component({
   selector: 'app-kestro-location-edit',
-  imports: [
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonIcon,
-    IonInput,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSpinner,
-    IonToolbar,
-    SafePipe,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, SafePipe, TranslatePipe, VimblyHeaderComponent],
   templateUrl: './kestro-location-edit.page.html',
   styles: `
     .check {
@@ -110,7 +86,6 @@ export class KestroLocationEditComponent extends ModalScreen<EventVenue> {
 
   constructor() {
     super();
-    addIcons({ checkmarkCircle, locationOutline });
   }
 
   protected async selectLocation(): Promise<void> {

@@ -22,6 +22,8 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, panel, sheet } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isLive } from '@common/members';
@@ -29,37 +31,8 @@ import type { CheckInReportRow } from '@common/wire/check-in';
 import type { EventVenue } from '@common/wire/events';
 import type { InfiniteScrollCustomEvent, RefresherCustomEvent } from '@ionic/angular';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInfiniteScroll } from '@ionic/angular/ion-infinite-scroll';
-import { IonInfiniteScrollContent } from '@ionic/angular/ion-infinite-scroll-content';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonRefresher } from '@ionic/angular/ion-refresher';
-import { IonRefresherContent } from '@ionic/angular/ion-refresher-content';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  addOutline,
-  alertCircleOutline,
-  chevronBack,
-  createOutline,
-  documentOutline,
-  downloadOutline,
-  helpCircleOutline,
-  informationCircleOutline,
-  openOutline,
-  peopleOutline,
-  qrCodeOutline,
-  swapHorizontalOutline,
-} from 'ionicons/icons';
 import { filter, firstValueFrom, map, merge, timer } from 'rxjs';
 import {
   checkInSigns,
@@ -88,27 +61,7 @@ const PATIENCE = 20_000;
 /** The club's side of the check-in: its posters, and who came. With an event's id it is about that one. */
 @Component({
   selector: 'app-manage-kestro',
-  imports: [
-    CheckInRowComponent,
-    DateTimePipe,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonInfiniteScroll,
-    IonInfiniteScrollContent,
-    IonItem,
-    IonList,
-    IonRefresher,
-    IonRefresherContent,
-    IonSkeletonText,
-    IonTitle,
-    IonToolbar,
-    KestroLogoComponent,
-    NgTemplateOutlet,
-    TranslatePipe,
-  ],
+  imports: [ionic, CheckInRowComponent, DateTimePipe, KestroLogoComponent, NgTemplateOutlet, TranslatePipe],
   templateUrl: './manage-kestro.page.html',
   styleUrl: './manage-kestro.page.css',
 })
@@ -261,20 +214,6 @@ export class ManageKestroPage {
   });
 
   constructor() {
-    addIcons({
-      addOutline,
-      alertCircleOutline,
-      chevronBack,
-      createOutline,
-      documentOutline,
-      downloadOutline,
-      helpCircleOutline,
-      informationCircleOutline,
-      openOutline,
-      peopleOutline,
-      qrCodeOutline,
-      swapHorizontalOutline,
-    });
     effect(() => this.kcs.setRefreshTrigger(this.asked()));
   }
 

@@ -16,29 +16,14 @@ import { SpreadsheetsService, spreadsheetTypes } from '@app/shared/data/files/sp
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
 import type { BrivelSettings, Contact } from '@common/wire/contacts';
 import type { TextareaCustomEvent } from '@ionic/angular';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInfiniteScroll } from '@ionic/angular/ion-infinite-scroll';
-import { IonInfiniteScrollContent } from '@ionic/angular/ion-infinite-scroll-content';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonTextarea } from '@ionic/angular/ion-textarea';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { documentAttachOutline } from 'ionicons/icons';
 import { filter, firstValueFrom, map, merge, timer } from 'rxjs';
 import { type NamesRow, namesOf, sortByAttentionFirst, withPanels } from '../data/registration-list';
 
@@ -49,28 +34,7 @@ const BLOCK = 80;
 /** Marks the members whom a governing body has on its list of the season. Closes with whether any were changed. */
 @Component({
   selector: 'app-ngb-upload',
-  imports: [
-    DndDirective,
-    IonButton,
-    IonCheckbox,
-    IonContent,
-    IonFooter,
-    IonIcon,
-    IonInfiniteScroll,
-    IonInfiniteScrollContent,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSegment,
-    IonSegmentButton,
-    IonSpinner,
-    IonTextarea,
-    IonToolbar,
-    SafePipe,
-    TranslatePipe,
-    UserImageComponent,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, DndDirective, SafePipe, TranslatePipe, UserImageComponent, VimblyHeaderComponent],
   templateUrl: './ngb-upload.page.html',
   styleUrl: './ngb-upload.page.css',
 })
@@ -148,7 +112,6 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
 
   constructor() {
     super();
-    addIcons({ documentAttachOutline });
   }
 
   ngOnDestroy(): void {

@@ -1,16 +1,12 @@
 import { Component, output } from '@angular/core';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { cloudUploadOutline, folderOpenOutline } from 'ionicons/icons';
 
 /** What can be added to a folder. */
 @Component({
   selector: 'app-add-file-popover',
-  imports: [IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-list>
       <ion-item button [detail]="false" (click)="addFile.emit()">
@@ -27,8 +23,4 @@ import { cloudUploadOutline, folderOpenOutline } from 'ionicons/icons';
 export class AddFilePopoverComponent {
   readonly addFile = output();
   readonly createFolder = output();
-
-  constructor() {
-    addIcons({ cloudUploadOutline, folderOpenOutline });
-  }
 }

@@ -1,23 +1,13 @@
 import { Component, computed, input, output } from '@angular/core';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  arrowRedoOutline,
-  createOutline,
-  lockClosedOutline,
-  megaphoneOutline,
-  trashOutline,
-} from 'ionicons/icons';
 import type { FileMenuAction } from '../data/folder-editing.service';
 
 /** What can be done with a folder or a file. Only folders have a name and locks of their own. */
 @Component({
   selector: 'app-file-menu-popover',
-  imports: [IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-list>
       @for (entry of entries(); track entry.action) {
@@ -50,8 +40,4 @@ export class FileMenuPopoverComponent {
       { action: 'delete' as const, icon: 'trash-outline', text: 'Delete' },
     ];
   });
-
-  constructor() {
-    addIcons({ arrowRedoOutline, createOutline, lockClosedOutline, megaphoneOutline, trashOutline });
-  }
 }

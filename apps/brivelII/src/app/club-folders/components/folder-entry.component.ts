@@ -3,28 +3,16 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import type { FreeFolderPack } from '@app/shared/data/club-folder.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  documentOutline,
-  ellipsisHorizontal,
-  folder,
-  imageOutline,
-  lockClosed,
-  lockOpenOutline,
-  personOutline,
-  play,
-  videocamOutline,
-} from 'ionicons/icons';
 import { isDocument, isFolder } from '../data/folder.service';
 import { type FolderItem, nameOf } from '../data/folder-view';
 
 /** A folder, a document, a picture or a video: in a row of a list, or as a tile. */
 @Component({
   selector: 'app-folder-entry',
-  imports: [IonButton, IonIcon, TranslatePipe, UserImageComponent],
+  imports: [ionic, TranslatePipe, UserImageComponent],
   templateUrl: './folder-entry.component.html',
   styleUrl: './folder-entry.component.css',
   host: { '[class.tile]': 'tile()' },
@@ -93,18 +81,4 @@ export class FolderEntryComponent {
     if (isDocument(item)) return 'document-outline';
     return this.isVideo() ? 'videocam-outline' : 'image-outline';
   });
-
-  constructor() {
-    addIcons({
-      documentOutline,
-      ellipsisHorizontal,
-      folder,
-      imageOutline,
-      lockClosed,
-      lockOpenOutline,
-      personOutline,
-      play,
-      videocamOutline,
-    });
-  }
 }

@@ -1,18 +1,13 @@
 import { Component, input, output } from '@angular/core';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonListHeader } from '@ionic/angular/ion-list-header';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { checkmark } from 'ionicons/icons';
 import type { SortKey } from '../data/folder-view';
 
 /** Which order a folder's things stand in. Only files have a date. */
 @Component({
   selector: 'app-sort-popover',
-  imports: [IonIcon, IonItem, IonLabel, IonList, IonListHeader, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-list>
       <ion-list-header>{{ 'clubFolders.sort.heading' | translate }}</ion-list-header>
@@ -33,8 +28,4 @@ export class SortPopoverComponent {
   readonly sort = output<SortKey>();
 
   protected readonly keys = ['name', 'date'] as const;
-
-  constructor() {
-    addIcons({ checkmark });
-  }
 }

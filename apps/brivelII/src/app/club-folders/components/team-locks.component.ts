@@ -1,18 +1,16 @@
 import { Component, computed, inject, model } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { ionic } from '@app/shared/ionic';
 import { labelsById } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonList } from '@ionic/angular/ion-list';
 import { TranslatePipe } from '@ngx-translate/core';
 import { map } from 'rxjs';
 
 /** Chooses the teams and groups that may open a folder. Whoever chooses a section chooses all that is in it. */
 @Component({
   selector: 'app-team-locks',
-  imports: [IonCheckbox, IonItem, IonList, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-list>
       <ion-item>

@@ -31,6 +31,8 @@ import { ClubFolderService } from '@app/shared/data/club-folder.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { imagePreview, uploadPanel, uploadPanelLook, videoPlayer } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
@@ -39,29 +41,9 @@ import { memberLabelIds, opensTo } from '@common/folders';
 import { labelsById, managerLabelIds } from '@common/members';
 import type { CustomPractice, SessionEntity, SessionFolder } from '@common/wire/club-folders';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFab } from '@ionic/angular/ion-fab';
-import { IonFabButton } from '@ionic/angular/ion-fab-button';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonPopover } from '@ionic/angular/ion-popover';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  add,
-  chevronForward,
-  close,
-  gridOutline,
-  listOutline,
-  lockClosed,
-  swapVerticalOutline,
-} from 'ionicons/icons';
 import { filter, of, switchMap } from 'rxjs';
 import { AddFilePopoverComponent } from '../components/add-file-popover.component';
 import { FileMenuPopoverComponent } from '../components/file-menu-popover.component';
@@ -98,6 +80,7 @@ interface Opened {
 @Component({
   selector: 'app-club-folders',
   imports: [
+    ionic,
     AddFilePopoverComponent,
     CdkFixedSizeVirtualScroll,
     CdkVirtualForOf,
@@ -106,16 +89,6 @@ interface Opened {
     FileMenuPopoverComponent,
     FolderEntryComponent,
     InviteHolderPopComponent,
-    IonButton,
-    IonContent,
-    IonFab,
-    IonFabButton,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonPopover,
-    IonSkeletonText,
-    IonToolbar,
     LockedTeamsListComponent,
     SortPopoverComponent,
     StandardHeaderComponent,
@@ -266,7 +239,6 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
 
   constructor() {
     super();
-    addIcons({ add, chevronForward, close, gridOutline, listOutline, lockClosed, swapVerticalOutline });
     this.clubFolders.canUpdate
       .pipe(
         filter((id) => id > 0 && id === this.currentFolderId()),

@@ -1,26 +1,13 @@
 import { Component, signal } from '@angular/core';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { TeamLocksComponent } from '../components/team-locks.component';
 
 @Component({
   selector: 'app-create-folder',
-  imports: [
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonInput,
-    IonToolbar,
-    TeamLocksComponent,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, TeamLocksComponent, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'clubFolders.createFolder' | translate" [swipeClose]="false" />
     <ion-content>

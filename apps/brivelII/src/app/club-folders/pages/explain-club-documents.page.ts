@@ -3,13 +3,10 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { DocumentsSwitchService } from '../data/documents-switch.service';
@@ -17,7 +14,7 @@ import { DocumentsSwitchService } from '../data/documents-switch.service';
 /** What a club's documents are for. Administrators switch them on here. */
 @Component({
   selector: 'app-explain-club-documents',
-  imports: [IonButton, IonContent, IonFooter, IonToolbar, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
   templateUrl: './explain-club-documents.page.html',
   styleUrl: './explain-club-documents.page.css',
 })

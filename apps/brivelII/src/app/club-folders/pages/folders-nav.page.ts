@@ -1,13 +1,13 @@
 import { Component, computed, input } from '@angular/core';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonNav } from '@ionic/angular/ion-nav';
 import type { FolderFile } from '../data/folder.service';
 import { ClubFoldersComponent } from './club-folders.page';
 
 /** The club's documents, as a page or in a modal to pick one from. There folders open on its own stack. */
 @Component({
   selector: 'app-folders-nav',
-  imports: [IonNav],
+  imports: [ionic],
   template: `<ion-nav id="foldersPage" [root]="page" [rootParams]="inputs()" />`,
 })
 export class FoldersNavComponent extends ModalScreen<FolderFile> {

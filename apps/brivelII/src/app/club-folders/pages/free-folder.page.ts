@@ -1,21 +1,18 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { ClubFolderService } from '@app/shared/data/club-folder.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close } from 'ionicons/icons';
 import { DocumentsSwitchService } from '../data/documents-switch.service';
 
 /** Greets a club that came for a pack of drills, and leads to it. */
 @Component({
   selector: 'app-free-folder-modal',
-  imports: [IonButton, IonContent, IonIcon, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-content>
       @if (pack(); as pack) {
@@ -72,6 +69,5 @@ export class FreeFolderModalComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ close });
   }
 }

@@ -1,45 +1,19 @@
 import { Component, computed, inject, input, linkedSignal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { FolderContents, SessionFolder } from '@common/wire/club-folders';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack, close, documentOutline, folder, imageOutline, lockClosed } from 'ionicons/icons';
 import { type FolderFile, FolderService, isDocument, isFolder } from '../data/folder.service';
 import { isEmpty } from '../data/folder-view';
 
 /** Walks through the folders to where something shall lie. */
 @Component({
   selector: 'app-move-to-folder',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSpinner,
-    IonTitle,
-    IonToolbar,
-    TranslatePipe,
-  ],
+  imports: [ionic, TranslatePipe],
   templateUrl: './move-to-folder.page.html',
   styleUrl: './move-to-folder.page.css',
 })
@@ -69,7 +43,6 @@ export class MoveToFolderComponent extends ModalScreen<{ newFolderId: number }> 
 
   constructor() {
     super();
-    addIcons({ chevronBack, close, documentOutline, folder, imageOutline, lockClosed });
   }
 
   protected isMoved(folder: SessionFolder): boolean {

@@ -2,25 +2,11 @@ import { Component, computed, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { MemberRightsService } from '@app/home/data/member-rights.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { reportsOn } from '../data/news';
-import { addIcons } from 'ionicons';
-import {
-  calendarOutline,
-  documentsOutline,
-  folderOpenOutline,
-  folderOutline,
-  newspaperOutline,
-  peopleOutline,
-  shirtOutline,
-  trophyOutline,
-  createOutline,
-} from 'ionicons/icons';
 import type { ClubRecord } from '@common/wire/session';
 
 export type ClubOption =
@@ -37,7 +23,7 @@ export type ClubOption =
 /** Where the club's page leads. Closes with what was chosen. */
 @Component({
   selector: 'app-club-options-menu',
-  imports: [IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-list lines="full">
       @for (option of forAll(); track option) {
@@ -113,20 +99,6 @@ export class ClubOptionsMenuComponent {
   ]);
   protected readonly tools = computed(() => (this.showAdmin() ? this.adminOptions() : []));
   protected readonly reportsOn = computed(() => reportsOn(this.currentClub()));
-
-  constructor() {
-    addIcons({
-      calendarOutline,
-      createOutline,
-      documentsOutline,
-      folderOpenOutline,
-      folderOutline,
-      newspaperOutline,
-      peopleOutline,
-      shirtOutline,
-      trophyOutline,
-    });
-  }
 
   protected async choose(option: ClubOption): Promise<void> {
     await this.popovers.dismiss(option, 'done');

@@ -2,10 +2,9 @@ import { Component, computed, inject, input, linkedSignal } from '@angular/core'
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
-import { IonIcon } from '@ionic/angular/ion-icon';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { addOutline, chevronDown, chevronForward } from 'ionicons/icons';
 import { ClubTeamsService } from '../data/club-teams.service';
 import { shownTeams } from '../data/team-list';
 import { TeamPagesService } from '../data/team-pages.service';
@@ -13,7 +12,7 @@ import { TeamPagesService } from '../data/team-pages.service';
 /** The person's teams and the way to all others, at the foot of the club's page. Its heading folds it. */
 @Component({
   selector: 'app-club-teams',
-  imports: [ContactLabelIconComponent, DependantInEventComponent, IonIcon, TranslatePipe],
+  imports: [ionic, ContactLabelIconComponent, DependantInEventComponent, TranslatePipe],
   templateUrl: './club-teams.component.html',
   styleUrl: './club-teams.component.css',
   host: { '[class]': 'footerHeight()' },
@@ -28,10 +27,6 @@ export class ClubTeamsComponent {
   protected readonly footerHeight = linkedSignal<'full' | 'bar'>(() => (this.isMobile() ? 'full' : 'bar'));
   private readonly listLength = computed(() => (this.isMobile() ? 8 : this.isAdmin() ? 4 : 5));
   protected readonly teams = computed(() => shownTeams(this.entries(), this.listLength()));
-
-  constructor() {
-    addIcons({ addOutline, chevronDown, chevronForward });
-  }
 
   protected toggleFooter(): void {
     this.footerHeight.update((height) => (height === 'full' ? 'bar' : 'full'));

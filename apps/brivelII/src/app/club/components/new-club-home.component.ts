@@ -5,12 +5,11 @@ import { mediaAddress } from '@app/platform/data/addresses';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ShirtComponent } from '@app/shared/components/shirt.component';
+import { ionic } from '@app/shared/ionic';
 import { ContentReaderService } from '@app/website/data/content-reader.service';
 import { SitesPagesService } from '@app/website/data/sites-pages.service';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { SitePage, SiteSettings } from '@common/wire/website';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubFixturesService } from '../data/club-fixtures.service';
 import { publishedNews } from '../data/news';
@@ -20,15 +19,7 @@ import { ResultsFixturesComponent } from './results-fixtures.component';
 /** The club's news with its results and fixtures among them. The page around it makes a new one to load it again. */
 @Component({
   selector: 'app-new-club-home',
-  imports: [
-    DateTimePipe,
-    IonButton,
-    IonSkeletonText,
-    NgTemplateOutlet,
-    ResultsFixturesComponent,
-    ShirtComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, DateTimePipe, NgTemplateOutlet, ResultsFixturesComponent, ShirtComponent, TranslatePipe],
   templateUrl: './new-club-home.component.html',
   styleUrl: './new-club-home.component.css',
 })

@@ -5,38 +5,21 @@ import { hasPage } from '@app/home/data/tabs';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { GeneralModalService } from '@app/shared/data/general-modal.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { IsVoucherAdminPipe } from '@app/shared/pipes/is-voucher-admin.pipe';
 import { explainClubDocuments } from '@app/shared/shared.screens';
 import { scoreText } from '@common/scores';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { calendarOutline, folderOutline } from 'ionicons/icons';
 import { firstShown, type FixSection, type Segment } from '../data/fix-sections';
 
 /** What the teams have played and what comes next, one team at a time. */
 @Component({
   selector: 'app-results-fixtures',
-  imports: [
-    DateTimePipe,
-    EventCardComponent,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSegment,
-    IonSegmentButton,
-    IsVoucherAdminPipe,
-    TranslatePipe,
-  ],
+  imports: [ionic, DateTimePipe, EventCardComponent, IsVoucherAdminPipe, TranslatePipe],
   templateUrl: './results-fixtures.component.html',
   styleUrl: './results-fixtures.component.css',
 })
@@ -67,10 +50,6 @@ export class ResultsFixturesComponent {
 
   protected readonly hasDocuments = hasPage('club/documents', inject(Router).config);
   protected readonly canExplainDocuments = !!explainClubDocuments;
-
-  constructor() {
-    addIcons({ calendarOutline, folderOutline });
-  }
 
   protected changeSegment(value: unknown): void {
     this.chosenSegment.set(value === 'fixtures' ? 'fixtures' : 'results');

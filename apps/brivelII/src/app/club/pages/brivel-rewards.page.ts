@@ -1,19 +1,12 @@
 import { Component, input } from '@angular/core';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { compassOutline, logoChrome } from 'ionicons/icons';
 
 @Component({
   selector: 'app-brivel-rewards-modal',
-  imports: [IonButton, IonButtons, IonContent, IonFooter, IonHeader, IonIcon, IonToolbar, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-header>
       <ion-toolbar>
@@ -67,7 +60,6 @@ export class BrivelRewardsModalComponent extends ModalScreen<{ toRewards: true }
 
   constructor() {
     super();
-    addIcons({ compassOutline, logoChrome });
   }
 
   protected async brivelRewards(): Promise<void> {

@@ -11,17 +11,14 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { GeneralModalService } from '@app/shared/data/general-modal.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { explainClubDocuments } from '@app/shared/shared.screens';
 import { firstKnown } from '@common/first-known';
 import type { RefresherCustomEvent } from '@ionic/angular';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonRefresher } from '@ionic/angular/ion-refresher';
-import { IonRefresherContent } from '@ionic/angular/ion-refresher-content';
 import { NavController } from '@ionic/angular/nav-controller';
 import { PopoverController } from '@ionic/angular/popover-controller';
-import { addIcons } from 'ionicons';
-import { ellipsisHorizontal } from 'ionicons/icons';
 import { filter, from, EMPTY } from 'rxjs';
 import { ClubOptionsMenuComponent, type ClubOption } from '../components/club-options-menu.component';
 import { ClubTeamsComponent } from '../components/club-teams.component';
@@ -39,15 +36,7 @@ const HALF_HOUR = 1_800_000;
 /** The club's own page: its news and results, its calendar, and the way to its teams. */
 @Component({
   selector: 'app-home-club',
-  imports: [
-    ClubTeamsComponent,
-    IonContent,
-    IonRefresher,
-    IonRefresherContent,
-    MobileHeaderSearchComponent,
-    NewClubHomeComponent,
-    NgComponentOutlet,
-  ],
+  imports: [ionic, ClubTeamsComponent, MobileHeaderSearchComponent, NewClubHomeComponent, NgComponentOutlet],
   templateUrl: './home-club.page.html',
   styles: `
     /* The calendar scrolls by itself. */
@@ -98,7 +87,6 @@ export class HomeClubComponent {
   private lastLoad = Date.now();
 
   constructor() {
-    addIcons({ ellipsisHorizontal });
     const calendar = inject(ClubCalendarService);
     effect(() => {
       if (!calendar.isWanted()) return;

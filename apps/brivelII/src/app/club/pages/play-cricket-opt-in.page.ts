@@ -2,47 +2,18 @@ import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonRadio } from '@ionic/angular/ion-radio';
-import { IonRadioGroup } from '@ionic/angular/ion-radio-group';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { checkmarkOutline, closeOutline } from 'ionicons/icons';
 
 /** Whether the club, or a member with their own data, takes part in Play-Cricket. */
 @Component({
   selector: 'app-play-cricket-opt-in',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonList,
-    IonRadio,
-    IonRadioGroup,
-    IonSpinner,
-    IonTitle,
-    IonToolbar,
-    NgTemplateOutlet,
-    TranslatePipe,
-  ],
+  imports: [ionic, NgTemplateOutlet, TranslatePipe],
   templateUrl: './play-cricket-opt-in.page.html',
   styleUrl: './play-cricket-opt-in.page.css',
 })
@@ -68,7 +39,6 @@ export class PlayCricketOptInComponent extends ModalScreen<'yes'> {
 
   constructor() {
     super();
-    addIcons({ checkmarkOutline, closeOutline });
   }
 
   private async saveMember(yes: boolean): Promise<boolean> {

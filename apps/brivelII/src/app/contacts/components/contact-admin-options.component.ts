@@ -1,18 +1,7 @@
 import { Component, computed, input, output } from '@angular/core';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  documentTextOutline,
-  mailOutline,
-  pencilOutline,
-  phonePortraitOutline,
-  ribbonOutline,
-  sunnyOutline,
-} from 'ionicons/icons';
 
 export type AdminOption =
   'editContact' | 'makeAdmin' | 'revokeAdmin' | 'assume' | 'active' | 'emailPrefs' | 'regForm';
@@ -30,7 +19,7 @@ const icons: Record<AdminOption, string> = {
 /** What an administrator may do about a member. The page around it does what was chosen. */
 @Component({
   selector: 'app-contact-admin-options',
-  imports: [IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-list>
       @for (option of options(); track option) {
@@ -62,15 +51,4 @@ export class ContactAdminOptionsComponent {
     'emailPrefs',
     ...(this.showRegForm() ? (['regForm'] as const) : []),
   ]);
-
-  constructor() {
-    addIcons({
-      documentTextOutline,
-      mailOutline,
-      pencilOutline,
-      phonePortraitOutline,
-      ribbonOutline,
-      sunnyOutline,
-    });
-  }
 }

@@ -2,18 +2,16 @@ import { booleanAttribute, Component, ElementRef, inject, input, output, resourc
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { ContactLabel } from '@common/wire/contacts';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close, shareOutline } from 'ionicons/icons';
 import { JoinLinkService } from '../data/join-link.service';
 
 /** Offers to share the way into the club or onto a team: on the first page, and in a popover. */
 @Component({
   selector: 'app-invite-contacts-prompt',
-  imports: [IonButton, IonIcon, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <div class="head">
       <h2>
@@ -55,10 +53,6 @@ export class InviteContactsComponent {
     params: () => ({ label: this.contactLabel(), club: this.currentClub().club }),
     loader: ({ params: { label } }) => this.links.code(label),
   });
-
-  constructor() {
-    addIcons({ close, shareOutline });
-  }
 
   protected shareClubLink(): Promise<void> {
     return this.links.shareClubLink(this.contactLabel());

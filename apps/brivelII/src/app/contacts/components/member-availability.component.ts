@@ -1,21 +1,19 @@
 import { Component, computed, inject, input, resource } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { isSelected } from '@common/events';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { checkmark, close, eyeOutline, helpOutline, shirt, walk } from 'ionicons/icons';
 import { AddressBookService } from '../data/address-book.service';
 import { availabilityByTeam, availabilityWindow } from '../data/member-page';
 
 /** How a member answered to the events of these weeks, and for which they were picked. */
 @Component({
   selector: 'app-member-availability',
-  imports: [DateTimePipe, IonIcon, IonSkeletonText, TranslatePipe],
+  imports: [ionic, DateTimePipe, TranslatePipe],
   templateUrl: './member-availability.component.html',
   styleUrl: './member-availability.component.css',
 })
@@ -47,10 +45,6 @@ export class MemberAvailabilityComponent {
       { heading: 'contactDetail.training', groups: trainingByTeam },
     ].filter(({ groups }) => groups.length);
   });
-
-  constructor() {
-    addIcons({ checkmark, close, eyeOutline, helpOutline, shirt, walk });
-  }
 
   protected startsMonth(events: EventFixture[], at: number): boolean {
     const month = (place: number) => this.dates.toFormat(events[place]?.startDate ?? 0, 'yyyy-MM');

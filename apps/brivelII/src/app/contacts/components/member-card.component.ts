@@ -6,11 +6,11 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { isCurrent, isLive } from '@common/members';
 import type { ClubRole, Contact, ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
-import { IonList } from '@ionic/angular/ion-list';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { AddressBookService } from '../data/address-book.service';
@@ -25,7 +25,7 @@ const PATIENCE = 3000;
 /** A member and their place on each team and group. */
 @Component({
   selector: 'app-member-card',
-  imports: [IonList, TeamRoleItemComponent, TranslatePipe, UserImageComponent],
+  imports: [ionic, TeamRoleItemComponent, TranslatePipe, UserImageComponent],
   templateUrl: './member-card.component.html',
   styleUrl: './member-card.component.css',
 })

@@ -3,20 +3,15 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { RegQuestionComponent } from '@app/shared/components/reg-question.component';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { ageOf } from '@common/members';
 import { choicesOf, chosenIn, MEDICAL } from '@common/registration-options';
 import type { Contact } from '@common/wire/contacts';
 import type { RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { callOutline, lockOpenOutline, pencilOutline, refreshOutline } from 'ionicons/icons';
 import { AddressBookService } from '../data/address-book.service';
 
 const editable = ['BOOLEAN', 'MULTInSINGLEANSWER', 'MULTInMULTIANSWER', 'TEXT', 'LONG_TEXT'];
@@ -24,7 +19,7 @@ const editable = ['BOOLEAN', 'MULTInSINGLEANSWER', 'MULTInMULTIANSWER', 'TEXT', 
 /** A member's answers to the club's questions: the medical ones, or all others under their headings. */
 @Component({
   selector: 'app-member-data',
-  imports: [IonButton, IonIcon, IonItem, IonLabel, IonList, RegQuestionComponent, TranslatePipe],
+  imports: [ionic, RegQuestionComponent, TranslatePipe],
   templateUrl: './member-data.component.html',
   styleUrl: './member-data.component.css',
 })
@@ -62,10 +57,6 @@ export class MemberDataComponent {
     const age = ageOf(this.contact().dob);
     return age === 'Unknown' || age >= 18;
   });
-
-  constructor() {
-    addIcons({ callOutline, lockOpenOutline, pencilOutline, refreshOutline });
-  }
 
   protected sees({ sensitive }: RegistrationOption): boolean {
     return !sensitive || this.adminView() || this.isOwner();

@@ -1,3 +1,5 @@
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { clubMembershipOf } from '@common/members';
 import { Component, computed, inject, output, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
@@ -9,18 +11,7 @@ import { countryOf } from '@common/countries';
 import { Environment } from '@common/environment';
 import type { Contact } from '@common/wire/contacts';
 import type { ToggleCustomEvent } from '@ionic/angular';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonTextarea } from '@ionic/angular/ion-textarea';
-import { IonToggle } from '@ionic/angular/ion-toggle';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { callOutline, mailOutline } from 'ionicons/icons';
 import { asksHockeyConsent, sharesWithCricketBoard } from '../data/governing-bodies';
 import { ContactLabelService } from '../data/contact-label.service';
 import { MemberContactService } from '../data/member-contact.service';
@@ -32,20 +23,7 @@ type Consent = 'isFirstAider' | 'photoPermission' | 'publicationConsent';
 /** What the club knows of a member, as far as the reader may see it. */
 @Component({
   selector: 'app-member-details',
-  imports: [
-    FormsModule,
-    IonButton,
-    IonCheckbox,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSpinner,
-    IonTextarea,
-    IonToggle,
-    PhonePipe,
-    TranslatePipe,
-  ],
+  imports: [ionic, FormsModule, PhonePipe, TranslatePipe],
   templateUrl: './member-details.component.html',
   styleUrl: './member-details.component.css',
 })
@@ -133,10 +111,6 @@ export class MemberDetailsComponent {
   protected readonly saveNotes = new Task(async (contact: Contact) => {
     if (await this.profiles.saveNotes(contact, this.notes().trim())) this.editingNotes.set(false);
   });
-
-  constructor() {
-    addIcons({ callOutline, mailOutline });
-  }
 
   /** What the server refuses springs back. */
   protected async update(

@@ -1,26 +1,10 @@
 import { Component, computed, inject, input, output } from '@angular/core';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonPopover } from '@ionic/angular/ion-popover';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  cameraOutline,
-  callOutline,
-  chatbubbleOutline,
-  checkmark,
-  chevronForward,
-  close,
-  helpOutline,
-  mailOutline,
-  paperPlaneOutline,
-} from 'ionicons/icons';
 import { isMinor } from '../data/member-page';
 import { MemberViewService } from '../data/member-view.service';
 import { SeasonChoiceComponent } from './season-choice.component';
@@ -30,19 +14,7 @@ export type Way = 'chat' | 'email' | 'emailTracked' | 'tel';
 /** Who it is, how they are, and the ways to reach them. */
 @Component({
   selector: 'app-member-head',
-  imports: [
-    DateTimePipe,
-    IonButton,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonPopover,
-    SafePipe,
-    SeasonChoiceComponent,
-    TranslatePipe,
-    UserImageComponent,
-  ],
+  imports: [ionic, DateTimePipe, SafePipe, SeasonChoiceComponent, TranslatePipe, UserImageComponent],
   templateUrl: './member-head.component.html',
   styleUrl: './member-head.component.css',
 })
@@ -103,18 +75,4 @@ export class MemberHeadComponent {
   protected readonly seasonIcon = computed(
     () => ({ true: 'checkmark', false: 'close', '-1': 'help-outline' })[this.view.seasonOptInStatus()],
   );
-
-  constructor() {
-    addIcons({
-      cameraOutline,
-      callOutline,
-      chatbubbleOutline,
-      checkmark,
-      chevronForward,
-      close,
-      helpOutline,
-      mailOutline,
-      paperPlaneOutline,
-    });
-  }
 }

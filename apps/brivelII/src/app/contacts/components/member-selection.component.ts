@@ -10,19 +10,13 @@ import {
   type SelectionUpdate,
 } from '@app/payments/invoices/data/payment-center.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { isDrafted, isSelected } from '@common/events';
 import { labelsById } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { arrowUndoOutline, checkmark, close, helpOutline } from 'ionicons/icons';
 
 type ChangeList = Exclude<keyof SelectionChangeSet, 'positionChange'>;
 
@@ -44,17 +38,7 @@ const updates: Record<ChangeList, Pick<SelectionUpdate, 'actionCategory' | 'acti
 /** The matches of a member beside the table in which teams are picked. Changes wait until they are confirmed together. */
 @Component({
   selector: 'app-member-selection',
-  imports: [
-    ContactLabelIconComponent,
-    IonButton,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSpinner,
-    NgTemplateOutlet,
-    TranslatePipe,
-  ],
+  imports: [ionic, ContactLabelIconComponent, NgTemplateOutlet, TranslatePipe],
   templateUrl: './member-selection.component.html',
   styleUrl: './member-selection.component.css',
 })
@@ -77,7 +61,6 @@ export class MemberSelectionComponent {
   protected readonly isDraft = (eventUser: EventUser) => isDrafted(eventUser) && !isSelected(eventUser);
 
   constructor() {
-    addIcons({ arrowUndoOutline, checkmark, close, helpOutline });
     this.centre.selectionManagerMsg.pipe(takeUntilDestroyed()).subscribe((message) => {
       if (message.action === 'selectionEnd') {
         // All of it has been taken in; what stayed here would be done twice.

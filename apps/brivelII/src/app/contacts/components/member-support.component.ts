@@ -3,16 +3,14 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { AdminService } from '@app/shared/data/admin.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
+import { ionic } from '@app/shared/ionic';
 import type { Contact } from '@common/wire/contacts';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** For support staff: the clubs of a member, and what they have done in the app. */
 @Component({
   selector: 'app-member-support',
-  imports: [ClubCrestComponent, DateTimePipe, IonItem, IonLabel, IonList, TranslatePipe],
+  imports: [ionic, ClubCrestComponent, DateTimePipe, TranslatePipe],
   template: `
     @if (contact().dravoVouchers?.length) {
       <h2 class="head">{{ 'memberSupport.clubs' | translate }}</h2>

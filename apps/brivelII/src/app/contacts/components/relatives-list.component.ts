@@ -1,22 +1,18 @@
 import { Component, computed, inject, input, output } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { isDeletedMember, isLive, isWaiting, lacksGuardian, relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { hourglassOutline, personAddOutline } from 'ionicons/icons';
 import { AddressBookService } from '../data/address-book.service';
 
 /** A member's guardians or dependants. */
 @Component({
   selector: 'app-relatives-list',
-  imports: [IonIcon, IonItem, IonLabel, IonList, TranslatePipe, UserImageComponent],
+  imports: [ionic, TranslatePipe, UserImageComponent],
   template: `
     <ion-list>
       @for (row of rows(); track row.contact.userAccountId) {
@@ -84,8 +80,4 @@ export class RelativesListComponent {
       };
     });
   });
-
-  constructor() {
-    addIcons({ hourglassOutline, personAddOutline });
-  }
 }

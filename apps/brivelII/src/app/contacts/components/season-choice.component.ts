@@ -1,22 +1,18 @@
 import { Component, computed, inject, input, resource } from '@angular/core';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import type { Contact } from '@common/wire/contacts';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonRadio } from '@ionic/angular/ion-radio';
-import { IonRadioGroup } from '@ionic/angular/ion-radio-group';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { informationCircleOutline } from 'ionicons/icons';
 import { type OptInStatus, seasonOptInStatus } from '../data/member-page';
 import { MemberProfileService } from '../data/member-profile.service';
 
 /** Whether a member takes part in the season that the club asks about. */
 @Component({
   selector: 'app-season-choice',
-  imports: [IonButton, IonIcon, IonRadio, IonRadioGroup, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <header>
       <strong>{{ title() }}</strong>
@@ -61,10 +57,6 @@ export class SeasonChoiceComponent {
   protected readonly change = new Task((status: OptInStatus) =>
     this.profiles.changeSeasonOptInStatus(this.contact(), status, this.seasonId()),
   );
-
-  constructor() {
-    addIcons({ informationCircleOutline });
-  }
 
   protected explain(event: Event): void {
     event.stopPropagation();

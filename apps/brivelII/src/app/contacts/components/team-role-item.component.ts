@@ -1,15 +1,9 @@
 import { Component, computed, input, output } from '@angular/core';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { ClubRole, ContactLabel } from '@common/wire/contacts';
 import type { SelectCustomEvent } from '@ionic/angular';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { addCircleOutline } from 'ionicons/icons';
 
 /** Clubs have these from the start; one that was dropped comes back when somebody is given it. */
 const usual: Omit<ClubRole, 'clubRoleId'>[] = [
@@ -22,7 +16,7 @@ const usual: Omit<ClubRole, 'clubRoleId'>[] = [
 /** One team or group, and what a member is there. */
 @Component({
   selector: 'app-teams-role-item',
-  imports: [IonButton, IonIcon, IonItem, IonLabel, IonSelect, IonSelectOption, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   templateUrl: './team-role-item.component.html',
   styleUrl: './team-role-item.component.css',
   host: { '[class.section]': 'contactLabel().displayAddressBook', '[class.on]': '!!role()' },
@@ -50,10 +44,6 @@ export class TeamRoleItemComponent {
     const missing = usual.filter(({ name }) => !roles.some((role) => role.name === name));
     return [...roles, ...missing.map((role) => ({ clubRoleId: -1, ...role }))];
   });
-
-  constructor() {
-    addIcons({ addCircleOutline });
-  }
 
   protected choose(event: SelectCustomEvent<string>): void {
     const wanted = event.detail.value;

@@ -4,31 +4,12 @@ import { BrivelMailService } from '@app/manage-club/data/brivel-mail.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import type { Contact } from '@common/wire/contacts';
 import type { MailState, SentMail } from '@common/wire/manage-club';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonModal } from '@ionic/angular/ion-modal';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  alertCircleOutline,
-  banOutline,
-  checkmark,
-  checkmarkDone,
-  close,
-  eyeOutline,
-  mailOpenOutline,
-  mailOutline,
-  peopleOutline,
-} from 'ionicons/icons';
 import { AddressBookService } from '../data/address-book.service';
 import { timelineFilter, type TimelineKind } from '../data/timeline-filter';
 
@@ -38,21 +19,7 @@ const MANY = 30;
 /** What happened to a member in the club: teams, family, and the e-mails that they got. */
 @Component({
   selector: 'app-user-timeline',
-  imports: [
-    DateTimePipe,
-    DependantInEventComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonModal,
-    IonSkeletonText,
-    IonTitle,
-    IonToolbar,
-    SafePipe,
-    TranslatePipe,
-  ],
+  imports: [ionic, DateTimePipe, DependantInEventComponent, SafePipe, TranslatePipe],
   templateUrl: './user-timeline.component.html',
   styleUrl: './user-timeline.component.css',
 })
@@ -82,13 +49,6 @@ export class UserTimelineComponent {
   protected readonly openedEmail = signal<SentMail | undefined>(undefined);
   protected readonly contentUrl = signal('');
   protected readonly isModalOpen = signal(false);
-
-  constructor() {
-    addIcons({
-      ...{ alertCircleOutline, banOutline, checkmark, checkmarkDone, close, eyeOutline },
-      ...{ mailOpenOutline, mailOutline, peopleOutline },
-    });
-  }
 
   /** After something was sent. */
   reLoadTimeline(): void {

@@ -1,20 +1,15 @@
 import { Component, inject, input } from '@angular/core';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { bookOutline, linkOutline, shareOutline } from 'ionicons/icons';
 import { JoinLinkService } from '../data/join-link.service';
 
 /** The ways to bring somebody into the club. */
 @Component({
   selector: 'app-add-member-options',
-  imports: [IonContent, IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-content>
       <h1>{{ 'addMember.addNewMember' | translate }}</h1>
@@ -56,7 +51,6 @@ export class AddMemberOptionsComponent extends ModalScreen<'fromContacts'> {
 
   constructor() {
     super();
-    addIcons({ bookOutline, linkOutline, shareOutline });
   }
 
   protected async shareUrl(): Promise<void> {

@@ -11,27 +11,12 @@ import {
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ToastService } from '@app/platform/data/toast.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  chatbubbleEllipsesOutline,
-  chevronBack,
-  chevronForward,
-  notificationsOffOutline,
-  notificationsOutline,
-} from 'ionicons/icons';
 import { map, of, switchMap } from 'rxjs';
 import { MemberCardComponent } from '../components/member-card.component';
 import { contactDetail } from '../contacts.screens';
@@ -43,19 +28,7 @@ import { MemberContactService } from '../data/member-contact.service';
 /** Puts members on teams: one with their children, those who were given, or all who joined and are on none yet. */
 @Component({
   selector: 'app-allocate-user',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonSpinner,
-    IonTitle,
-    IonToolbar,
-    MemberCardComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, MemberCardComponent, TranslatePipe],
   templateUrl: './allocate-user.page.html',
   styleUrl: './allocate-user.page.css',
 })
@@ -112,10 +85,6 @@ export class AllocateUserComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({
-      ...{ chatbubbleEllipsesOutline, chevronBack, chevronForward },
-      ...{ notificationsOffOutline, notificationsOutline },
-    });
   }
 
   /** With the member in view, who may be oneself, or have no account to write to. */

@@ -24,44 +24,16 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { isLive, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonPopover } from '@ionic/angular/ion-popover';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  chevronBack,
-  close,
-  copyOutline,
-  ellipsisHorizontal,
-  hourglassOutline,
-  mailOutline,
-  newspaperOutline,
-  notificationsOutline,
-  pencilOutline,
-  personAddOutline,
-  personOutline,
-  timerOutline,
-  trashOutline,
-} from 'ionicons/icons';
 import { from, map, of } from 'rxjs';
 import {
   type AdminOption,
@@ -99,22 +71,9 @@ const openedFor: Partial<Record<AdminSource, Section>> = {
 @Component({
   selector: 'app-contact-detail',
   imports: [
+    ionic,
     ContactAdminOptionsComponent,
     ContactLabelIconComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonPopover,
-    IonSegment,
-    IonSegmentButton,
-    IonSkeletonText,
-    IonTitle,
-    IonToolbar,
     MemberAvailabilityComponent,
     MemberCardComponent,
     MemberDataComponent,
@@ -303,11 +262,6 @@ export class ContactDetailPage extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({
-      ...{ chevronBack, close, copyOutline, ellipsisHorizontal, hourglassOutline, mailOutline },
-      ...{ newspaperOutline, notificationsOutline, pencilOutline, personAddOutline, personOutline },
-      ...{ timerOutline, trashOutline },
-    });
     effect(() => {
       this.view.adminView.set(!!this.adminView());
       this.view.given.set(this.contact());

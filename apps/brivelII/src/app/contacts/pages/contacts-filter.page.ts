@@ -1,19 +1,13 @@
 import { Component, input, linkedSignal } from '@angular/core';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ContactsFilter } from '@common/wire/contacts';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonToggle } from '@ionic/angular/ion-toggle';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** How a person likes the list of members: whom it shows, and in which order. */
 @Component({
   selector: 'app-contacts-filter',
-  imports: [IonButton, IonItem, IonLabel, IonList, IonSegment, IonSegmentButton, IonToggle, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   templateUrl: './contacts-filter.page.html',
   styles: `
     section {

@@ -22,40 +22,15 @@ import { ContactRowComponent } from '@app/shared/components/contact-row.componen
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { rowHeight } from '@app/shared/data/row-height';
 import { UserActionService } from '@app/shared/data/user-action.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { isLive } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { RefresherCustomEvent } from '@ionic/angular';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonItemOption } from '@ionic/angular/ion-item-option';
-import { IonItemOptions } from '@ionic/angular/ion-item-options';
-import { IonItemSliding } from '@ionic/angular/ion-item-sliding';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonRefresher } from '@ionic/angular/ion-refresher';
-import { IonRefresherContent } from '@ionic/angular/ion-refresher-content';
-import { IonRouterOutlet } from '@ionic/angular/ion-router-outlet';
-import { IonSearchbar } from '@ionic/angular/ion-searchbar';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  businessOutline,
-  chevronBack,
-  ellipsisHorizontal,
-  optionsOutline,
-  people,
-  personAddOutline,
-  timeOutline,
-} from 'ionicons/icons';
 import { filter, map, startWith } from 'rxjs';
 import { ShirtNumberComponent } from '../components/shirt-number.component';
 import { allocateUser, contactDetail, contactsFilter, memberPicker } from '../contacts.screens';
@@ -76,27 +51,11 @@ const BIG_PULL = 1.8;
 @Component({
   selector: 'app-contacts',
   imports: [
+    ionic,
     CdkFixedSizeVirtualScroll,
     CdkVirtualForOf,
     CdkVirtualScrollViewport,
     ContactRowComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonItemOption,
-    IonItemOptions,
-    IonItemSliding,
-    IonLabel,
-    IonRefresher,
-    IonRefresherContent,
-    IonRouterOutlet,
-    IonSearchbar,
-    IonSkeletonText,
-    IonTitle,
-    IonToolbar,
     NgTemplateOutlet,
     ShirtNumberComponent,
     TranslatePipe,
@@ -215,10 +174,6 @@ export class ContactsPage {
   protected readonly updateMessage = signal('');
 
   constructor() {
-    addIcons({
-      ...{ businessOutline, chevronBack, ellipsisHorizontal, optionsOutline, people },
-      ...{ personAddOutline, timeOutline },
-    });
     const actions = inject(UserActionService);
     effect(() => {
       if (this.viewContacts().length >= 5) actions.recordOnce('hasMembers');

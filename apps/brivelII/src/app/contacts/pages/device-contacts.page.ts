@@ -1,43 +1,16 @@
 import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
 import { Component, computed, input, signal } from '@angular/core';
 import type { DeviceContact } from '@app/platform/data/device-contacts.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonSearchbar } from '@ionic/angular/ion-searchbar';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { personCircleOutline } from 'ionicons/icons';
 import { searchDeviceContacts } from '../data/device-people';
 
 /** Chooses among the contacts of the device. */
 @Component({
   selector: 'app-device-contacts',
-  imports: [
-    CdkFixedSizeVirtualScroll,
-    CdkVirtualForOf,
-    CdkVirtualScrollViewport,
-    IonButton,
-    IonButtons,
-    IonCheckbox,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonSearchbar,
-    IonTitle,
-    IonToolbar,
-    TranslatePipe,
-  ],
+  imports: [ionic, CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport, TranslatePipe],
   templateUrl: './device-contacts.page.html',
   styleUrl: './device-contacts.page.css',
 })
@@ -50,7 +23,6 @@ export class DeviceContactsComponent extends ModalScreen<DeviceContact[]> {
 
   constructor() {
     super();
-    addIcons({ personCircleOutline });
   }
 
   protected check(contact: DeviceContact, isChecked: boolean): void {

@@ -12,32 +12,16 @@ import { PhoneInputComponent } from '@app/shared/components/phone-input.componen
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import type { PhoneValue } from '@app/shared/data/phone-value';
 import { mailValidators } from '@app/shared/data/validators';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { chooseCountry } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import { emailPassword, stays } from '@app/sign-up/sign-up.screens';
 import { countryOf } from '@common/countries';
 import type { Contact, ContactAddress, ProfileUpdate } from '@common/wire/contacts';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { cameraOutline, chevronBack, close } from 'ionicons/icons';
 import { map } from 'rxjs';
 import { AddressBookService, type ProfileResult } from '../data/address-book.service';
 import { PortraitService } from '../data/portrait.service';
@@ -51,23 +35,8 @@ const serversOwn = ['campaignMonitorFail', 'campaignMonitorSync', 'stopBrivelSum
 @Component({
   selector: 'app-edit-contact',
   imports: [
+    ionic,
     DateInputComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonInput,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSelect,
-    IonSelectOption,
-    IonSkeletonText,
-    IonSpinner,
-    IonTitle,
-    IonToolbar,
     PhoneInputComponent,
     ReactiveFormsModule,
     TranslatePipe,
@@ -139,7 +108,6 @@ export class EditContactComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ cameraOutline, chevronBack, close });
     const keyboard = inject(KeyboardService);
     void keyboard.showAccessoryBar(true);
     inject(DestroyRef).onDestroy(() => void keyboard.showAccessoryBar(false));

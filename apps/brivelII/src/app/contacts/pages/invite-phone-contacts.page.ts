@@ -8,19 +8,11 @@ import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.comp
 import type { PhoneValue } from '@app/shared/data/phone-value';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { mailValidators } from '@app/shared/data/validators';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { firstKnown } from '@common/first-known';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, map } from 'rxjs';
 import { deviceContacts } from '../contacts.screens';
@@ -32,21 +24,7 @@ import { JoinLinkService } from '../data/join-link.service';
 /** Invites people of the device's address book, and who is typed in. Closes with the new members. */
 @Component({
   selector: 'app-invite-phone-contacts',
-  imports: [
-    IonButton,
-    IonCheckbox,
-    IonContent,
-    IonFooter,
-    IonInput,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonToolbar,
-    PhoneInputComponent,
-    ReactiveFormsModule,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, PhoneInputComponent, ReactiveFormsModule, TranslatePipe, VimblyHeaderComponent],
   templateUrl: './invite-phone-contacts.page.html',
   styleUrl: './invite-phone-contacts.page.css',
 })

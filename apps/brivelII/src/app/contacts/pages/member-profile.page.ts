@@ -7,25 +7,14 @@ import { PaymentCenterService } from '@app/payments/invoices/data/payment-center
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isLive } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close, mailOutline } from 'ionicons/icons';
 import { MemberDataComponent } from '../components/member-data.component';
 import { MemberDetailsComponent } from '../components/member-details.component';
 import { UserTimelineComponent } from '../components/user-timeline.component';
@@ -39,18 +28,8 @@ type Section = 'profile' | 'emergency' | 'memberInfo' | 'timeline';
 @Component({
   selector: 'app-member-profile',
   imports: [
+    ionic,
     DateTimePipe,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSegment,
-    IonSegmentButton,
-    IonToolbar,
     MemberDataComponent,
     MemberDetailsComponent,
     TranslatePipe,
@@ -125,7 +104,6 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
 
   constructor() {
     super();
-    addIcons({ close, mailOutline });
     effect(() => {
       const contact = this.contact();
       this.view.given.set(contact);

@@ -20,24 +20,13 @@ import { ContactRowComponent } from '@app/shared/components/contact-row.componen
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { rowHeight } from '@app/shared/data/row-height';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { isLive } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonSearchbar } from '@ionic/angular/ion-searchbar';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close, people, personAddOutline } from 'ionicons/icons';
 import { combineLatest, throttleTime, asyncScheduler } from 'rxjs';
 import type { Picked, PickerHandBack } from '../contacts.screens';
 import { AddressBookService } from '../data/address-book.service';
@@ -53,21 +42,11 @@ const SHOWN = 30;
 @Component({
   selector: 'app-select-from-address-book',
   imports: [
+    ionic,
     CdkFixedSizeVirtualScroll,
     CdkVirtualForOf,
     CdkVirtualScrollViewport,
     ContactRowComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonSearchbar,
-    IonSkeletonText,
-    IonTitle,
-    IonToolbar,
     TranslatePipe,
     UserImageComponent,
   ],
@@ -180,7 +159,6 @@ export class SelectFromAddressBookPage extends ModalScreen<Picked> {
 
   constructor() {
     super();
-    addIcons({ close, people, personAddOutline });
     effect(() => {
       if (this.isAlone())
         untracked(() => void this.toasts.presentToastWithOptions('memberPicker.waitingForManager'));

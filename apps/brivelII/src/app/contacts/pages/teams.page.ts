@@ -1,13 +1,10 @@
 import { Component } from '@angular/core';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { ionic } from '@app/shared/ionic';
 
 /** A place for what a developer tries out. */
 @Component({
   selector: 'app-teams',
-  imports: [IonContent, IonHeader, IonTitle, IonToolbar],
+  imports: [ionic],
   template: `
     <ion-header>
       <ion-toolbar>

@@ -10,23 +10,10 @@ import {
   untracked,
 } from '@angular/core';
 import { TooltipDirective } from '@app/shared/directives/tooltip.directive';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { EventFixture } from '@common/wire/events';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  cardOutline,
-  checkmark,
-  close,
-  exitOutline,
-  eyeOutline,
-  help,
-  mailOutline,
-  personOutline,
-  shirtOutline,
-  ticketOutline,
-} from 'ionicons/icons';
 import { type AttendanceCell, countAttendance, shownCells } from '../data/attendance-counts';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
@@ -35,7 +22,7 @@ import { EventRightsService } from '../data/event-rights.service';
 /** Where an event stands, in a row of counts. What stands inside comes below them. */
 @Component({
   selector: 'app-attendance-summary',
-  imports: [IonIcon, IonSpinner, NgTemplateOutlet, TooltipDirective, TranslatePipe],
+  imports: [ionic, NgTemplateOutlet, TooltipDirective, TranslatePipe],
   templateUrl: './attendance-summary.component.html',
   styleUrl: './attendance-summary.component.css',
 })
@@ -87,10 +74,6 @@ export class AttendanceSummaryComponent {
   });
 
   constructor() {
-    addIcons({
-      ...{ cardOutline, checkmark, close, exitOutline, eyeOutline, help },
-      ...{ mailOutline, personOutline, shirtOutline, ticketOutline },
-    });
     effect(() => {
       const { eventFixtureId, eventUsersData } = this.event();
       if (!eventUsersData) untracked(() => this.events.getEventUserStats(eventFixtureId));

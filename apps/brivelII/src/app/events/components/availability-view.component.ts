@@ -15,26 +15,15 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { deadlinePassed, isCancelled, isSelected, startOf } from '@common/events';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  checkmark,
-  checkmarkCircle,
-  cardOutline,
-  close,
-  closeCircleOutline,
-  help,
-  helpCircleOutline,
-  shirtOutline,
-  timeOutline,
-} from 'ionicons/icons';
 import { freePlacesLeft } from '../data/attendance-counts';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
@@ -50,7 +39,7 @@ const answers: Record<EventFixture['eventType'], ResponseType[]> = {
 /** One person's answer to one event: the question, the answer that stands, or the place in the team to confirm. */
 @Component({
   selector: 'app-availability-view',
-  imports: [IonIcon, NgTemplateOutlet, TranslatePipe, UserImageComponent],
+  imports: [ionic, NgTemplateOutlet, TranslatePipe, UserImageComponent],
   templateUrl: './availability-view.component.html',
   styleUrl: './availability-view.component.css',
   host: {
@@ -139,10 +128,6 @@ export class AvailabilityViewComponent {
   protected readonly name = computed(() => (this.labelMe() ? `${this.contact().firstName}: ` : ''));
 
   constructor() {
-    addIcons({
-      ...{ cardOutline, checkmark, checkmarkCircle, close, closeCircleOutline, help },
-      ...{ helpCircleOutline, shirtOutline, timeOutline },
-    });
     effect(() => {
       const { eventFixtureId, eventUsersData } = this.event();
       const isUnknown = !eventUsersData && !this.place() && !this.isOver();

@@ -1,16 +1,14 @@
 import { Component, inject, input } from '@angular/core';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ionic } from '@app/shared/ionic';
 import type { Contact } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { PopoverController } from '@ionic/angular/popover-controller';
 
 /** Who of a family checks in now. */
 @Component({
   selector: 'app-check-in-options',
-  imports: [IonItem, IonLabel, IonList, UserImageComponent],
+  imports: [ionic, UserImageComponent],
   template: `
     <ion-list>
       @for (person of checkInsRequired(); track person.userAccountId) {

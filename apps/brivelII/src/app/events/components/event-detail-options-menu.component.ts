@@ -1,23 +1,9 @@
 import { booleanAttribute, Component, computed, inject, input } from '@angular/core';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { EventFixture } from '@common/wire/events';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  calendarOutline,
-  cardOutline,
-  chatbubblesOutline,
-  downloadOutline,
-  handLeftOutline,
-  personAddOutline,
-  qrCodeOutline,
-  refreshOutline,
-  removeCircleOutline,
-} from 'ionicons/icons';
 import type { DetailOption } from '../data/event-detail-options';
 
 const icons: Record<DetailOption, string> = {
@@ -35,7 +21,7 @@ const icons: Record<DetailOption, string> = {
 /** What managers may do with those who are invited. Closes with the choice. */
 @Component({
   selector: 'app-event-detail-options-menu',
-  imports: [IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-list>
       @for (option of options(); track option) {
@@ -75,13 +61,6 @@ export class EventDetailOptionsMenuComponent {
     };
     return this.isManager() ? (Object.keys(icons) as DetailOption[]).filter((option) => shown[option]) : [];
   });
-
-  constructor() {
-    addIcons({
-      ...{ calendarOutline, cardOutline, chatbubblesOutline, downloadOutline, handLeftOutline },
-      ...{ personAddOutline, qrCodeOutline, refreshOutline, removeCircleOutline },
-    });
-  }
 
   protected labelOf(option: DetailOption): string {
     if (option !== 'fines') return option;

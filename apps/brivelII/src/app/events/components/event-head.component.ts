@@ -7,20 +7,19 @@ import { ClubCrestComponent } from '@app/shared/components/club-crest.component'
 import { EventDateIconComponent } from '@app/shared/components/event-date-icon.component';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { isCancelled } from '@common/events';
 import { CRICKET, hasScore, scoreText } from '@common/scores';
 import type { EventFixture } from '@common/wire/events';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close } from 'ionicons/icons';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventRightsService } from '../data/event-rights.service';
 
 /** The open event at a glance: a match on its pitch, anything else under its shirt, then when and where. */
 @Component({
   selector: 'app-event-head',
-  imports: [ClubCrestComponent, DateTimePipe, EventDateIconComponent, IonIcon, TranslatePipe],
+  imports: [ionic, ClubCrestComponent, DateTimePipe, EventDateIconComponent, TranslatePipe],
   templateUrl: './event-head.component.html',
   styleUrl: './event-head.component.css',
   host: { '[class.cancelled]': 'cancelled()' },
@@ -63,8 +62,4 @@ export class EventHeadComponent {
     const where = matchLocation || locationAddress?.venueName;
     return where ? { where, label: this.language.text(side) } : undefined;
   });
-
-  constructor() {
-    addIcons({ close });
-  }
 }

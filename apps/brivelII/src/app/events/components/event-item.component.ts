@@ -19,24 +19,15 @@ import { ClubService } from '@app/session/data/club.service';
 import { AvailabilityDeadlineComponent } from '@app/shared/components/availability-deadline.component';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { answersUntil, deadlinePassed, isCancelled, isSelected, startOf } from '@common/events';
 import { relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, ResponseType } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  cardOutline,
-  checkmark,
-  checkmarkDone,
-  close,
-  createOutline,
-  help,
-  statsChartOutline,
-} from 'ionicons/icons';
 import { isDemoVenue } from '../data/demo-fixture';
 import { invitedAmong } from '../data/invited';
 import { EventFixtureService } from '../data/event-fixture.service';
@@ -57,12 +48,12 @@ const PATIENCE = 5000;
 @Component({
   selector: 'app-event-item',
   imports: [
+    ionic,
     AttendanceSummaryComponent,
     AvailabilityDeadlineComponent,
     AvailabilityViewComponent,
     EventCardComponent,
     EventHeadComponent,
-    IonIcon,
     LimitedBannerComponent,
     NgTemplateOutlet,
     TranslatePipe,
@@ -181,7 +172,6 @@ export class EventItemComponent {
   );
 
   constructor() {
-    addIcons({ cardOutline, checkmark, checkmarkDone, close, createOutline, help, statsChartOutline });
     effect(() => {
       const { eventFixtureId, eventUsersData, responseOptions } = this.eventAt();
       const { dependants } = this.rights.currentUser();

@@ -6,17 +6,15 @@ import { DependantInEventComponent } from '@app/shared/components/dependant-in-e
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { EventScoreComponent } from '@app/shared/components/event-score.component';
 import { StoreImageDirective } from '@app/shared/directives/store-image.directive';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { isCancelled, isSelected, startOf } from '@common/events';
 import { hasScore } from '@common/scores';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { barbellOutline, beerOutline, chevronForward } from 'ionicons/icons';
 import { isDemoVenue } from '../data/demo-fixture';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
@@ -32,12 +30,11 @@ import { LimitedBannerComponent } from './limited-banner.component';
 @Component({
   selector: 'app-event-map-card',
   imports: [
+    ionic,
     AvailabilityViewComponent,
     DependantInEventComponent,
     EventCardComponent,
     EventScoreComponent,
-    IonButton,
-    IonIcon,
     LimitedBannerComponent,
     StoreImageDirective,
     TranslatePipe,
@@ -103,7 +100,6 @@ export class EventMapCardComponent {
   );
 
   constructor() {
-    addIcons({ barbellOutline, beerOutline, chevronForward });
     effect(() => {
       const { eventFixtureId, eventUsersData } = this.event();
       if (!eventUsersData && this.isOpen()) {

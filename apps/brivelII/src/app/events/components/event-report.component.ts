@@ -2,21 +2,20 @@ import { Component, computed, inject, resource } from '@angular/core';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { ContentReaderService } from '@app/website/data/content-reader.service';
 import { RoPublishService } from '@app/website/data/ro-publish.service';
 import type { SitePage } from '@common/wire/website';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronForward, createOutline, peopleOutline } from 'ionicons/icons';
 import { EventReportService, reportUrl } from '../data/event-report.service';
 import { EventViewService } from '../data/event-view.service';
 
 /** What somebody wrote about the event for the club's website, for those who may read it there. */
 @Component({
   selector: 'app-event-report',
-  imports: [IonIcon, SafePipe, TranslatePipe],
+  imports: [ionic, SafePipe, TranslatePipe],
   templateUrl: './event-report.component.html',
   styleUrl: './event-report.component.css',
 })
@@ -52,10 +51,6 @@ export class EventReportComponent {
       !!user.address?.isWebmaster
     );
   });
-
-  constructor() {
-    addIcons({ chevronForward, createOutline, peopleOutline });
-  }
 
   protected banner({ bannerImageUrl }: SitePage): string {
     return bannerImageUrl && mediaAddress(bannerImageUrl);

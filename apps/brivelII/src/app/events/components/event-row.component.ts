@@ -1,20 +1,16 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { EventFixture } from '@common/wire/events';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { calendarOutline, settingsOutline, trophyOutline } from 'ionicons/icons';
 import { CompetitionsService } from '../data/competitions.service';
 
 /** A row that every form of events has. What a tap does is the form's. */
 @Component({
   selector: 'app-event-row',
-  imports: [DateTimePipe, IonIcon, IonItem, IonLabel, IonSpinner, TranslatePipe],
+  imports: [ionic, DateTimePipe, TranslatePipe],
   template: `
     <ion-item button>
       <ion-icon slot="start" [name]="icons[row()]" />
@@ -73,8 +69,4 @@ export class EventRowComponent {
     const { competitionId: chosen } = this.event();
     return this.competitions()?.find(({ competitionId }) => competitionId === chosen)?.title;
   });
-
-  constructor() {
-    addIcons({ calendarOutline, settingsOutline, trophyOutline });
-  }
 }

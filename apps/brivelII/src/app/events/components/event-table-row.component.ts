@@ -4,13 +4,12 @@ import { Router, RouterLink } from '@angular/router';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { isCancelled } from '@common/events';
 import { CRICKET, hasScore, scoreText } from '@common/scores';
 import type { Competition, EventFixture } from '@common/wire/events';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { checkmark, close, help } from 'ionicons/icons';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventRightsService } from '../data/event-rights.service';
 
@@ -20,7 +19,7 @@ const marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
 /** An event as a row of the calendar's table. */
 @Component({
   selector: 'tr[appEventTableRow]',
-  imports: [ContactLabelIconComponent, DateTimePipe, IonIcon, RouterLink, TranslatePipe],
+  imports: [ionic, ContactLabelIconComponent, DateTimePipe, RouterLink, TranslatePipe],
   templateUrl: './event-table-row.component.html',
   styleUrl: './event-table-row.component.css',
   host: { '[class.cancelled]': 'cancelled()', '[class.opens]': '!!link()', '(click)': 'open($event)' },
@@ -69,10 +68,6 @@ export class EventTableRowComponent {
   protected readonly moreTeams = computed(() => this.teams().length - this.shownTeams().length);
   protected readonly answer = computed(() => this.event().eventUserStatus?.responseType ?? undefined);
   protected readonly marks = marks;
-
-  constructor() {
-    addIcons({ checkmark, close, help });
-  }
 
   protected open(tap: Event): void {
     const link = this.link();

@@ -5,11 +5,10 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { PaymentUtilsService } from '@app/payments/invoices/data/payment-utils.service';
 import { PassProductUpdateService } from '@app/payments/products/data/pass-product-update.service';
 import { passCard } from '@app/payments/products/products.screens';
+import { ionic } from '@app/shared/ionic';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventTicketService } from '../data/event-ticket.service';
 import { TicketBookingComponent } from './ticket-booking.component';
@@ -17,7 +16,7 @@ import { TicketBookingComponent } from './ticket-booking.component';
 /** The tickets of an event: who of the family has one, and how to get more. */
 @Component({
   selector: 'app-event-tickets',
-  imports: [IonButton, IonSkeletonText, NgComponentOutlet, TicketBookingComponent, TranslatePipe],
+  imports: [ionic, NgComponentOutlet, TicketBookingComponent, TranslatePipe],
   template: `
     <div class="head">
       <h2>{{ 'events.tickets.title' | translate }}</h2>

@@ -1,18 +1,14 @@
 import { Component, computed, inject, input, output, viewChild } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { closeCircleOutline } from 'ionicons/icons';
 
 /** One of the times of an event, which may still have to be confirmed. */
 @Component({
   selector: 'app-event-time',
-  imports: [IonButton, IonIcon, IonInput, IonItem, IonLabel, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     @if (isSet()) {
       <ion-item>
@@ -56,10 +52,6 @@ export class EventTimeComponent {
   private readonly field = viewChild(IonInput);
   protected readonly isSet = computed(() => this.time() > 0);
   protected readonly text = computed(() => this.dates.fromMillis(this.time()).toFormat('HH:mm'));
-
-  constructor() {
-    addIcons({ closeCircleOutline });
-  }
 
   protected add(): void {
     this.added.emit();

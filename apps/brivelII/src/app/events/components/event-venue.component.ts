@@ -2,21 +2,17 @@ import { Component, computed, inject, input, signal } from '@angular/core';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
 import type { EventVenue } from '@common/wire/events';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { copyOutline, navigateOutline } from 'ionicons/icons';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 
 /** Where an event is: a map, the address to copy, and the way there. */
 @Component({
   selector: 'app-event-venue',
-  imports: [IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   templateUrl: './event-venue.component.html',
   styles: `
     img {
@@ -51,10 +47,6 @@ export class EventVenueComponent {
     const text = [venueName, address1, postCode, city].filter(Boolean).join(',');
     return text && `${Environment.mapsSearch}&query=${encodeURIComponent(text)}&views=traffic`;
   });
-
-  constructor() {
-    addIcons({ copyOutline, navigateOutline });
-  }
 
   protected async copyToClipboard(): Promise<void> {
     const { venueName, address1, address2, city, state, postCode, country } = this.venue();

@@ -1,19 +1,8 @@
 import { Component, computed, input } from '@angular/core';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
-import { IonIcon } from '@ionic/angular/ion-icon';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  cloudOutline,
-  cloudyOutline,
-  flagOutline,
-  moonOutline,
-  partlySunnyOutline,
-  rainyOutline,
-  snowOutline,
-  sunnyOutline,
-  thunderstormOutline,
-} from 'ionicons/icons';
 import type { Forecast } from '../data/event-weather.service';
 
 /** By the first two signs of the provider's code; the third tells day from night. */
@@ -44,7 +33,7 @@ const WINDY = 10;
 /** The weather around kick-off, hour by hour. */
 @Component({
   selector: 'app-event-weather',
-  imports: [DateTimePipe, IonIcon, TranslatePipe],
+  imports: [ionic, DateTimePipe, TranslatePipe],
   template: `
     @for (item of items(); track $index) {
       <li>
@@ -84,11 +73,4 @@ export class EventWeatherComponent {
       }),
     ),
   );
-
-  constructor() {
-    addIcons({
-      ...{ cloudOutline, cloudyOutline, flagOutline, moonOutline, partlySunnyOutline },
-      ...{ rainyOutline, snowOutline, sunnyOutline, thunderstormOutline },
-    });
-  }
 }

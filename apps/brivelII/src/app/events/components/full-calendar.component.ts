@@ -5,26 +5,12 @@ import { GotoPageService } from '@app/home/data/goto-page.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserActionService } from '@app/shared/data/user-action.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { isCancelled } from '@common/events';
 import type { EventFixture } from '@common/wire/events';
-import { IonBadge } from '@ionic/angular/ion-badge';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  addOutline,
-  chevronBack,
-  chevronForward,
-  close,
-  imageOutline,
-  optionsOutline,
-  shirt,
-  stopwatchOutline,
-  ticketOutline,
-} from 'ionicons/icons';
 import { startOfToday } from '../data/club-day';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventRightsService } from '../data/event-rights.service';
@@ -42,7 +28,7 @@ const icons = { Fixture: 'shirt', Training: 'stopwatch-outline', Social: 'ticket
 /** A month of the calendar beside it, with the events of each day. */
 @Component({
   selector: 'app-full-calendar',
-  imports: [DateTimePipe, IonBadge, IonButton, IonIcon, IonSkeletonText, RouterLink, TranslatePipe],
+  imports: [ionic, DateTimePipe, RouterLink, TranslatePipe],
   templateUrl: './full-calendar.component.html',
   styleUrl: './full-calendar.component.css',
 })
@@ -88,10 +74,6 @@ export class FullCalendarComponent {
   protected readonly cancelled = isCancelled;
 
   constructor() {
-    addIcons({
-      ...{ addOutline, chevronBack, chevronForward, close, imageOutline },
-      ...{ optionsOutline, shirt, stopwatchOutline, ticketOutline },
-    });
     const { nativeElement: host } = inject<ElementRef<HTMLElement>>(ElementRef);
     const sizes = new ResizeObserver(() => {
       const body = host.querySelector('tbody');

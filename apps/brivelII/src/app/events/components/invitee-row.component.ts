@@ -5,26 +5,11 @@ import type { MemberRequirements } from '@app/payments/invoices/data/team-requir
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { isSelected } from '@common/events';
 import type { EventFixture } from '@common/wire/events';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  bandageOutline,
-  cameraOutline,
-  checkmark,
-  checkmarkDone,
-  close,
-  createOutline,
-  eyeOffOutline,
-  eyeOutline,
-  help,
-  locationOutline,
-  medkitOutline,
-  ribbonOutline,
-  ticketOutline,
-} from 'ionicons/icons';
 import { EventRightsService } from '../data/event-rights.service';
 import { isDraft } from '../data/teamsheet.service';
 import type { InviteeRow } from '../data/invitee-order';
@@ -36,7 +21,7 @@ const marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
 /** One invited person: the answer on the portrait, the name, and what managers need to know. */
 @Component({
   selector: 'app-invitee-row',
-  imports: [IonIcon, ListDetailLabelComponent, MoneyPipe, TranslatePipe, UserImageComponent],
+  imports: [ionic, ListDetailLabelComponent, MoneyPipe, TranslatePipe, UserImageComponent],
   templateUrl: './invitee-row.component.html',
   styleUrl: './invitee-row.component.css',
 })
@@ -94,11 +79,4 @@ export class InviteeRowComponent {
         : []),
     ];
   });
-
-  constructor() {
-    addIcons({
-      ...{ bandageOutline, cameraOutline, checkmark, checkmarkDone, close, createOutline },
-      ...{ eyeOffOutline, eyeOutline, help, locationOutline, medkitOutline, ribbonOutline, ticketOutline },
-    });
-  }
 }

@@ -6,6 +6,8 @@ import { KestroCheckInsService } from '@app/check-in/data/kestro-check-ins.servi
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isCancelled, startOf } from '@common/events';
@@ -13,23 +15,15 @@ import type { CheckInReportRow } from '@common/wire/check-in';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { checkmarkCircle, qrCodeOutline } from 'ionicons/icons';
 
 type Person = Contact | CurrentUser;
 
 /** Says that the family is at the venue, without its code. */
 @Component({
   selector: 'app-kestro-checkin-from-event',
-  imports: [IonButton, IonIcon, IonItem, IonLabel, IonList, IonSpinner, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     @if (availabilityViewsRequired().length) {
       <ion-list>
@@ -104,10 +98,6 @@ export class KestroCheckInFromEventComponent {
     this.kestro.forget(event.eventFixtureId);
     await this.checkLogins();
   });
-
-  constructor() {
-    addIcons({ checkmarkCircle, qrCodeOutline });
-  }
 
   /** Looks again who of the family is there. */
   async checkLogins(): Promise<void> {

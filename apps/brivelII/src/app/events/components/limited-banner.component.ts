@@ -1,15 +1,14 @@
 import { Component, computed, input } from '@angular/core';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { EventFixture } from '@common/wire/events';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { ticketOutline } from 'ionicons/icons';
 import { freePlacesLeft } from '../data/attendance-counts';
 
 /** How many free places are left, where there is only so much room. */
 @Component({
   selector: 'app-limited-banner',
-  imports: [IonIcon, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     @if (left() !== undefined) {
       <span class="chip" [class.overdue]="!left()">
@@ -22,8 +21,4 @@ export class LimitedBannerComponent {
   readonly event = input.required<EventFixture>();
 
   protected readonly left = computed(() => freePlacesLeft(this.event()));
-
-  constructor() {
-    addIcons({ ticketOutline });
-  }
 }

@@ -1,16 +1,15 @@
 import { booleanAttribute, Component, computed, input } from '@angular/core';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { EventFixture } from '@common/wire/events';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { cardOutline, shirtOutline } from 'ionicons/icons';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import type { InviteeRow } from '../data/invitee-order';
 
 /** What an invited person does in the event, in small items below the name. */
 @Component({
   selector: 'app-list-detail-label',
-  imports: [IonIcon, SafePipe, TranslatePipe],
+  imports: [ionic, SafePipe, TranslatePipe],
   template: `
     @for (item of items(); track $index) {
       <span [innerHTML]="item | safe: 'html'"></span>
@@ -74,8 +73,4 @@ export class ListDetailLabelComponent {
     const { paid } = this.listUser().eventUser;
     return this.selectedTeam() || paid === undefined ? undefined : paid > 0;
   });
-
-  constructor() {
-    addIcons({ cardOutline, shirtOutline });
-  }
 }

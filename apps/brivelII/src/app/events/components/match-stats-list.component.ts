@@ -1,32 +1,18 @@
 import { Component, computed, inject, input, output } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import type { MatchStatistic } from '@common/wire/events';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  bandageOutline,
-  footballOutline,
-  gitMergeOutline,
-  handLeftOutline,
-  radioButtonOnOutline,
-  sadOutline,
-  square,
-  starOutline,
-  swapHorizontalOutline,
-} from 'ionicons/icons';
 import { EventRightsService } from '../data/event-rights.service';
 import { eventStatData } from '../data/match-statistics';
 
 /** What happened in a match. Who may change it gets the tapped entry. */
 @Component({
   selector: 'app-stats-list',
-  imports: [IonIcon, IonItem, IonLabel, IonList, SafePipe, TranslatePipe, UserImageComponent],
+  imports: [ionic, SafePipe, TranslatePipe, UserImageComponent],
   template: `
     <ion-list>
       @for (row of rows(); track $index) {
@@ -90,11 +76,4 @@ export class MatchStatsListComponent {
       return { stat, contact, name, key, icon };
     });
   });
-
-  constructor() {
-    addIcons({
-      ...{ bandageOutline, footballOutline, gitMergeOutline, handLeftOutline, radioButtonOnOutline },
-      ...{ sadOutline, square, starOutline, swapHorizontalOutline },
-    });
-  }
 }

@@ -12,19 +12,17 @@ import {
 } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { EventFixture } from '@common/wire/events';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack, chevronDown, chevronForward } from 'ionicons/icons';
 import { STRIP_STEP, stripMonths } from '../data/month-strip';
 import { MonthViewComponent } from './month-view.component';
 
 /** The month that a calendar shows, with the ways to others; a tap on it opens all its days. */
 @Component({
   selector: 'app-month-bar',
-  imports: [DateTimePipe, IonButton, IonIcon, MonthViewComponent, TranslatePipe],
+  imports: [ionic, DateTimePipe, MonthViewComponent, TranslatePipe],
   templateUrl: './month-bar.component.html',
   styleUrl: './month-bar.component.css',
 })
@@ -52,10 +50,6 @@ export class MonthBarComponent {
   protected readonly currentMonth = computed(() =>
     this.dates.fromMillis(this.currentDate()).startOf('month').toMillis(),
   );
-
-  constructor() {
-    addIcons({ chevronBack, chevronDown, chevronForward });
-  }
 
   protected toggle(): void {
     this.tapped.emit();

@@ -1,17 +1,9 @@
 import { Component, computed, inject, input, linkedSignal, output, signal } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import type { EventFixture, MatchStatistic } from '@common/wire/events';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonCard } from '@ionic/angular/ion-card';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
-import { IonTextarea } from '@ionic/angular/ion-textarea';
 import { TranslatePipe } from '@ngx-translate/core';
 import { eventStatData } from '../data/match-statistics';
 import { choosePlayer } from '../events.screens';
@@ -22,19 +14,7 @@ export type StatOutcome = MatchStatistic | 'delete' | undefined;
 /** One thing that happened in a match. */
 @Component({
   selector: 'app-new-edit-stat',
-  imports: [
-    IonButton,
-    IonCard,
-    IonInput,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSelect,
-    IonSelectOption,
-    IonTextarea,
-    TranslatePipe,
-    UserImageComponent,
-  ],
+  imports: [ionic, TranslatePipe, UserImageComponent],
   templateUrl: './new-edit-stat.component.html',
   styleUrl: './new-edit-stat.component.css',
 })

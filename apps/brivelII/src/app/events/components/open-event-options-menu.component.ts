@@ -1,21 +1,8 @@
 import { booleanAttribute, Component, computed, inject, input } from '@angular/core';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  chatbubblesOutline,
-  copyOutline,
-  createOutline,
-  imagesOutline,
-  megaphoneOutline,
-  newspaperOutline,
-  peopleOutline,
-  syncOutline,
-} from 'ionicons/icons';
 import type { EventOption } from '../data/open-event-options';
 
 const icons: Record<EventOption, string> = {
@@ -33,7 +20,7 @@ const icons: Record<EventOption, string> = {
 /** What may be done with an open event. Closes with the choice. */
 @Component({
   selector: 'app-open-event-options-menu',
-  imports: [IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-list>
       @for (option of options(); track option) {
@@ -75,13 +62,6 @@ export class OpenEventOptionsMenuComponent {
     };
     return (Object.keys(shown) as EventOption[]).filter((option) => shown[option]);
   });
-
-  constructor() {
-    addIcons({
-      ...{ chatbubblesOutline, copyOutline, createOutline, imagesOutline, megaphoneOutline },
-      ...{ newspaperOutline, peopleOutline, syncOutline },
-    });
-  }
 
   protected isDisabled(option: EventOption): boolean {
     return (option === 'playCricket' || option === 'fullTime') && this.plCricketDisabled();

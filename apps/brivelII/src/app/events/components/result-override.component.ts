@@ -1,9 +1,6 @@
 import { Component, input, output } from '@angular/core';
+import { ionic } from '@app/shared/ionic';
 import type { ResultOverride } from '@common/wire/events';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
 import { TranslatePipe } from '@ngx-translate/core';
 
 const LONGEST = 30;
@@ -11,7 +8,7 @@ const LONGEST = 30;
 /** How a cricket match ended, where its figures don't tell. */
 @Component({
   selector: 'app-result-override',
-  imports: [IonButton, IonInput, IonSelect, IonSelectOption, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     @if (override(); as override) {
       <ion-select

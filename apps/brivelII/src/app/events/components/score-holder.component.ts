@@ -1,16 +1,14 @@
 import { booleanAttribute, Component, computed, inject, input, model, output } from '@angular/core';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { CRICKET, cricketScore, hasScore, inningsText, outcomeOf, scoreText } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, MatchStatistic, ResultOverride } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { addOutline, cameraOutline } from 'ionicons/icons';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { fixtureResult } from '../events.screens';
 import { MatchStatsListComponent } from './match-stats-list.component';
@@ -27,7 +25,7 @@ export interface ScoreChange {
  */
 @Component({
   selector: 'app-score-holder2',
-  imports: [IonButton, IonIcon, MatchStatsListComponent, ResultOverrideComponent, TranslatePipe],
+  imports: [ionic, MatchStatsListComponent, ResultOverrideComponent, TranslatePipe],
   templateUrl: './score-holder.component.html',
   styleUrl: './score-holder.component.css',
 })
@@ -72,10 +70,6 @@ export class ScoreHolderComponent {
       { name: isAway ? ours : opponent, score: text(awayScore), overs: overs(awayScore), isLocal: isAway },
     ];
   });
-
-  constructor() {
-    addIcons({ addOutline, cameraOutline });
-  }
 
   /** Opens the result, at once with a new entry of what happened, or with a known one. */
   protected async addResult(addsStat = false, firstStat?: MatchStatistic): Promise<void> {

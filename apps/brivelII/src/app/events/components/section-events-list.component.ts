@@ -23,19 +23,14 @@ import { WidgetTypeService } from '@app/platform/data/widget-type.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { EventDateIconComponent } from '@app/shared/components/event-date-icon.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isLabelManager, labelsById } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
-import { IonBadge } from '@ionic/angular/ion-badge';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonCard } from '@ionic/angular/ion-card';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { downloadOutline, optionsOutline, refreshOutline } from 'ionicons/icons';
 import { countFilters } from '../data/calendar-filter';
 import { startOfToday } from '../data/club-day';
 import { CompetitionsService } from '../data/competitions.service';
@@ -65,14 +60,10 @@ const HELD = 5000;
 @Component({
   selector: 'app-section-events-list',
   imports: [
+    ionic,
     CalendarListComponent,
     DateTimePipe,
     EventDateIconComponent,
-    IonBadge,
-    IonButton,
-    IonCard,
-    IonIcon,
-    IonSkeletonText,
     MonthBarComponent,
     TranslatePipe,
   ],
@@ -139,7 +130,6 @@ export class SectionEventsListComponent {
   });
 
   constructor() {
-    addIcons({ downloadOutline, optionsOutline, refreshOutline });
     const host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     // Before the link in a card hears it.
     host.addEventListener('click', (tap) => this.openModal(tap), { capture: true });

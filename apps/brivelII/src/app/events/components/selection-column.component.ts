@@ -3,29 +3,14 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { LongList } from '@app/shared/long-list';
 import { isSelected } from '@common/events';
 import { ageOf } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { EventUser } from '@common/wire/events';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  chatbubblesOutline,
-  checkmark,
-  chevronDown,
-  chevronUp,
-  close,
-  createOutline,
-  ellipsisHorizontal,
-  help,
-  hourglassOutline,
-  shirt,
-  shirtOutline,
-} from 'ionicons/icons';
 import { EventRightsService } from '../data/event-rights.service';
 import { isDraft } from '../data/teamsheet.service';
 import type { SelectionRow } from '../data/invitee-order';
@@ -62,15 +47,7 @@ const PERSON = 56;
 /** An event of the day with its invited people by what they said, or the squad of a team. */
 @Component({
   selector: 'app-selection-column',
-  imports: [
-    AttendanceSummaryComponent,
-    ContactLabelIconComponent,
-    IonButton,
-    IonIcon,
-    IonSkeletonText,
-    TranslatePipe,
-    UserImageComponent,
-  ],
+  imports: [ionic, AttendanceSummaryComponent, ContactLabelIconComponent, TranslatePipe, UserImageComponent],
   templateUrl: './selection-column.component.html',
   styleUrl: './selection-column.component.css',
 })
@@ -146,13 +123,6 @@ export class SelectionColumnComponent {
   protected readonly moveButtons = ['selectForEvent', 'addToEvent', 'makeAvailable'] as const;
   protected readonly marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
   protected readonly isDraft = isDraft;
-
-  constructor() {
-    addIcons({
-      ...{ chatbubblesOutline, checkmark, chevronDown, chevronUp, close, createOutline },
-      ...{ ellipsisHorizontal, help, hourglassOutline, shirt, shirtOutline },
-    });
-  }
 
   /** What can be done with a team that waits for no change. */
   private myFooterFn(team: readonly SelectionRow[]): Footer | undefined {

@@ -13,6 +13,8 @@ import { MoneyService } from '@app/platform/data/money.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { sumOf } from '@common/money';
@@ -22,22 +24,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { Price, Product } from '@common/wire/payments/products';
 import type { CurrentUser } from '@common/wire/session';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  checkmark,
-  closeCircleOutline,
-  hourglassOutline,
-  personAddOutline,
-  trashOutline,
-} from 'ionicons/icons';
 import {
   type BookingRow,
   coveredBy,
@@ -55,18 +42,7 @@ const ENOUGH = 3;
 /** Places at an event: those that the family has, and a booking for more. */
 @Component({
   selector: 'app-ticket-booking',
-  imports: [
-    IonButton,
-    IonCheckbox,
-    IonIcon,
-    IonInput,
-    IonItem,
-    IonLabel,
-    IonList,
-    MoneyPipe,
-    TranslatePipe,
-    UserImageComponent,
-  ],
+  imports: [ionic, MoneyPipe, TranslatePipe, UserImageComponent],
   templateUrl: './ticket-booking.component.html',
   styleUrl: './ticket-booking.component.css',
 })
@@ -145,10 +121,6 @@ export class TicketBookingComponent {
 
   /** One at a time, until the answer is there. */
   protected readonly work = new Task(async (job: () => Promise<void>) => job());
-
-  constructor() {
-    addIcons({ checkmark, closeCircleOutline, hourglassOutline, personAddOutline, trashOutline });
-  }
 
   protected contactOf(id: number): Contact | undefined {
     return this.book.getContactSync(id);

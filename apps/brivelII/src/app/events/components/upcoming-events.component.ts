@@ -21,22 +21,13 @@ import { ClubService } from '@app/session/data/club.service';
 import { ChangeClubService } from '@app/shared/data/change-club.service';
 import { EventDateIconComponent } from '@app/shared/components/event-date-icon.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { watchWhole } from '@app/shared/whole-in-sight';
 import { isLiveEvent } from '@common/events';
 import type { EventFixture } from '@common/wire/events';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  checkmarkCircle,
-  chevronBack,
-  chevronForward,
-  closeCircleOutline,
-  helpCircleOutline,
-} from 'ionicons/icons';
 import { AddEditEventService } from '../data/add-edit-event.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
@@ -53,12 +44,10 @@ const WEEK = 604_800_000;
 @Component({
   selector: 'app-upcoming-events',
   imports: [
+    ionic,
     DateTimePipe,
     EventDateIconComponent,
     EventItemComponent,
-    IonButton,
-    IonIcon,
-    IonSkeletonText,
     RouterLink,
     TranslatePipe,
     UserImageComponent,
@@ -159,7 +148,6 @@ export class UpcomingEventsComponent {
   } as const;
 
   constructor() {
-    addIcons({ checkmarkCircle, chevronBack, chevronForward, closeCircleOutline, helpCircleOutline });
     effect(() => this.ready.emit(!this.isLoading()));
     afterRenderEffect((onCleanup) => {
       const { first } = this.slides();

@@ -15,24 +15,14 @@ import { ClubService } from '@app/session/data/club.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { foldText } from '@app/shared/data/words';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isDeletedMember } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSearchbar } from '@ionic/angular/ion-searchbar';
-import { IonTextarea } from '@ionic/angular/ion-textarea';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { addCircleOutline, closeCircleOutline } from 'ionicons/icons';
 import { reportUrl } from '../data/event-report.service';
 import { EventRightsService } from '../data/event-rights.service';
 
@@ -42,21 +32,7 @@ const SHOWN = 30;
 /** Asks somebody to write an event's report or to mark who comes, with a message that leads there. */
 @Component({
   selector: 'app-assign-helper',
-  imports: [
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSearchbar,
-    IonTextarea,
-    IonToolbar,
-    TranslatePipe,
-    UserImageComponent,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, TranslatePipe, UserImageComponent, VimblyHeaderComponent],
   templateUrl: './assign-helper.page.html',
   styleUrl: './assign-helper.page.css',
 })
@@ -130,7 +106,6 @@ export class AssignHelperComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ addCircleOutline, closeCircleOutline });
   }
 
   protected select(contact: Contact): void {

@@ -11,24 +11,15 @@ import { ClubService } from '@app/session/data/club.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { EventUser } from '@common/wire/events';
 import type { Price, Product } from '@common/wire/payments/products';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { closeCircleOutline } from 'ionicons/icons';
 import { switchMap } from 'rxjs';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
@@ -44,22 +35,7 @@ interface FeeRow extends InviteeRow {
 /** Charges the players of a match their fee, or who came to something else for their tickets. */
 @Component({
   selector: 'app-assign-match-fees',
-  imports: [
-    EventCardComponent,
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSkeletonText,
-    IonToolbar,
-    MoneyPipe,
-    TranslatePipe,
-    UserImageComponent,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, EventCardComponent, MoneyPipe, TranslatePipe, UserImageComponent, VimblyHeaderComponent],
   templateUrl: './assign-match-fees.page.html',
   styleUrl: './assign-match-fees.page.css',
 })
@@ -149,7 +125,6 @@ export class AssignMatchFeesPage extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ closeCircleOutline });
     let asked = false;
     const ready = effect(() => {
       const event = this.event();

@@ -9,6 +9,8 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { GetInitialsPipe } from '@app/shared/pipes/get-initials.pipe';
 import { Task } from '@app/shared/task';
@@ -17,36 +19,9 @@ import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { InfiniteScrollCustomEvent } from '@ionic/angular';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonCard } from '@ionic/angular/ion-card';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInfiniteScroll } from '@ionic/angular/ion-infinite-scroll';
-import { IonInfiniteScrollContent } from '@ionic/angular/ion-infinite-scroll-content';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonList } from '@ionic/angular/ion-list';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
-import { IonSearchbar } from '@ionic/angular/ion-searchbar';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToggle } from '@ionic/angular/ion-toggle';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  checkmark,
-  close,
-  ellipsisHorizontal,
-  exitOutline,
-  qrCodeOutline,
-  swapVerticalOutline,
-} from 'ionicons/icons';
 import { AttendanceSummaryComponent } from '../components/attendance-summary.component';
 import { AttendanceRegisterService, type RegisterRow } from '../data/attendance-register.service';
 import { EventFixtureService } from '../data/event-fixture.service';
@@ -59,27 +34,10 @@ const BLOCK = 80;
 @Component({
   selector: 'app-attendance-register',
   imports: [
+    ionic,
     AttendanceSummaryComponent,
     DateTimePipe,
     EventCardComponent,
-    IonButton,
-    IonButtons,
-    IonCard,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonInfiniteScroll,
-    IonInfiniteScrollContent,
-    IonItem,
-    IonList,
-    IonSearchbar,
-    IonSegment,
-    IonSegmentButton,
-    IonSkeletonText,
-    IonTitle,
-    IonToggle,
-    IonToolbar,
     TranslatePipe,
     UserImageComponent,
   ],
@@ -159,7 +117,6 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ checkmark, close, ellipsisHorizontal, exitOutline, qrCodeOutline, swapVerticalOutline });
     effect(() => {
       const id = Number(this.eventFixtureId());
       const ids = this.multiEvents()?.map(({ eventFixtureId }) => eventFixtureId) ?? (id ? [id] : []);

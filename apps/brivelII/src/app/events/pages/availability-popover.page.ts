@@ -1,10 +1,10 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, ResponseType } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
-import { IonContent } from '@ionic/angular/ion-content';
 import { switchMap } from 'rxjs';
 import { AvailabilityViewComponent } from '../components/availability-view.component';
 import { EventFixtureService } from '../data/event-fixture.service';
@@ -15,7 +15,7 @@ const STAYS = 500;
 /** Asks one or several people of a family whether they come. */
 @Component({
   selector: 'app-popover-availability',
-  imports: [AvailabilityViewComponent, IonContent],
+  imports: [ionic, AvailabilityViewComponent],
   template: `
     <ion-content>
       @for (contact of contactArray(); track contact.userAccountId) {

@@ -1,17 +1,10 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { LinkedModalScreen } from '@app/shared/modal.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { closeOutline } from 'ionicons/icons';
 import { EventItemComponent } from '../components/event-item.component';
 import { byDay } from '../data/month-weeks';
 import type { ShownCalendar } from '../data/shown-calendar';
@@ -19,18 +12,7 @@ import type { ShownCalendar } from '../data/shown-calendar';
 /** All that takes place on a day which has no room for it in a month. */
 @Component({
   selector: 'app-calendar-day',
-  imports: [
-    DateTimePipe,
-    EventItemComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonTitle,
-    IonToolbar,
-    TranslatePipe,
-  ],
+  imports: [ionic, DateTimePipe, EventItemComponent, TranslatePipe],
   template: `
     <ion-header>
       <ion-toolbar>
@@ -76,6 +58,5 @@ export class CalendarDayPage extends LinkedModalScreen {
 
   constructor() {
     super();
-    addIcons({ closeOutline });
   }
 }

@@ -2,26 +2,12 @@ import { Component, computed, inject, input, linkedSignal, signal } from '@angul
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventType } from '@common/wire/events';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  calendarOutline,
-  checkmark,
-  chevronForward,
-  informationCircleOutline,
-  shirtOutline,
-} from 'ionicons/icons';
 import { type CalendarFilter, countFilters, everything } from '../data/calendar-filter';
 
 const badges: [EventType, string][] = [
@@ -33,17 +19,7 @@ const badges: [EventType, string][] = [
 /** What the calendars leave out. */
 @Component({
   selector: 'app-calendar-filter',
-  imports: [
-    IonButton,
-    IonContent,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSegment,
-    IonSegmentButton,
-    TranslatePipe,
-  ],
+  imports: [ionic, TranslatePipe],
   templateUrl: './calendar-filter.page.html',
   styleUrl: './calendar-filter.page.css',
 })
@@ -67,7 +43,6 @@ export class CalendarFilterComponent extends ModalScreen<CalendarFilter> {
 
   constructor() {
     super();
-    addIcons({ calendarOutline, checkmark, chevronForward, informationCircleOutline, shirtOutline });
   }
 
   protected toggleType(type: EventType): void {

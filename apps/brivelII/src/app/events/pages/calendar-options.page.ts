@@ -1,27 +1,14 @@
 import { Component, computed, input } from '@angular/core';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  addOutline,
-  calendarOutline,
-  cloudDownloadOutline,
-  imageOutline,
-  locationOutline,
-  peopleOutline,
-  syncOutline,
-} from 'ionicons/icons';
 import type { CalendarChoice } from '../events.screens';
 
 /** What else can be done with a calendar. Closes with the choice. */
 @Component({
   selector: 'app-calendar-options',
-  imports: [IonContent, IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-content>
       <ion-list>
@@ -58,9 +45,5 @@ export class CalendarOptionsComponent extends ModalScreen<CalendarChoice> {
 
   constructor() {
     super();
-    addIcons({
-      ...{ addOutline, calendarOutline, cloudDownloadOutline, imageOutline },
-      ...{ locationOutline, peopleOutline, syncOutline },
-    });
   }
 }

@@ -1,15 +1,13 @@
 import { Component, computed, inject, input } from '@angular/core';
+import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import type { CalendarButton } from '../events.screens';
 
 /** The calendars to which a person can turn. Closes its popover with the chosen one. */
 @Component({
   selector: 'app-choose-calendar',
-  imports: [IonItem, IonLabel, IonList, SafePipe],
+  imports: [ionic, SafePipe],
   template: `
     @if (header(); as header) {
       <h2 [innerHTML]="header | safe: 'html'"></h2>

@@ -4,13 +4,9 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { EventUser } from '@common/wire/events';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
 
 export type Scorer = { userAccountId: number } | { opposition: string };
@@ -18,16 +14,7 @@ export type Scorer = { userAccountId: number } | { opposition: string };
 /** Who did something in a match: a player, or the other side. */
 @Component({
   selector: 'app-choose-player',
-  imports: [
-    ContactRowComponent,
-    IonContent,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSkeletonText,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, ContactRowComponent, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'events.newEvent.stats.choosePlayer' | translate" />
     <ion-content>

@@ -4,22 +4,13 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Competition, CompetitionData } from '@common/wire/events';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
-import { IonTextarea } from '@ionic/angular/ion-textarea';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { trashOutline } from 'ionicons/icons';
 import { cleanCompetition, fromLeague, leaguePlatform } from '../data/competition-form';
 import { CompetitionsService } from '../data/competitions.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
@@ -28,20 +19,7 @@ import type { ImportedCell } from '../events.screens';
 /** A league or cup in which a team plays, and where its table comes from. */
 @Component({
   selector: 'app-competition-form',
-  imports: [
-    ContactLabelIconComponent,
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonIcon,
-    IonInput,
-    IonSelect,
-    IonSelectOption,
-    IonTextarea,
-    IonToolbar,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, ContactLabelIconComponent, TranslatePipe, VimblyHeaderComponent],
   templateUrl: './competition-form.page.html',
   styleUrl: './competition-form.page.css',
 })
@@ -87,7 +65,6 @@ export class AddEditCompetitionComponent extends ModalScreen<Competition> {
 
   constructor() {
     super();
-    addIcons({ trashOutline });
   }
 
   protected change(fields: Partial<Competition>): void {

@@ -2,22 +2,12 @@ import { Component, computed, inject, input, linkedSignal, signal } from '@angul
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { EventFixture } from '@common/wire/events';
 import type { CricketScorecard } from '@common/wire/scorecards';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonCard } from '@ionic/angular/ion-card';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { calendarOutline, close, locationOutline, refreshOutline } from 'ionicons/icons';
 import { PlayCricketService } from '../data/play-cricket.service';
 import { battingFigures, economy, sideTotal } from '../data/scorecard-figures';
 
@@ -27,19 +17,7 @@ const HOLDS = 21_600_000;
 /** A cricket match, innings by innings. */
 @Component({
   selector: 'app-cricket-scorecard',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonCard,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonSegment,
-    IonSegmentButton,
-    IonTitle,
-    IonToolbar,
-    TranslatePipe,
-  ],
+  imports: [ionic, TranslatePipe],
   templateUrl: './cricket-scorecard.page.html',
   styleUrl: './cricket-scorecard.page.css',
 })
@@ -78,7 +56,6 @@ export class CricketScorecardComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ calendarOutline, close, locationOutline, refreshOutline });
   }
 
   protected statChange(teamId: unknown): void {

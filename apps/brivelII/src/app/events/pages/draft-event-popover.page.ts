@@ -1,20 +1,14 @@
 import { Component, inject, input } from '@angular/core';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { checkmarkCircle, eyeOffOutline, eyeOutline, informationCircleOutline } from 'ionicons/icons';
 
 /** Hides an event from those who are invited, or shows it to them. */
 @Component({
   selector: 'app-draft-event-popover',
-  imports: [IonButton, IonContent, IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-content>
       <header>
@@ -65,7 +59,6 @@ export class DraftEventPopoverComponent extends ModalScreen<{ makeDraft: boolean
 
   constructor() {
     super();
-    addIcons({ checkmarkCircle, eyeOffOutline, eyeOutline, informationCircleOutline });
   }
 
   protected go(makeDraft: boolean): void {

@@ -16,38 +16,14 @@ import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { eventImageOf } from '@app/shared/data/images/crop-delivery.service';
 import { CropperService } from '@app/shared/data/images/cropper.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isCancelled, isLiveEvent, startOf } from '@common/events';
 import { ProductType } from '@common/product-type';
 import type { EventFixture, HomeFixture } from '@common/wire/events';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonTextarea } from '@ionic/angular/ion-textarea';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToggle } from '@ionic/angular/ion-toggle';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  cameraOutline,
-  cardOutline,
-  closeCircleOutline,
-  locationOutline,
-  notificationsOutline,
-  peopleOutline,
-  syncOutline,
-} from 'ionicons/icons';
 import { of, switchMap } from 'rxjs';
 import { EventRowComponent } from '../components/event-row.component';
 import { EventTimeComponent } from '../components/event-time.component';
@@ -78,26 +54,11 @@ type Missing = 'opponent' | 'title' | 'teams';
 @Component({
   selector: 'app-edit-event',
   imports: [
+    ionic,
     DateTimePipe,
     EventCardComponent,
     EventRowComponent,
     EventTimeComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonInput,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSkeletonText,
-    IonSpinner,
-    IonTextarea,
-    IonTitle,
-    IonToggle,
-    IonToolbar,
     ScoreHolderComponent,
     TranslatePipe,
   ],
@@ -229,15 +190,6 @@ export class EditEventComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({
-      cameraOutline,
-      cardOutline,
-      closeCircleOutline,
-      locationOutline,
-      notificationsOutline,
-      peopleOutline,
-      syncOutline,
-    });
     let before: EventFixture | undefined;
     effect(() => {
       const event = this.stored();

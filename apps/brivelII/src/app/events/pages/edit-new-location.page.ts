@@ -5,25 +5,14 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { chooseCountry } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import { GeocodingService } from '@app/sign-up/data/geocoding.service';
 import type { EventType, EventVenue, HomeFixture } from '@common/wire/events';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { checkmark, locateOutline, searchOutline, warningOutline } from 'ionicons/icons';
 import { VenueMapComponent } from '../components/venue-map.component';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { addressOf, type Position, positionOf, searchText } from '../data/venue-address';
@@ -37,22 +26,7 @@ type AddressField = 'address1' | 'address2' | 'address3' | 'city' | 'state' | 'p
 /** A venue with its address and its place on the map. */
 @Component({
   selector: 'app-edit-new-location',
-  imports: [
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonIcon,
-    IonInput,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSelect,
-    IonSelectOption,
-    IonToolbar,
-    TranslatePipe,
-    VenueMapComponent,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, TranslatePipe, VenueMapComponent, VimblyHeaderComponent],
   templateUrl: './edit-new-location.page.html',
   styleUrl: './edit-new-location.page.css',
 })
@@ -124,7 +98,6 @@ export class EditNewLocationComponent extends ModalScreen<{ venue: EventVenue }>
 
   constructor() {
     super();
-    addIcons({ checkmark, locateOutline, searchOutline, warningOutline });
   }
 
   ngOnInit(): void {

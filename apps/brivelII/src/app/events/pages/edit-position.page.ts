@@ -1,14 +1,12 @@
 import { Component, input, linkedSignal } from '@angular/core';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonInput } from '@ionic/angular/ion-input';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** Where somebody plays in a match. */
 @Component({
   selector: 'app-edit-position',
-  imports: [IonButton, IonContent, IonInput, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-content>
       <form (submit)="save($event, text())">

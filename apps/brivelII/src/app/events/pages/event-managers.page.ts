@@ -1,21 +1,16 @@
 import { Component, inject, input } from '@angular/core';
 import { ChatService } from '@app/chats/data/chat.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import type { EventFixture, EventUser } from '@common/wire/events';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chatbubbleOutline } from 'ionicons/icons';
 
 /** Whom to ask when it is too late to change an answer, or the team is picked. */
 @Component({
   selector: 'app-event-managers',
-  imports: [IonContent, IonIcon, IonItem, IonLabel, IonList, TranslatePipe, UserImageComponent],
+  imports: [ionic, TranslatePipe, UserImageComponent],
   template: `
     <ion-content>
       <section>
@@ -56,7 +51,6 @@ export class EventManagersComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ chatbubbleOutline });
   }
 
   protected async write({ userAccountId }: EventUser): Promise<void> {

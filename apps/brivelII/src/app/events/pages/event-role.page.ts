@@ -1,5 +1,7 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -7,19 +9,7 @@ import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.comp
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { EventFixture, EventUser } from '@common/wire/events';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonRadio } from '@ionic/angular/ion-radio';
-import { IonRadioGroup } from '@ionic/angular/ion-radio-group';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { checkmark, informationCircleOutline } from 'ionicons/icons';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventRightsService } from '../data/event-rights.service';
 import { fromUserType, inviteRole, roleOptions, toUserType } from '../data/event-roles';
@@ -30,23 +20,7 @@ const INVITED = 'invited';
 /** What an invited person does in one event, and whether they may manage it. */
 @Component({
   selector: 'app-event-role',
-  imports: [
-    EventCardComponent,
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonRadio,
-    IonRadioGroup,
-    IonToolbar,
-    SafePipe,
-    TranslatePipe,
-    UserImageComponent,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, EventCardComponent, SafePipe, TranslatePipe, UserImageComponent, VimblyHeaderComponent],
   templateUrl: './event-role.page.html',
   styleUrl: './event-role.page.css',
 })
@@ -75,7 +49,6 @@ export class EventRoleComponent extends ModalScreen<EventRole> {
 
   constructor() {
     super();
-    addIcons({ checkmark, informationCircleOutline });
   }
 
   protected choose(name: string): void {

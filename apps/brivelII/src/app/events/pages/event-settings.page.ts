@@ -3,25 +3,11 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { LanguageService } from '@app/platform/data/language.service';
 import { noClub, ClubService } from '@app/session/data/club.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { EventFixture, PublishOptions, ResponseOptions, ResponseType } from '@common/wire/events';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToggle } from '@ionic/angular/ion-toggle';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { addCircleOutline, informationCircleOutline, removeCircleOutline } from 'ionicons/icons';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { withOptions } from '../data/event-options';
 import { day, type DeadlineUnit, deadlineOf, hour, leadTimes, toDeadline } from '../data/lead-times';
@@ -46,23 +32,7 @@ const heardOf = {
 /** When people are reminded, until when they may answer, which answers managers hear of, and who sees what. */
 @Component({
   selector: 'app-event-settings',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonInput,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSelect,
-    IonSelectOption,
-    IonTitle,
-    IonToggle,
-    IonToolbar,
-    TranslatePipe,
-  ],
+  imports: [ionic, TranslatePipe],
   templateUrl: './event-settings.page.html',
   styleUrl: './event-settings.page.css',
 })
@@ -102,7 +72,6 @@ export class EventSettingsComponent extends ModalScreen<{ data: EventFixture }> 
 
   constructor() {
     super();
-    addIcons({ addCircleOutline, informationCircleOutline, removeCircleOutline });
   }
 
   protected change(fields: Partial<ImportTemplate>): void {

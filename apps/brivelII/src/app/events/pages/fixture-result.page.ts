@@ -5,6 +5,8 @@ import { ClubService } from '@app/session/data/club.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { CRICKET, cricketScore, hasScore, outcomeOf, scoreText } from '@common/scores';
 import type {
@@ -15,16 +17,7 @@ import type {
   MatchStatistic,
   ResultOverride,
 } from '@common/wire/events';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonCard } from '@ionic/angular/ion-card';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { addOutline, removeOutline } from 'ionicons/icons';
 import { MatchStatsListComponent } from '../components/match-stats-list.component';
 import { NewEditStatComponent, type StatOutcome } from '../components/new-edit-stat.component';
 import { ResultOverrideComponent } from '../components/result-override.component';
@@ -41,13 +34,7 @@ type Side = 'homeScore' | 'awayScore';
 @Component({
   selector: 'app-fixture-result',
   imports: [
-    IonButton,
-    IonCard,
-    IonContent,
-    IonFooter,
-    IonIcon,
-    IonInput,
-    IonToolbar,
+    ionic,
     MatchStatsListComponent,
     NewEditStatComponent,
     ResultOverrideComponent,
@@ -100,7 +87,6 @@ export class FixtureResultComponent extends ModalScreen<FixtureResult> {
 
   constructor() {
     super();
-    addIcons({ addOutline, removeOutline });
   }
 
   protected goals(side: Side): number {

@@ -22,6 +22,8 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
@@ -31,30 +33,8 @@ import { CRICKET } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventVenue } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
-import { IonToggle } from '@ionic/angular/ion-toggle';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  alertCircleOutline,
-  checkmark,
-  chevronBack,
-  cloudUploadOutline,
-  createOutline,
-  desktopOutline,
-  ellipsisVertical,
-  helpCircleOutline,
-  playCircleOutline,
-} from 'ionicons/icons';
 import { EventItemComponent } from '../components/event-item.component';
 import { AddEditEventService } from '../data/add-edit-event.service';
 import { CompetitionsService } from '../data/competitions.service';
@@ -110,22 +90,13 @@ const noTable: ImportTable = { fixsData: [], columns: [] };
 @Component({
   selector: 'app-import-fixtures',
   imports: [
+    ionic,
     CdkFixedSizeVirtualScroll,
     CdkVirtualForOf,
     CdkVirtualScrollViewport,
     DateTimePipe,
     EventCardComponent,
     EventItemComponent,
-    IonButton,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSelect,
-    IonSelectOption,
-    IonToggle,
     SafePipe,
     StandardHeaderComponent,
     TranslatePipe,
@@ -261,15 +232,6 @@ export class ImportFixturesPage {
   });
 
   constructor() {
-    addIcons({
-      alertCircleOutline,
-      checkmark,
-      chevronBack,
-      cloudUploadOutline,
-      createOutline,
-      desktopOutline,
-    });
-    addIcons({ ellipsisVertical, helpCircleOutline, playCircleOutline });
     inject(DestroyRef).onDestroy(() => this.timers.forEach(clearTimeout));
   }
 

@@ -1,46 +1,19 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
 import type { Competition } from '@common/wire/events';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { calendarOutline, closeOutline, listOutline, openOutline } from 'ionicons/icons';
 import { firstValueFrom } from 'rxjs';
 import { fixturesAddress, readFixtures } from '../data/league-pages';
 
 /** A league's table, and what was and will be played there. */
 @Component({
   selector: 'app-league-table',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonLabel,
-    IonSegment,
-    IonSegmentButton,
-    IonSkeletonText,
-    IonTitle,
-    IonToolbar,
-    SafePipe,
-    TranslatePipe,
-  ],
+  imports: [ionic, SafePipe, TranslatePipe],
   templateUrl: './league-table.page.html',
   styleUrl: './league-table.page.css',
 })
@@ -69,7 +42,6 @@ export class LeagueTableComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ calendarOutline, closeOutline, listOutline, openOutline });
   }
 
   protected show(section: unknown): void {

@@ -16,24 +16,15 @@ import { ClubProductsService } from '@app/payments/products/data/club-products.s
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isCancelled, isDrafted, isSelected } from '@common/events';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import type { ClubSeason } from '@common/wire/payments/products';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { checkmark, close, createOutline, help, shirt } from 'ionicons/icons';
 import { type DraftChange, draftChange, membersByDate, type TeamMember } from '../data/availability-grid';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
@@ -43,20 +34,7 @@ const WEEKS = 6;
 /** A team's members by dates: what they said, and for what they were picked. One event's team can be picked here. */
 @Component({
   selector: 'app-long-term-availability',
-  imports: [
-    DateTimePipe,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonSkeletonText,
-    IonTitle,
-    IonToolbar,
-    TranslatePipe,
-    UserImageComponent,
-  ],
+  imports: [ionic, DateTimePipe, TranslatePipe, UserImageComponent],
   templateUrl: './long-term-availability.page.html',
   styleUrl: './long-term-availability.page.css',
 })
@@ -140,7 +118,6 @@ export class LongTermAvailabilityComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ checkmark, close, createOutline, help, shirt });
     effect(() => {
       if (this.event()) untracked(() => void this.start());
     });

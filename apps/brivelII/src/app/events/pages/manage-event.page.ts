@@ -26,6 +26,8 @@ import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { RequiredTeamProductsComponent } from '@app/shared/components/required-team-products.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
@@ -33,43 +35,11 @@ import { isSelected } from '@common/events';
 import type { EventFixture, ResponseType } from '@common/wire/events';
 import type { InfiniteScrollCustomEvent, ViewDidEnter } from '@ionic/angular';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonCard } from '@ionic/angular/ion-card';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInfiniteScroll } from '@ionic/angular/ion-infinite-scroll';
-import { IonInfiniteScrollContent } from '@ionic/angular/ion-infinite-scroll-content';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToggle } from '@ionic/angular/ion-toggle';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  addOutline,
-  checkmark,
-  chevronBack,
-  close,
-  ellipsisHorizontal,
-  eyeOffOutline,
-  eyeOutline,
-  help,
-  swapVerticalOutline,
-} from 'ionicons/icons';
 import { AttendanceSummaryComponent } from '../components/attendance-summary.component';
 import { InviteeRowComponent } from '../components/invitee-row.component';
 import type { DraftChange } from '../data/availability-grid';
@@ -95,30 +65,11 @@ const GROUPS = ['available', 'unknown', 'zAvailable'] as const;
 @Component({
   selector: 'app-manage-event',
   imports: [
+    ionic,
     AttendanceSummaryComponent,
     ClubCrestComponent,
     EventCardComponent,
     InviteeRowComponent,
-    IonButton,
-    IonButtons,
-    IonCard,
-    IonCheckbox,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonInfiniteScroll,
-    IonInfiniteScrollContent,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSegment,
-    IonSegmentButton,
-    IonSkeletonText,
-    IonSpinner,
-    IonTitle,
-    IonToggle,
-    IonToolbar,
     MoneyPipe,
     RequiredTeamProductsComponent,
     SafePipe,
@@ -270,17 +221,6 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
 
   constructor() {
     super();
-    addIcons({
-      addOutline,
-      checkmark,
-      chevronBack,
-      close,
-      ellipsisHorizontal,
-      eyeOffOutline,
-      eyeOutline,
-      help,
-      swapVerticalOutline,
-    });
     effect(() => {
       this.view.eventFixtureId.set(Number(this.eventFixtureId()) || 0);
     });

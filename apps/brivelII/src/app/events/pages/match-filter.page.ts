@@ -1,32 +1,14 @@
 import { Component, input, linkedSignal } from '@angular/core';
 import type { MatchFilterEntry } from '@app/payments/invoices/data/payment-center.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** Which events and teams of a day stand side by side. */
 @Component({
   selector: 'app-match-filter',
-  imports: [
-    ContactLabelIconComponent,
-    IonButton,
-    IonCheckbox,
-    IonContent,
-    IonFooter,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonToolbar,
-    TranslatePipe,
-  ],
+  imports: [ionic, ContactLabelIconComponent, TranslatePipe],
   template: `
     <ion-content>
       <h2>{{ 'selectionManager.filter.title' | translate }}</h2>

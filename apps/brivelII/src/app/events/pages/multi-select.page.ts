@@ -9,25 +9,12 @@ import {
 } from '@app/payments/invoices/data/payment-center.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { isDrafted } from '@common/events';
 import { ageOf } from '@common/members';
 import type { EventFixture } from '@common/wire/events';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close, informationCircleOutline, swapHorizontalOutline } from 'ionicons/icons';
 import type { Move } from '../components/selection-column.component';
 import { EventRightsService } from '../data/event-rights.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
@@ -42,23 +29,7 @@ const lists = {
 /** Several people who are marked in the selection manager, and where they shall go. */
 @Component({
   selector: 'app-multi-select',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSegment,
-    IonSegmentButton,
-    IonSpinner,
-    IonTitle,
-    IonToolbar,
-    TranslatePipe,
-    UserImageComponent,
-  ],
+  imports: [ionic, TranslatePipe, UserImageComponent],
   templateUrl: './multi-select.page.html',
 })
 export class MultiSelectComponent {
@@ -83,7 +54,6 @@ export class MultiSelectComponent {
   protected readonly isDraft = isDraft;
 
   constructor() {
-    addIcons({ close, informationCircleOutline, swapHorizontalOutline });
     this.centre.selectionManagerMsg.pipe(takeUntilDestroyed()).subscribe((message) => {
       switch (message.action) {
         case 'listUpdated':

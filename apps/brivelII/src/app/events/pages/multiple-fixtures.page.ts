@@ -2,15 +2,11 @@ import { Component, computed, inject, input, linkedSignal } from '@angular/core'
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventRowComponent } from '../components/event-row.component';
 import { CompetitionsService } from '../data/competitions.service';
@@ -19,17 +15,7 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 /** Many matches of a team at once: their opponents are known later. */
 @Component({
   selector: 'app-multiple-fixtures',
-  imports: [
-    ContactLabelIconComponent,
-    EventRowComponent,
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonList,
-    IonToolbar,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, ContactLabelIconComponent, EventRowComponent, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header
       [otherTitle]="'events.newEvent.oneOrMany.multipleFixtures' | translate"

@@ -1,11 +1,11 @@
 import { Component } from '@angular/core';
-import { IonContent } from '@ionic/angular/ion-content';
+import { ionic } from '@app/shared/ionic';
 import { FullCalendarComponent } from '../components/full-calendar.component';
 
 /** Stands beside a calendar until an event is opened. */
 @Component({
   selector: 'app-no-event-selected',
-  imports: [FullCalendarComponent, IonContent],
+  imports: [ionic, FullCalendarComponent],
   template: `<ion-content [scrollY]="false"><app-full-calendar /></ion-content>`,
   styles: `
     ion-content {

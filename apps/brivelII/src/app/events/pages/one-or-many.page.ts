@@ -3,15 +3,11 @@ import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { calendarNumberOutline, calendarOutline, cloudUploadOutline } from 'ionicons/icons';
 
 /** A table of fixtures needs the room of a desktop. */
 const ROOM = 768;
@@ -20,7 +16,7 @@ const importPage = { appPath: '/app/manage/fixtures' };
 /** Asks whether a team gets one new match, or many. */
 @Component({
   selector: 'app-one-or-many',
-  imports: [IonIcon, IonItem, IonLabel, IonList, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header titleString="oneOrMany" [swipeClose]="false" />
     <div class="choices">
@@ -73,7 +69,6 @@ export class OneOrManyComponent extends ModalScreen<'one' | 'many'> {
 
   constructor() {
     super();
-    addIcons({ calendarNumberOutline, calendarOutline, cloudUploadOutline });
   }
 
   protected async importFixtures(): Promise<void> {

@@ -30,6 +30,8 @@ import { EventPublishService } from '@app/session/data/event-publish.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { ToolTipService } from '@app/shared/data/tool-tip.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { isLiveEvent, isSelected, startOf } from '@common/events';
@@ -37,53 +39,11 @@ import { CRICKET, hasScore, isScore } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture } from '@common/wire/events';
 import type { RefresherCustomEvent, ViewDidEnter, ViewWillLeave } from '@ionic/angular';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonCard } from '@ionic/angular/ion-card';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonRefresher } from '@ionic/angular/ion-refresher';
-import { IonRefresherContent } from '@ionic/angular/ion-refresher-content';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  archiveOutline,
-  cashOutline,
-  chatbubblesOutline,
-  chevronBack,
-  chevronDown,
-  chevronForward,
-  close,
-  createOutline,
-  documentTextOutline,
-  ellipsisHorizontal,
-  flagOutline,
-  globeOutline,
-  informationCircleOutline,
-  lockClosedOutline,
-  megaphoneOutline,
-  newspaperOutline,
-  peopleOutline,
-  podiumOutline,
-  shareOutline,
-  shirtOutline,
-  timeOutline,
-  trophyOutline,
-} from 'ionicons/icons';
 import { map } from 'rxjs';
 import { AttendanceSummaryComponent } from '../components/attendance-summary.component';
 import { EventItemComponent } from '../components/event-item.component';
@@ -110,6 +70,7 @@ type Section = 'details' | 'teamsheet';
 @Component({
   selector: 'app-open-event',
   imports: [
+    ionic,
     AttendanceSummaryComponent,
     ContactLabelIconComponent,
     DateTimePipe,
@@ -119,23 +80,6 @@ type Section = 'details' | 'teamsheet';
     EventTicketsComponent,
     EventVenueComponent,
     EventWeatherComponent,
-    IonButton,
-    IonButtons,
-    IonCard,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonRefresher,
-    IonRefresherContent,
-    IonSegment,
-    IonSegmentButton,
-    IonSkeletonText,
-    IonSpinner,
-    IonTitle,
-    IonToolbar,
     KestroCheckInFromEventComponent,
     ListDetailLabelComponent,
     MatchStatsListComponent,
@@ -290,30 +234,6 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
 
   constructor() {
     super();
-    addIcons({
-      ...{
-        archiveOutline,
-        cashOutline,
-        chatbubblesOutline,
-        chevronBack,
-        chevronDown,
-        chevronForward,
-        close,
-        createOutline,
-        documentTextOutline,
-      },
-      ...{ ellipsisHorizontal, flagOutline, globeOutline, informationCircleOutline, lockClosedOutline },
-      ...{
-        megaphoneOutline,
-        newspaperOutline,
-        peopleOutline,
-        podiumOutline,
-        shareOutline,
-        shirtOutline,
-        timeOutline,
-        trophyOutline,
-      },
-    });
     effect(() => {
       const event = this.event();
       this.view.given.set(event);

@@ -1,25 +1,12 @@
 import { Component, input, linkedSignal } from '@angular/core';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonPicker } from '@ionic/angular/ion-picker';
-import { IonPickerColumn } from '@ionic/angular/ion-picker-column';
-import { IonPickerColumnOption } from '@ionic/angular/ion-picker-column-option';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** A wheel with whole numbers, for a thumb. */
 @Component({
   selector: 'app-pick-number',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonPicker,
-    IonPickerColumn,
-    IonPickerColumnOption,
-    IonToolbar,
-    TranslatePipe,
-  ],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-toolbar>
       <ion-buttons slot="start">

@@ -1,19 +1,14 @@
 import { Component, input } from '@angular/core';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { arrowDownOutline, eyeOutline, saveOutline, trashOutline } from 'ionicons/icons';
 import type { SaveFixtureChoice } from '../events.screens';
 
 /** What can be done with one match of an imported table. */
 @Component({
   selector: 'app-save-fixs-import-options',
-  imports: [IonContent, IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-content>
       <ion-list>
@@ -47,6 +42,5 @@ export class SaveFixturesImportOptionsComponent extends ModalScreen<SaveFixtureC
 
   constructor() {
     super();
-    addIcons({ arrowDownOutline, eyeOutline, saveOutline, trashOutline });
   }
 }

@@ -4,21 +4,12 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { alertCircle, checkmarkCircle, close, trashOutline } from 'ionicons/icons';
 import type { PendingContactUpdates } from '../data/selection-changes';
 import { SelectionSavingService } from '../data/selection-saving.service';
 
@@ -27,20 +18,7 @@ type State = 'working' | 'done' | 'failed';
 /** What was decided in the selection manager, person by person, to save it together. */
 @Component({
   selector: 'app-save-review',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonSpinner,
-    IonTitle,
-    IonToolbar,
-    SafePipe,
-    TranslatePipe,
-    UserImageComponent,
-  ],
+  imports: [ionic, SafePipe, TranslatePipe, UserImageComponent],
   templateUrl: './save-review.page.html',
   styleUrl: './save-review.page.css',
 })
@@ -86,7 +64,6 @@ export class SaveReviewComponent extends ModalScreen<{
 
   constructor() {
     super();
-    addIcons({ alertCircle, checkmarkCircle, close, trashOutline });
   }
 
   /** What was saved meanwhile has to be told, too. */

@@ -5,21 +5,12 @@ import { hasPage } from '@app/home/data/tabs';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import type { RefresherCustomEvent, ViewDidEnter } from '@ionic/angular';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonRefresher } from '@ionic/angular/ion-refresher';
-import { IonRefresherContent } from '@ionic/angular/ion-refresher-content';
-import { IonRouterOutlet } from '@ionic/angular/ion-router-outlet';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { albumsOutline, calendarOutline, ellipsisHorizontal, listOutline } from 'ionicons/icons';
 import { filter, map, startWith } from 'rxjs';
 import { SectionEventsListComponent, type SectionToolbar } from '../components/section-events-list.component';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
@@ -30,20 +21,7 @@ import { calendarOptions } from '../events.screens';
 /** The calendar of one section or team of the club, for everybody in it. */
 @Component({
   selector: 'app-section-calendar',
-  imports: [
-    IonButton,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonRefresher,
-    IonRefresherContent,
-    IonRouterOutlet,
-    IonSegment,
-    IonSegmentButton,
-    SectionEventsListComponent,
-    StandardHeaderComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, SectionEventsListComponent, StandardHeaderComponent, TranslatePipe],
   templateUrl: './section-calendar.page.html',
   styleUrl: './section-calendar.page.css',
   providers: [{ provide: ShownCalendar, useExisting: SectionCalendarPage }],
@@ -98,7 +76,6 @@ export class SectionCalendarPage extends ShownCalendar implements ViewDidEnter {
 
   constructor() {
     super();
-    addIcons({ albumsOutline, calendarOutline, ellipsisHorizontal, listOutline });
   }
 
   ionViewDidEnter(): void {

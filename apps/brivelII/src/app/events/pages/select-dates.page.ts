@@ -10,13 +10,8 @@ import {
 } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { Info } from 'luxon';
 import type { ChosenDates } from '../events.screens';
@@ -29,7 +24,7 @@ const EARLIER = 3;
 /** A calendar from which one day is chosen, or many. */
 @Component({
   selector: 'app-select-dates',
-  imports: [DateTimePipe, IonButton, IonButtons, IonContent, IonHeader, IonTitle, IonToolbar, TranslatePipe],
+  imports: [ionic, DateTimePipe, TranslatePipe],
   templateUrl: './select-dates.page.html',
   styleUrl: './select-dates.page.css',
 })

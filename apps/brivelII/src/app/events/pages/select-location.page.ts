@@ -1,42 +1,19 @@
 import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { EventVenue } from '@common/wire/events';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSearchbar } from '@ionic/angular/ion-searchbar';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { addOutline, arrowUndoOutline, createOutline, trashOutline } from 'ionicons/icons';
 import { EventFixtureService } from '../data/event-fixture.service';
 import type { VenueChoice } from '../events.screens';
 
 /** The club's venues: to choose one, or to keep them in order. */
 @Component({
   selector: 'app-select-location',
-  imports: [
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSearchbar,
-    IonSkeletonText,
-    IonToolbar,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
   templateUrl: './select-location.page.html',
   styleUrl: './select-location.page.css',
 })
@@ -84,7 +61,6 @@ export class SelectLocationComponent extends ModalScreen<VenueChoice> {
 
   constructor() {
     super();
-    addIcons({ addOutline, arrowUndoOutline, createOutline, trashOutline });
   }
 
   protected isDeleted({ deleted = -1 }: EventVenue): boolean {

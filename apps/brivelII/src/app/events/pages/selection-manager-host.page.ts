@@ -3,18 +3,11 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { desktopOutline, phonePortraitOutline, playCircleOutline } from 'ionicons/icons';
 import { type PaneStop, SelectionManagerPage } from './selection-manager.page';
 
 /** From where a finger lets go of the sheet it settles at the nearest of these, in parts of the screen. */
@@ -25,19 +18,7 @@ const TAP = 6;
 /** The selection manager and its pane: beside it, or on a narrow window a sheet at its foot. */
 @Component({
   selector: 'app-selection-manager',
-  imports: [
-    IonButton,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonNav,
-    SelectionManagerPage,
-    StandardHeaderComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, SelectionManagerPage, StandardHeaderComponent, TranslatePipe],
   templateUrl: './selection-manager-host.page.html',
   styleUrl: './selection-manager-host.page.css',
 })
@@ -55,10 +36,6 @@ export class SelectionManagerHostPage {
   /** While a finger holds the sheet. */
   protected readonly height = signal<number | undefined>(undefined);
   private from = 0;
-
-  constructor() {
-    addIcons({ desktopOutline, phonePortraitOutline, playCircleOutline });
-  }
 
   protected toggle(): void {
     this.stop.update((stop) => (stop === 'size_small' ? 'size_big' : 'size_small'));

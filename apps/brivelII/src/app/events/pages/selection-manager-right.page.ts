@@ -5,22 +5,9 @@ import {
   type MatchFilterEntry,
   PaymentCenterService,
 } from '@app/payments/invoices/data/payment-center.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  filterOutline,
-  handLeftOutline,
-  playCircleOutline,
-  saveOutline,
-  swapHorizontalOutline,
-} from 'ionicons/icons';
 import { MatchFilterService } from '../data/match-filter.service';
 
 /** The page was seen before its filter lies over it. */
@@ -29,7 +16,7 @@ const BEFORE_FILTER = 500;
 /** Beside the teams while nobody is marked: how it goes, and what is shown. */
 @Component({
   selector: 'app-selection-manager-right',
-  imports: [IonButton, IonButtons, IonContent, IonHeader, IonIcon, IonTitle, IonToolbar, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-header>
       <ion-toolbar>
@@ -110,7 +97,6 @@ export class SelectionManagerRightComponent {
   private timer?: ReturnType<typeof setTimeout>;
 
   constructor() {
-    addIcons({ filterOutline, handLeftOutline, playCircleOutline, saveOutline, swapHorizontalOutline });
     this.centre.selectionManagerMsg.pipe(takeUntilDestroyed()).subscribe((message) => {
       if (message.action !== 'matchesLoaded') return;
       this.matches.set(message.data);

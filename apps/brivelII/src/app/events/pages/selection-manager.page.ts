@@ -30,23 +30,15 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { firstKnown } from '@common/first-known';
 import type { ContactLabel } from '@common/wire/contacts';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import type { IonNav } from '@ionic/angular/ion-nav';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack, chevronDown, chevronForward } from 'ionicons/icons';
 import {
   type Move,
   type PositionEdit,
@@ -78,20 +70,7 @@ export type PaneStop = 'size_small' | 'size_medium' | 'size_big';
  */
 @Component({
   selector: 'app-selection-manager-page',
-  imports: [
-    DateTimePipe,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonSkeletonText,
-    IonTitle,
-    IonToolbar,
-    SelectionColumnComponent,
-    ShowOnScrollHDirective,
-    TranslatePipe,
-  ],
+  imports: [ionic, DateTimePipe, SelectionColumnComponent, ShowOnScrollHDirective, TranslatePipe],
   providers: [SectionEventsService, SelectionBoardService],
   templateUrl: './selection-manager.page.html',
   styleUrl: './selection-manager.page.css',
@@ -142,7 +121,6 @@ export class SelectionManagerPage {
   private following: Promise<unknown> = Promise.resolve();
 
   constructor() {
-    addIcons({ chevronBack, chevronDown, chevronForward });
     this.centre.rightBarMessages.pipe(takeUntilDestroyed()).subscribe((message) => this.hear(message));
     effect(() => this.board.hidesAll.set(this.isNarrow()));
     effect(() => {

@@ -3,19 +3,12 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { LinkedModalScreen } from '@app/shared/modal.service';
 import { isLiveEvent } from '@common/events';
 import type { EventFixture } from '@common/wire/events';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { closeOutline } from 'ionicons/icons';
 import { EventItemComponent } from '../components/event-item.component';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
@@ -25,18 +18,7 @@ import { upcoming } from '../data/upcoming';
 /** The coming events of a family, or of one of them. */
 @Component({
   selector: 'app-upcoming-events-modal',
-  imports: [
-    EventItemComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonTitle,
-    IonToolbar,
-    TranslatePipe,
-    UserImageComponent,
-  ],
+  imports: [ionic, EventItemComponent, TranslatePipe, UserImageComponent],
   templateUrl: './upcoming-events.page.html',
   styles: `
     .people {
@@ -87,6 +69,5 @@ export class UpcomingEventsPage extends LinkedModalScreen {
 
   constructor() {
     super();
-    addIcons({ closeOutline });
   }
 }

@@ -1,16 +1,15 @@
 import { Component, inject, input, signal } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { addIcons } from 'ionicons';
-import { chevronDown } from 'ionicons/icons';
 import { filter, switchMap } from 'rxjs';
 import { type Faq, HelpTexts, readFaq } from '../data/help-texts';
 
 /** Questions that open their answer, one at a time. */
 @Component({
   selector: 'app-faq',
-  imports: [IonIcon, SafePipe],
+  imports: [ionic, SafePipe],
   template: `
     @for (faq of faqs(); track $index) {
       @let isOpen = faq === open();
@@ -79,10 +78,6 @@ export class FaqComponent {
     { initialValue: [] },
   );
   protected readonly open = signal<Faq | undefined>(undefined);
-
-  constructor() {
-    addIcons({ chevronDown });
-  }
 
   protected toggleOpen(faq: Faq): void {
     this.open.update((open) => (open === faq ? undefined : faq));

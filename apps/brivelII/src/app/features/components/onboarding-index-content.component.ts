@@ -1,16 +1,11 @@
 import { NgComponentOutlet } from '@angular/common';
 import { Component, computed, inject, input } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { pageReader } from '@app/website/website.screens';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { bookOutline, checkmarkCircle } from 'ionicons/icons';
 import { from, startWith, switchMap } from 'rxjs';
 import { type ActiveDemoTab, OnboardingDemoService } from '../data/onboarding-demo.service';
 import { TutorialOpenerService } from '../data/tutorial-opener.service';
@@ -25,7 +20,7 @@ const helpOf: Record<string, string> = {
 /** A tab of the demos: why it helps, and its guides, or the guide that is open. */
 @Component({
   selector: 'app-onboarding-index-content',
-  imports: [IonIcon, IonItem, IonLabel, IonList, IonSkeletonText, NgComponentOutlet, TranslatePipe],
+  imports: [ionic, NgComponentOutlet, TranslatePipe],
   templateUrl: './onboarding-index-content.component.html',
   styleUrl: './onboarding-index-content.component.css',
 })
@@ -64,10 +59,6 @@ export class OnboardingIndexContentComponent {
     );
   });
   protected readonly readerView = toSignal(from(pageReader()));
-
-  constructor() {
-    addIcons({ bookOutline, checkmarkCircle });
-  }
 
   protected setActiveTab(subTab: string): void {
     this.ods.setActiveTab(this.activeTabObj().mainTab, subTab);

@@ -4,24 +4,13 @@ import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { FilmComponent } from '@app/shared/components/film.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { videoOf } from '@app/website/data/site-video';
 import { siteBlocks } from '@app/website/website.screens';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack, close, helpCircleOutline } from 'ionicons/icons';
 import { from, switchMap } from 'rxjs';
 import { ArticleComponent } from '../components/article.component';
 import { FaqComponent } from '../components/faq.component';
@@ -31,20 +20,10 @@ import { FeaturesService, type FeatureTab } from '../data/features.service';
 @Component({
   selector: 'app-feature',
   imports: [
+    ionic,
     ArticleComponent,
     FaqComponent,
     FilmComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonLabel,
-    IonSegment,
-    IonSegmentButton,
-    IonSkeletonText,
-    IonTitle,
-    IonToolbar,
     NgComponentOutlet,
     NgTemplateOutlet,
     TranslatePipe,
@@ -114,7 +93,6 @@ export class FeaturePageComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ chevronBack, close, helpCircleOutline });
   }
 
   protected readonly openPage = (page: string) => this.key.set(page.replace(/^\//, ''));

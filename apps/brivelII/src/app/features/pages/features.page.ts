@@ -7,25 +7,16 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { DocsCardComponent } from '@app/shared/components/docs-card.component';
 import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { WebDataService } from '@app/website/data/web-data.service';
 import { Environment } from '@common/environment';
 import type { ViewDidEnter, ViewWillLeave } from '@ionic/angular';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonRouterOutlet } from '@ionic/angular/ion-router-outlet';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { MenuController } from '@ionic/angular/menu-controller';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack, chevronForward, cloudOfflineOutline } from 'ionicons/icons';
 import { firstValueFrom } from 'rxjs';
 import { FeaturesService } from '../data/features.service';
 import { onboardingDemos } from '../features.screens';
@@ -38,21 +29,7 @@ const FIRST = 6;
 /** All that is explained about the app, by subject. */
 @Component({
   selector: 'app-features',
-  imports: [
-    DocsCardComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonRouterOutlet,
-    IonSkeletonText,
-    IonTitle,
-    IonToolbar,
-    MobileHeaderSearchComponent,
-    NgTemplateOutlet,
-    TranslatePipe,
-  ],
+  imports: [ionic, DocsCardComponent, MobileHeaderSearchComponent, NgTemplateOutlet, TranslatePipe],
   templateUrl: './features.page.html',
   styleUrl: './features.page.css',
 })
@@ -90,7 +67,6 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
   private lastOpened = -Infinity;
 
   constructor() {
-    addIcons({ chevronBack, chevronForward, cloudOfflineOutline });
     void this.loading.run();
   }
 

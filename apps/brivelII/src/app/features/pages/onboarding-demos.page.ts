@@ -1,26 +1,10 @@
 import { Component, computed, inject, input, type OnDestroy, type OnInit, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  cardOutline,
-  chatbubblesOutline,
-  checkmarkCircleOutline,
-  chevronBack,
-  eyeOutline,
-  giftOutline,
-  globeOutline,
-  menuOutline,
-} from 'ionicons/icons';
 import { OnboardingIndexContentComponent } from '../components/onboarding-index-content.component';
 import { OnboardingDemoService } from '../data/onboarding-demo.service';
 
@@ -36,17 +20,7 @@ const icons: Record<string, string> = {
 /** The demos: a welcome, then a tab for each area with its guides. */
 @Component({
   selector: 'app-onboarding-demos',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonTitle,
-    IonToolbar,
-    OnboardingIndexContentComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, OnboardingIndexContentComponent, TranslatePipe],
   templateUrl: './onboarding-demos.page.html',
   styleUrl: './onboarding-demos.page.css',
 })
@@ -73,16 +47,6 @@ export class OnboardingDemosComponent extends ModalScreen<void> implements OnIni
 
   constructor() {
     super();
-    addIcons({
-      cardOutline,
-      chatbubblesOutline,
-      checkmarkCircleOutline,
-      chevronBack,
-      eyeOutline,
-      giftOutline,
-      globeOutline,
-      menuOutline,
-    });
   }
 
   ngOnInit(): void {

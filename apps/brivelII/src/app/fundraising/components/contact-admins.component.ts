@@ -1,21 +1,17 @@
 import { Component, inject, input } from '@angular/core';
 import { ChatService } from '@app/chats/data/chat.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { CurrentUser } from '@common/wire/session';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { NavController } from '@ionic/angular/nav-controller';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chatbubblesOutline, peopleOutline } from 'ionicons/icons';
 
 /** Whom a member can ask: who runs the club, and the product's support. */
 @Component({
   selector: 'app-contact-admins',
-  imports: [IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-list>
       @if (forAdmins()) {
@@ -39,10 +35,6 @@ export class ContactAdminsComponent {
 
   readonly currentUser = input<CurrentUser>();
   readonly forAdmins = input(false);
-
-  constructor() {
-    addIcons({ chatbubblesOutline, peopleOutline });
-  }
 
   protected async toAdmins(): Promise<void> {
     await this.leave();

@@ -1,9 +1,8 @@
 import { Component, DestroyRef, inject, input, signal } from '@angular/core';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import { ionic } from '@app/shared/ionic';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { IonCard } from '@ionic/angular/ion-card';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { TranslatePipe } from '@ngx-translate/core';
 import { pounds } from '../data/pounds';
 import type { RewardAmount } from '../data/reward-amount';
@@ -14,7 +13,7 @@ const COUNTING = 5000;
 /** What the whole club has raised. */
 @Component({
   selector: 'brivel-funds-card',
-  imports: [ClubCrestComponent, DateTimePipe, IonCard, IonSpinner, TranslatePipe],
+  imports: [ionic, ClubCrestComponent, DateTimePipe, TranslatePipe],
   template: `
     <ion-card>
       <header>

@@ -4,17 +4,13 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { RouterLink } from '@angular/router';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import type { RewardsUser } from '@common/wire/fundraising';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
 import { Platform } from '@ionic/angular/platform';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronForward, trophyOutline } from 'ionicons/icons';
 import { firstValueFrom } from 'rxjs';
 import { amountOf, ranked } from '@common/leaderboard';
 import { FundraisingLeaderboardService } from '../data/fundraising-leaderboard.service';
@@ -33,12 +29,9 @@ const TWO_MONTHS = 61 * 86_400_000;
 @Component({
   selector: 'app-leaderboards',
   imports: [
+    ionic,
     DateTimePipe,
     FundraisingPictureComponent,
-    IonButton,
-    IonIcon,
-    IonSegment,
-    IonSegmentButton,
     LeaderboardGraphComponent,
     NgTemplateOutlet,
     RewardsActionComponent,
@@ -94,7 +87,6 @@ export class LeaderboardsComponent {
   });
 
   constructor() {
-    addIcons({ chevronForward, trophyOutline });
     effect(() => this.service.getSubs(this.currentUser()));
     // It may have grown since an earlier visit.
     void this.service.getPayments();

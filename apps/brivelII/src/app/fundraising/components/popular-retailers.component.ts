@@ -1,31 +1,14 @@
 import { Component, output } from '@angular/core';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack } from 'ionicons/icons';
 import { RetailerTilesComponent } from './retailer-tiles.component';
 
 /** All shops that the rewards name, as a modal or in a pane beside others. */
 @Component({
   selector: 'app-popular-retailers',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonTitle,
-    IonToolbar,
-    RetailerTilesComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, RetailerTilesComponent, TranslatePipe],
   template: `
     <ion-header>
       <ion-toolbar>
@@ -50,7 +33,6 @@ export class PopularRetailersComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ chevronBack });
   }
 
   protected async back(): Promise<void> {

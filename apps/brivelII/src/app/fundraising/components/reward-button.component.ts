@@ -1,10 +1,10 @@
 import { Component, input, output } from '@angular/core';
-import { IonButton } from '@ionic/angular/ion-button';
+import { ionic } from '@app/shared/ionic';
 
 /** The one thing to do next about the rewards. */
 @Component({
   selector: 'brivel-reward-button',
-  imports: [IonButton],
+  imports: [ionic],
   template: `
     <ion-button expand="block" shape="round" [disabled]="disabled()" (click)="brivelClick.emit()">{{
       label()

@@ -1,19 +1,16 @@
 import { Component, input, output } from '@angular/core';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { CurrentUser } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonCard } from '@ionic/angular/ion-card';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { helpCircleOutline } from 'ionicons/icons';
 import { pounds } from '../data/pounds';
 import type { RewardAmount } from '../data/reward-amount';
 
 /** What the member has raised. */
 @Component({
   selector: 'brivel-reward-card',
-  imports: [IonButton, IonCard, IonIcon, TranslatePipe, UserImageComponent],
+  imports: [ionic, TranslatePipe, UserImageComponent],
   template: `
     <ion-card [class.phone]="!isDesktop()">
       <header>
@@ -76,10 +73,6 @@ export class RewardCardComponent {
   readonly installer = output<Event>();
 
   protected readonly pounds = pounds;
-
-  constructor() {
-    addIcons({ helpCircleOutline });
-  }
 
   protected installNow(event: Event): void {
     this.installer.emit(event);

@@ -1,22 +1,13 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, inject, input, output, signal } from '@angular/core';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import type { InfiniteScrollCustomEvent } from '@ionic/angular';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInfiniteScroll } from '@ionic/angular/ion-infinite-scroll';
-import { IonInfiniteScrollContent } from '@ionic/angular/ion-infinite-scroll-content';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { Platform } from '@ionic/angular/platform';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { bagHandleOutline, chevronBack, chevronForward } from 'ionicons/icons';
 import { pounds } from '../data/pounds';
 import type { RewardAmount } from '../data/reward-amount';
 import { rewardTransactions } from '../fundraising.screens';
@@ -27,21 +18,7 @@ const PAGE = 30;
 /** What the member bought for the club: the last of it on the rewards' page, all of it in a modal. */
 @Component({
   selector: 'app-transactions',
-  imports: [
-    DateTimePipe,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonInfiniteScroll,
-    IonInfiniteScrollContent,
-    IonTitle,
-    IonToolbar,
-    NgTemplateOutlet,
-    SafePipe,
-    TranslatePipe,
-  ],
+  imports: [ionic, DateTimePipe, NgTemplateOutlet, SafePipe, TranslatePipe],
   templateUrl: './reward-transactions.component.html',
   styleUrl: './reward-transactions.component.css',
 })
@@ -59,7 +36,6 @@ export class RewardTransactionsComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ bagHandleOutline, chevronBack, chevronForward });
   }
 
   /** The month, above the first purchase in it. */

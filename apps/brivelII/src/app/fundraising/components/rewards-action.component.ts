@@ -1,11 +1,11 @@
 import { Component, computed, input, output } from '@angular/core';
-import { IonButton } from '@ionic/angular/ion-button';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** The next step with the rewards: begin, add them to this computer, or see what they brought. */
 @Component({
   selector: 'app-rewards-action',
-  imports: [IonButton, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-button expand="block" shape="round" (click)="chosen.emit()">{{
       'leaderboard.action.' + step() | translate

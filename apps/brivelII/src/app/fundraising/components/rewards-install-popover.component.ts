@@ -1,15 +1,13 @@
 import { Component, inject } from '@angular/core';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close } from 'ionicons/icons';
 
 /** For who shops, but whose club gets nothing yet. Closes with true to activate the rewards. */
 @Component({
   selector: 'app-rewards-install-popover',
-  imports: [IonButton, IonIcon, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="answer(false)">
       <ion-icon slot="icon-only" name="close" />
@@ -34,10 +32,6 @@ import { close } from 'ionicons/icons';
 })
 export class RewardsInstallPopoverComponent {
   private readonly popovers = inject(PopoverController);
-
-  constructor() {
-    addIcons({ close });
-  }
 
   protected async answer(activate: boolean): Promise<void> {
     await this.popovers.dismiss(activate);

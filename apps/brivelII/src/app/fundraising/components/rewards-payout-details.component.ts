@@ -1,19 +1,9 @@
 import { Component, input, output } from '@angular/core';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack } from 'ionicons/icons';
 import { LOTTERY, type PayoutMonth, type PayoutStatus } from '../data/club-rewards';
 import { pounds } from '../data/pounds';
 
@@ -23,20 +13,7 @@ const LARGE = 100;
 /** How far the money of one month is. */
 @Component({
   selector: 'app-payout-details',
-  imports: [
-    DateTimePipe,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonTitle,
-    IonToolbar,
-    TranslatePipe,
-  ],
+  imports: [ionic, DateTimePipe, TranslatePipe],
   template: `
     @let month = payMonth();
     <ion-header>
@@ -115,7 +92,6 @@ export class RewardsPayoutDetailsComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ chevronBack });
   }
 
   protected async leave(): Promise<void> {

@@ -1,23 +1,10 @@
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { RouterLink } from '@angular/router';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { calendarOutline, chevronBack, shieldOutline } from 'ionicons/icons';
 import type { PayoutMonth, PayoutStatus } from '../data/club-rewards';
 import { pounds } from '../data/pounds';
 import { payoutDetails } from '../fundraising.screens';
@@ -29,24 +16,7 @@ const parts = ['pending', 'approved', 'settled', 'paid'] as const;
 /** The club's money month by month: on its way, there, and that of the lottery. */
 @Component({
   selector: 'brivel-payout',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSegment,
-    IonSegmentButton,
-    IonSkeletonText,
-    IonTitle,
-    IonToolbar,
-    RewardsPayoutDetailsComponent,
-    RouterLink,
-    TranslatePipe,
-  ],
+  imports: [ionic, RewardsPayoutDetailsComponent, RouterLink, TranslatePipe],
   template: `
     @if (payoutMonthDetails(); as month) {
       <app-payout-details
@@ -171,7 +141,6 @@ export class RewardsPayoutsComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ calendarOutline, chevronBack, shieldOutline });
   }
 
   protected segmentChanged(value: unknown): void {

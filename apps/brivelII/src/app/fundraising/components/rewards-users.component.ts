@@ -12,23 +12,12 @@ import {
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack } from 'ionicons/icons';
 import type { Contributor, RewardsUsers, UsersSegment } from '../data/club-rewards';
 import { pounds } from '../data/pounds';
 import { rewardsPromptModal } from '../fundraising.screens';
@@ -36,23 +25,7 @@ import { rewardsPromptModal } from '../fundraising.screens';
 /** Who raises money for the club, and who could: these can be asked to. */
 @Component({
   selector: 'app-brivel-users',
-  imports: [
-    DateTimePipe,
-    IonButton,
-    IonButtons,
-    IonCheckbox,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonSegment,
-    IonSegmentButton,
-    IonTitle,
-    IonToolbar,
-    ScrollingModule,
-    TranslatePipe,
-    UserImageComponent,
-  ],
+  imports: [ionic, DateTimePipe, ScrollingModule, TranslatePipe, UserImageComponent],
   template: `
     <ion-header>
       <ion-toolbar>
@@ -211,7 +184,6 @@ export class RewardsUsersComponent extends ModalScreen<void> implements OnInit {
 
   constructor() {
     super();
-    addIcons({ chevronBack });
   }
 
   async ngOnInit(): Promise<void> {

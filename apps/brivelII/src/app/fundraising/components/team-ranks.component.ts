@@ -1,16 +1,15 @@
 import { Component, computed, input } from '@angular/core';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
-import { IonIcon } from '@ionic/angular/ion-icon';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { peopleOutline } from 'ionicons/icons';
 import { amountOf, payersOf, ranked, type TeamContribution } from '@common/leaderboard';
 import { pounds } from '../data/pounds';
 
 /** The teams by what they raised; the first three wear a medal. */
 @Component({
   selector: 'app-team-ranks',
-  imports: [ContactLabelIconComponent, IonIcon, TranslatePipe],
+  imports: [ionic, ContactLabelIconComponent, TranslatePipe],
   template: `
     @for (team of rows(); track team.contactLabel.contactLabelId) {
       <div>
@@ -82,8 +81,4 @@ export class TeamRanksComponent {
   protected readonly pounds = pounds;
   protected readonly amountOf = amountOf;
   protected readonly payersOf = payersOf;
-
-  constructor() {
-    addIcons({ peopleOutline });
-  }
 }

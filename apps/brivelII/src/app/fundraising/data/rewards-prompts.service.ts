@@ -4,9 +4,8 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { markup, type Markup } from '@app/platform/data/markup';
+import '@app/shared/icons';
 import type { ClubRecord } from '@common/wire/session';
-import { addIcons } from 'ionicons';
-import { paperPlane } from 'ionicons/icons';
 import { ClubRewardsService } from './club-rewards.service';
 import { rewardsOf } from './rewards.service';
 
@@ -18,10 +17,6 @@ export class RewardsPromptsService {
   private readonly loader = inject(LoaderService);
   private readonly members = inject(MembersService);
   private readonly settings = inject(ClubRewardsService);
-
-  constructor() {
-    addIcons({ paperPlane });
-  }
 
   /** True once it went out. */
   async send(text: string, promptIds: number[], club: ClubRecord): Promise<boolean> {

@@ -8,25 +8,12 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { NavController } from '@ionic/angular/nav-controller';
 import { Platform } from '@ionic/angular/platform';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  checkmarkCircle,
-  chevronForward,
-  documentTextOutline,
-  informationCircleOutline,
-  playOutline,
-  ribbonOutline,
-  shareSocialOutline,
-  ticketOutline,
-} from 'ionicons/icons';
 import { FundraisingPictureComponent } from '../components/fundraising-picture.component';
 import { FundraisingService, type Scheme } from '../data/fundraising.service';
 import { lotteryOf, ticketPage } from '../data/lottery';
@@ -37,12 +24,9 @@ import { rewardsOf } from '../data/rewards.service';
 @Component({
   selector: 'app-fundraising',
   imports: [
+    ionic,
     ClubCrestComponent,
     FundraisingPictureComponent,
-    IonButton,
-    IonContent,
-    IonHeader,
-    IonIcon,
     NgTemplateOutlet,
     RouterLink,
     StandardHeaderComponent,
@@ -79,14 +63,6 @@ export class FundraisingPage {
     const { showLogo, dontShowLogoOnTabs } = this.currentClub().branding ?? {};
     return showLogo !== false && !dontShowLogoOnTabs;
   });
-
-  constructor() {
-    addIcons({
-      ...{ checkmarkCircle, chevronForward, documentTextOutline },
-      ...{ informationCircleOutline, playOutline, ribbonOutline, shareSocialOutline },
-      ...{ ticketOutline },
-    });
-  }
 
   protected explain(event: Event, scheme: Scheme): void {
     void this.fundraising.explain(event, scheme);

@@ -1,13 +1,8 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { IonAccordion } from '@ionic/angular/ion-accordion';
-import { IonAccordionGroup } from '@ionic/angular/ion-accordion-group';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
 import { TranslatePipe } from '@ngx-translate/core';
 import { FundraisingPictureComponent } from '../components/fundraising-picture.component';
 import { RewardsActionComponent } from '../components/rewards-action.component';
@@ -17,18 +12,7 @@ import { OpenRewardsService } from '../data/open-rewards.service';
 /** How a member can raise money for the club. */
 @Component({
   selector: 'app-get-involved',
-  imports: [
-    FundraisingPictureComponent,
-    IonAccordion,
-    IonAccordionGroup,
-    IonButton,
-    IonContent,
-    IonItem,
-    IonLabel,
-    RewardsActionComponent,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, FundraisingPictureComponent, RewardsActionComponent, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'getInvolved.title' | translate" [swipeClose]="!isDesktop()" />
     <ion-content>

@@ -2,17 +2,11 @@ import { Component, computed, inject, input, linkedSignal } from '@angular/core'
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { trophyOutline } from 'ionicons/icons';
 import { LeaderboardGraphComponent } from '../components/leaderboard-graph.component';
 import { RewardsActionComponent } from '../components/rewards-action.component';
 import { TeamRanksComponent } from '../components/team-ranks.component';
@@ -26,13 +20,8 @@ import { getInvolved } from '../fundraising.screens';
 @Component({
   selector: 'app-leaderboards-modal',
   imports: [
+    ionic,
     DateTimePipe,
-    IonContent,
-    IonFooter,
-    IonIcon,
-    IonSegment,
-    IonSegmentButton,
-    IonToolbar,
     LeaderboardGraphComponent,
     RewardsActionComponent,
     TeamRanksComponent,
@@ -142,7 +131,6 @@ export class LeaderboardsModalComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ trophyOutline });
   }
 
   protected dateChange(value: unknown): void {

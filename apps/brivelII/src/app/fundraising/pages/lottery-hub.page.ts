@@ -4,34 +4,17 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubAttributesService } from '@app/shared/data/club-attributes.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { drawCode } from '@app/sign-up/data/qr-code';
 import type { UserAttribute } from '@common/wire/sign-up';
-import { IonToggle } from '@ionic/angular/ion-toggle';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { LinkedModalScreen, ModalService } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  checkboxOutline,
-  chatbubblesOutline,
-  downloadOutline,
-  footstepsOutline,
-  helpCircleOutline,
-  openOutline,
-  ribbonOutline,
-  shareSocialOutline,
-  ticketOutline,
-} from 'ionicons/icons';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { FundraisingService } from '../data/fundraising.service';
 import { lotteryOf, ticketPage } from '../data/lottery';
@@ -49,20 +32,7 @@ interface Resource {
 /** The club's lottery: what explains it, how to begin with it, and what makes members play. */
 @Component({
   selector: 'app-lottery-hub',
-  imports: [
-    IonButton,
-    IonContent,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonToggle,
-    DateTimePipe,
-    NgTemplateOutlet,
-    TranslatePipe,
-    UserImageComponent,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, DateTimePipe, NgTemplateOutlet, TranslatePipe, UserImageComponent, VimblyHeaderComponent],
   templateUrl: './lottery-hub.page.html',
   styles: `
     ion-button {
@@ -116,10 +86,6 @@ export class LotteryHubComponent extends LinkedModalScreen {
 
   constructor() {
     super();
-    addIcons({
-      ...{ checkboxOutline, chatbubblesOutline, downloadOutline, footstepsOutline, helpCircleOutline },
-      ...{ openOutline, ribbonOutline, shareSocialOutline, ticketOutline },
-    });
   }
 
   protected readonly mails: LotteryMail[] = ['club', 'marketing'];

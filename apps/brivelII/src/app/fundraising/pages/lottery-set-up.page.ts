@@ -1,33 +1,16 @@
 import { Component, inject, input, signal } from '@angular/core';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { FeedbackService } from '@app/shared/data/feedback.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { CurrentUser } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonTextarea } from '@ionic/angular/ion-textarea';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { ticketOutline } from 'ionicons/icons';
 
 /** Asks the product's people to set up a lottery for the club. */
 @Component({
   selector: 'app-lottery-set-up',
-  imports: [
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonIcon,
-    IonInput,
-    IonTextarea,
-    IonToolbar,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'fundraising.setUp.title' | translate" [swipeClose]="false" />
     <ion-content>
@@ -97,7 +80,6 @@ export class LotterySetUpComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ ticketOutline });
   }
 
   protected async send(): Promise<void> {

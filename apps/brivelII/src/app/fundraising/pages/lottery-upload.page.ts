@@ -7,19 +7,14 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { SpreadsheetsService, spreadsheetTypes } from '@app/shared/data/files/spreadsheets.service';
 import { ProgressService } from '@app/shared/data/progress.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
 import { selectContact } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { checkmarkCircle, cloudUploadOutline, personAddOutline, trashOutline } from 'ionicons/icons';
 import { firstValueFrom } from 'rxjs';
 import { LOTTERY } from '../data/club-rewards';
 import { RewardsService } from '../data/rewards.service';
@@ -32,7 +27,7 @@ const PAUSE = 300;
 /** Books the tickets that the club's lottery sold, by a table of its office. */
 @Component({
   selector: 'app-lottery-upload',
-  imports: [IonButton, IonContent, IonFooter, IonIcon, IonToolbar, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'lotteryUpload.title' | translate" [swipeClose]="false" />
     <ion-content>
@@ -164,7 +159,6 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
 
   constructor() {
     super();
-    addIcons({ checkmarkCircle, cloudUploadOutline, personAddOutline, trashOutline });
   }
 
   protected async loadCSVFile(event: Event): Promise<void> {

@@ -15,32 +15,14 @@ import { NumberInputComponent } from '@app/shared/components/number-input.compon
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { type Look, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonTextarea } from '@ionic/angular/ion-textarea';
-import { IonToggle } from '@ionic/angular/ion-toggle';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  chevronForward,
-  cloudUploadOutline,
-  informationCircleOutline,
-  settingsOutline,
-} from 'ionicons/icons';
 import type { Subscription } from 'rxjs';
 import { FundraisingPictureComponent } from '../components/fundraising-picture.component';
 import { PopularRetailersComponent } from '../components/popular-retailers.component';
@@ -59,22 +41,10 @@ import { lotteryUpload, popularRetailers, rewardsPayouts, rewardsUsersList } fro
 @Component({
   selector: 'app-rewards-admin',
   imports: [
+    ionic,
     ClubCrestComponent,
     DateTimePipe,
     FundraisingPictureComponent,
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonInput,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonTextarea,
-    IonToggle,
-    IonToolbar,
-    IonSkeletonText,
     NgTemplateOutlet,
     NumberInputComponent,
     PopularRetailersComponent,
@@ -155,10 +125,6 @@ export class RewardsAdminPage {
     const figures = await this.settings.load(club, this.isLottery);
     if (figures && club.club === this.currentClub().club) this.figures.set(figures);
   });
-
-  constructor() {
-    addIcons({ chevronForward, cloudUploadOutline, informationCircleOutline, settingsOutline });
-  }
 
   ionViewDidEnter(): void {
     this.following?.unsubscribe();

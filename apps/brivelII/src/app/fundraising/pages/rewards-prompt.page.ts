@@ -4,33 +4,19 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonTextarea } from '@ionic/angular/ion-textarea';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { checkmarkCircle } from 'ionicons/icons';
 import { RewardsPromptsService } from '../data/rewards-prompts.service';
 import { rewardsOf } from '../data/rewards.service';
 
 /** Asks members to begin with the rewards. */
 @Component({
   selector: 'app-rewards-prompt',
-  imports: [
-    DateTimePipe,
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonTextarea,
-    IonToolbar,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, DateTimePipe, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'rewardsAdmin.prompt.notification' | translate" [swipeClose]="false" />
     <ion-content>
@@ -73,7 +59,6 @@ export class RewardsPromptModalComponent extends ModalScreen<boolean> {
 
   constructor() {
     super();
-    addIcons({ checkmarkCircle });
   }
 
   protected readonly sending = new Task(async () => {

@@ -7,26 +7,16 @@ import { PlatformService } from '@app/platform/data/platform.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import type { RewardsUser } from '@common/wire/fundraising';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonCard } from '@ionic/angular/ion-card';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { Platform } from '@ionic/angular/platform';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { checkmark, chevronForward, close } from 'ionicons/icons';
 import { filter, firstValueFrom } from 'rxjs';
 import { FundsCardComponent } from '../components/funds-card.component';
 import { RetailerTilesComponent } from '../components/retailer-tiles.component';
@@ -43,17 +33,8 @@ import { androidRewards, popularRetailers } from '../fundraising.screens';
 @Component({
   selector: 'app-rewards',
   imports: [
+    ionic,
     FundsCardComponent,
-    IonButton,
-    IonButtons,
-    IonCard,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonSkeletonText,
-    IonTitle,
-    IonToolbar,
     NgTemplateOutlet,
     RetailerTilesComponent,
     RewardButtonComponent,
@@ -112,7 +93,6 @@ export class RewardsPage extends ModalScreen<void> implements OnInit {
 
   constructor() {
     super();
-    addIcons({ checkmark, chevronForward, close });
     // The extension is added in another window.
     inject(AppStateService)
       .paused.pipe(

@@ -1,6 +1,6 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { PlatformService } from '@app/platform/data/platform.service';
-import { IonButton } from '@ionic/angular/ion-button';
+import { ionic } from '@app/shared/ionic';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { optionsOf } from '../data/achievements.service';
@@ -8,7 +8,7 @@ import { optionsOf } from '../data/achievements.service';
 /** What to do about one achievement. Answers "takeMe", or "learnMore" with what about as its role. */
 @Component({
   selector: 'app-achievement-options',
-  imports: [IonButton, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <h2>{{ 'achievements.' + type() | translate }}</h2>
     @if (shown()[0] && canGo()) {

@@ -1,17 +1,11 @@
 import { booleanAttribute, Component, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
-import { IonBadge } from '@ionic/angular/ion-badge';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { MenuController } from '@ionic/angular/menu-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { swapHorizontal } from 'ionicons/icons';
 import { map } from 'rxjs';
 import { OtherClubsService } from '../data/other-clubs.service';
 import { changeClub } from '../home.screens';
@@ -19,7 +13,7 @@ import { changeClub } from '../home.screens';
 /** For who is in several clubs: leads to the others, and counts what is new there. */
 @Component({
   selector: 'app-change-club-button',
-  imports: [IonBadge, IonButton, IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   templateUrl: './change-club-button.component.html',
 })
 export class ChangeClubButtonComponent {
@@ -35,10 +29,6 @@ export class ChangeClubButtonComponent {
     this.actions.hasAction('seenSwitchClubPrompt').pipe(map((seen) => seen === false)),
     { initialValue: false },
   );
-
-  constructor() {
-    addIcons({ swapHorizontal });
-  }
 
   protected async changeClub(event: Event): Promise<void> {
     event.stopPropagation();

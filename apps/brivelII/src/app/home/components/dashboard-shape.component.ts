@@ -1,11 +1,11 @@
 import { booleanAttribute, Component, input } from '@angular/core';
 import { ShirtComponent } from '@app/shared/components/shirt.component';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { ionic } from '@app/shared/ionic';
 
 /** What the first page will look like, at its own height, until the person and their club are known. */
 @Component({
   selector: 'app-dashboard-shape',
-  imports: [IonSkeletonText, ShirtComponent],
+  imports: [ionic, ShirtComponent],
   template: `
     @if (band()) {
       <header class="band">

@@ -18,22 +18,14 @@ import { BrivelLogoComponent } from '@app/shared/components/brivel-logo.componen
 import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { MobileHeaderComponent } from '@app/shared/components/mobile-header.component';
 import { UserActionService } from '@app/shared/data/user-action.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { isWaiting } from '@common/members';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { RefresherCustomEvent } from '@ionic/angular';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonRefresher } from '@ionic/angular/ion-refresher';
-import { IonRefresherContent } from '@ionic/angular/ion-refresher-content';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { addIcons } from 'ionicons';
-import { close, documentTextOutline, giftOutline, searchOutline } from 'ionicons/icons';
 import { DashboardService } from '../data/dashboard.service';
 import { FamilyService } from '../data/family.service';
 import { FirstStepsService } from '../data/first-steps.service';
@@ -47,17 +39,10 @@ import { WelcomeCardComponent } from './welcome-card.component';
 @Component({
   selector: 'app-dashboard',
   imports: [
+    ionic,
     BrivelLogoComponent,
     ChangeClubButtonComponent,
     DashboardShapeComponent,
-    IonButton,
-    IonContent,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonRefresher,
-    IonRefresherContent,
     MobileHeaderComponent,
     MobileHeaderSearchComponent,
     NgComponentOutlet,
@@ -118,10 +103,6 @@ export class DashboardComponent {
 
   private readonly offersRewards = toSignal(inject(RewardsOfferService).onHome, { initialValue: false });
   protected readonly showRewards = linkedSignal(this.offersRewards);
-
-  constructor() {
-    addIcons({ close, documentTextOutline, giftOutline, searchOutline });
-  }
 
   protected async doRefresh({ target }: RefresherCustomEvent): Promise<void> {
     // Who pulled sees within a second that it was felt; the parts show by themselves when they have more.

@@ -14,9 +14,7 @@ import { AREA_SLOTS } from '@app/area-slots';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { MobileHeaderComponent } from '@app/shared/components/mobile-header.component';
 import { MobileHomeService } from '@app/shared/data/mobile-home.service';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import { ionic } from '@app/shared/ionic';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { debounceTime, EMPTY, from, fromEvent } from 'rxjs';
@@ -31,15 +29,7 @@ const CLUB = 2;
 /** A phone's home with the notifications a swipe beside the dashboard; with `clubPage` the club's page in their place. */
 @Component({
   selector: 'app-mobile-slides',
-  imports: [
-    DashboardComponent,
-    IonLabel,
-    IonSegment,
-    IonSegmentButton,
-    MobileHeaderComponent,
-    NgComponentOutlet,
-    TranslatePipe,
-  ],
+  imports: [ionic, DashboardComponent, MobileHeaderComponent, NgComponentOutlet, TranslatePipe],
   template: `
     <app-mobile-header
       [currentUser]="currentUser()"

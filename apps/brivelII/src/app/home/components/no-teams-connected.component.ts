@@ -1,7 +1,6 @@
 import { Component, computed, inject, input } from '@angular/core';
+import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonCard } from '@ionic/angular/ion-card';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { clubText } from '../data/club-text';
@@ -9,7 +8,7 @@ import { clubText } from '../data/club-text';
 /** For a member whom nobody has put into a team yet. The club may have a text of its own for them. */
 @Component({
   selector: 'app-no-teams-connected',
-  imports: [IonButton, IonCard, SafePipe, TranslatePipe],
+  imports: [ionic, SafePipe, TranslatePipe],
   template: `
     <ion-card class="empty" [style]="own()?.style">
       @if (own(); as own) {

@@ -3,8 +3,8 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { MemoryWarningService } from '@app/platform/data/memory-warning.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
+import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { ConnectionBannerService } from '../data/connection-banner.service';
@@ -12,7 +12,7 @@ import { ConnectionBannerService } from '../data/connection-banner.service';
 /** Says above the page why nothing new arrives. */
 @Component({
   selector: 'app-off-line',
-  imports: [IonSpinner, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   templateUrl: './off-line-banner.component.html',
   styleUrl: './off-line-banner.component.css',
 })

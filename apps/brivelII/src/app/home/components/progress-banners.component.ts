@@ -1,15 +1,14 @@
 import { Component, effect, inject, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { IonIcon } from '@ionic/angular/ion-icon';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { cloudUploadOutline, closeOutline, colorPaletteOutline } from 'ionicons/icons';
 import { ProgressService } from '../data/progress.service';
 
 /** Above the page: a graphic is being made, or pictures are on their way. */
 @Component({
   selector: 'app-progress-banners',
-  imports: [IonIcon, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   templateUrl: './progress-banners.component.html',
   styleUrl: './progress-banners.component.css',
 })
@@ -22,7 +21,6 @@ export class ProgressBannersComponent {
   protected readonly hidden = signal(false);
 
   constructor() {
-    addIcons({ cloudUploadOutline, closeOutline, colorPaletteOutline });
     effect(() => {
       if (!this.media()) this.hidden.set(false);
     });

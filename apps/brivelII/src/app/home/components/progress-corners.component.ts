@@ -1,16 +1,14 @@
 import { Component, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { cloudUploadOutline, pulseOutline } from 'ionicons/icons';
 import { ProgressService } from '../data/progress.service';
 
 /** In the corners of the screen: health data is being read, uploads wait in the background. */
 @Component({
   selector: 'app-progress-corners',
-  imports: [IonIcon, IonSpinner, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     @if (health()) {
       <div class="corner health" role="status" [attr.aria-label]="'progress.health' | translate">
@@ -35,10 +33,6 @@ export class ProgressCornersComponent {
 
   protected readonly health = toSignal(this.progress.health, { initialValue: false });
   protected readonly uploads = toSignal(this.progress.uploads, { initialValue: false });
-
-  constructor() {
-    addIcons({ cloudUploadOutline, pulseOutline });
-  }
 
   protected openPending(): void {
     void this.progress.openUploads();

@@ -1,19 +1,15 @@
 import { Component, inject, input } from '@angular/core';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { bookOutline, chatbubbleEllipsesOutline } from 'ionicons/icons';
 
 export type SupportOption = 'support' | 'help';
 
 /** Where a person finds help: a chat with the product's support, and the help centre. */
 @Component({
   selector: 'support-otpions-menu',
-  imports: [IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-list lines="full">
       @for (option of options(); track option) {
@@ -39,10 +35,6 @@ export class SupportOptionsMenuComponent {
     support: 'tabs.supportOptions.supportChat',
     help: 'tabs.supportOptions.helpCenter',
   };
-
-  constructor() {
-    addIcons({ bookOutline, chatbubbleEllipsesOutline });
-  }
 
   protected async go(choice: SupportOption): Promise<void> {
     await this.popovers.dismiss(choice, 'done');

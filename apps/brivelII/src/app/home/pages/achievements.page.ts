@@ -2,21 +2,11 @@ import { Component, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  cardOutline,
-  checkboxOutline,
-  checkmark,
-  desktopOutline,
-  mailOutline,
-  shirtOutline,
-  statsChartOutline,
-} from 'ionicons/icons';
 import { AchievementOptionsComponent } from '../components/achievement-options.component';
 import { type Achievement, AchievementsService, optionsOf } from '../data/achievements.service';
 import { GotoPageService, type PageLink } from '../data/goto-page.service';
@@ -26,7 +16,7 @@ const help: PageLink = { appPath: '/app/features' };
 /** What an administrator has done with the app so far, as badges on a wall. */
 @Component({
   selector: 'app-achievements',
-  imports: [IonContent, IonIcon, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
   templateUrl: './achievements.page.html',
   styleUrl: './achievements.page.css',
 })
@@ -39,15 +29,6 @@ export class AchievementsComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({
-      cardOutline,
-      checkboxOutline,
-      checkmark,
-      desktopOutline,
-      mailOutline,
-      shirtOutline,
-      statsChartOutline,
-    });
   }
 
   protected async options(event: Event, { type, link }: Achievement): Promise<void> {

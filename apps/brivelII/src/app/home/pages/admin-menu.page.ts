@@ -3,31 +3,10 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  bookOutline,
-  brushOutline,
-  calendarOutline,
-  cardOutline,
-  cashOutline,
-  chatbubblesOutline,
-  helpBuoyOutline,
-  megaphoneOutline,
-  peopleOutline,
-  personAddOutline,
-  playCircleOutline,
-  pricetagsOutline,
-  shieldOutline,
-  trophyOutline,
-  walletOutline,
-} from 'ionicons/icons';
 import { AchievementsService } from '../data/achievements.service';
 import { GotoPageService, type PageLink } from '../data/goto-page.service';
 
@@ -63,16 +42,7 @@ const more: Entry[] = [
 /** What an administrator does most, one tap away from every tab. */
 @Component({
   selector: 'app-admin-menu-modal',
-  imports: [
-    ClubCrestComponent,
-    IonContent,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, ClubCrestComponent, TranslatePipe, VimblyHeaderComponent],
   templateUrl: './admin-menu.page.html',
   styleUrl: './admin-menu.page.css',
 })
@@ -92,23 +62,6 @@ export class AdminMenuModalComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({
-      bookOutline,
-      brushOutline,
-      calendarOutline,
-      cardOutline,
-      cashOutline,
-      chatbubblesOutline,
-      helpBuoyOutline,
-      megaphoneOutline,
-      peopleOutline,
-      personAddOutline,
-      playCircleOutline,
-      pricetagsOutline,
-      shieldOutline,
-      trophyOutline,
-      walletOutline,
-    });
   }
 
   protected async open(link: PageLink): Promise<void> {

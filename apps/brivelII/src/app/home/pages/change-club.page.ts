@@ -8,6 +8,8 @@ import { ClubCrestComponent } from '@app/shared/components/club-crest.component'
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ChangeClubService } from '@app/shared/data/change-club.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isCancelled, isSelected } from '@common/events';
@@ -15,50 +17,14 @@ import { relativeIds } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { FamilyEvent, MiniUser } from '@common/wire/home';
 import type { ClubRecord } from '@common/wire/session';
-import { IonBadge } from '@ionic/angular/ion-badge';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonCard } from '@ionic/angular/ion-card';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  chatbubblesOutline,
-  checkmark,
-  close,
-  closeOutline,
-  help,
-  notificationsOutline,
-  refreshOutline,
-  shirt,
-} from 'ionicons/icons';
 import { eventsByClub, type PersonEvents } from '../data/club-events';
 import { ClubSwitchService, type ClubTarget } from '../data/club-switch.service';
 
 /** All clubs of a person, the one that they used last first, with what is new in each. */
 @Component({
   selector: 'app-change-club',
-  imports: [
-    ClubCrestComponent,
-    EventCardComponent,
-    IonBadge,
-    IonButton,
-    IonButtons,
-    IonCard,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonSkeletonText,
-    IonTitle,
-    IonToolbar,
-    TranslatePipe,
-    UserImageComponent,
-  ],
+  imports: [ionic, ClubCrestComponent, EventCardComponent, TranslatePipe, UserImageComponent],
   templateUrl: './change-club.page.html',
   styleUrl: './change-club.page.css',
 })
@@ -91,16 +57,6 @@ export class ChangeClubComponent extends ModalScreen<ClubRecord> implements OnIn
 
   constructor() {
     super();
-    addIcons({
-      chatbubblesOutline,
-      checkmark,
-      close,
-      closeOutline,
-      help,
-      notificationsOutline,
-      refreshOutline,
-      shirt,
-    });
   }
 
   ngOnInit(): void {

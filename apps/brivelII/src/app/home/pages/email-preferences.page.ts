@@ -3,17 +3,10 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { BrivelMailService } from '@app/manage-club/data/brivel-mail.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { MailStops } from '@common/wire/manage-club';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonToggle } from '@ionic/angular/ion-toggle';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { Person } from '../data/family.service';
 
@@ -22,18 +15,7 @@ type Stop = keyof MailStops;
 /** Which mails a member wants. Answers true once changes are saved, so that the opener reads the member again. */
 @Component({
   selector: 'app-email-preferences',
-  imports: [
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonItem,
-    IonList,
-    IonSpinner,
-    IonToggle,
-    IonToolbar,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
   templateUrl: './email-preferences.page.html',
 })
 export class EmailPreferencesComponent extends ModalScreen<boolean> implements OnInit {

@@ -6,9 +6,9 @@ import { AREA_SLOTS, type Panel } from '@app/area-slots';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { MobileHomeService } from '@app/shared/data/mobile-home.service';
+import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
 import type { ViewDidEnter } from '@ionic/angular';
-import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
 import { combineLatest, EMPTY, filter, first, from, Subject, switchMap, tap } from 'rxjs';
 import { DashboardComponent } from '../components/dashboard.component';
@@ -22,7 +22,7 @@ import { hasPage } from '../data/tabs';
 /** The first thing that a signed-in person sees. */
 @Component({
   selector: 'app-home',
-  imports: [DashboardComponent, IonNav, NgComponentOutlet],
+  imports: [ionic, DashboardComponent, NgComponentOutlet],
   providers: [DayOneService, HomeChecksService, PlayCricketCheckService],
   templateUrl: './home.page.html',
 })

@@ -1,45 +1,20 @@
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { ClubSeason } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { checkmarkCircle, closeCircleOutline } from 'ionicons/icons';
 import type { Person } from '../data/family.service';
 import { answerFields, type OptIn } from '../data/season-opt-in';
 
 /** Asks a person, for themselves and their dependants, who is a member this season. */
 @Component({
   selector: 'app-season-opt-in-modal',
-  imports: [
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSpinner,
-    IonTitle,
-    IonToolbar,
-    TranslatePipe,
-    UserImageComponent,
-  ],
+  imports: [ionic, TranslatePipe, UserImageComponent],
   templateUrl: './season-opt-in.page.html',
   styleUrl: './season-opt-in.page.css',
 })
@@ -85,7 +60,6 @@ export class SeasonOptInModalComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ checkmarkCircle, closeCircleOutline });
   }
 
   protected answerOf(userAccountId: number): OptIn {

@@ -1,15 +1,15 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
+import { ionic } from '@app/shared/ionic';
 import { liveAdvert } from '@common/adverts';
 import { Environment } from '@common/environment';
 import type { ClubAdvert, ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** An advert of the club between the posts of its newsfeed: the live one, or the one that is given. */
 @Component({
   selector: 'app-club-advert-card',
-  imports: [IonButton, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     @if (shown(); as advert) {
       <article class="card list">

@@ -4,8 +4,8 @@ import { GotoPageService, type PageLink } from '@app/home/data/goto-page.service
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { RingChartComponent } from '@app/shared/components/ring-chart.component';
+import { ionic } from '@app/shared/ionic';
 import { sumOf } from '@common/money';
-import { IonButton } from '@ionic/angular/ion-button';
 import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap } from 'rxjs';
 import { clubTools } from '../data/club-tools';
@@ -14,7 +14,7 @@ import { ManageService } from '../data/manage.service';
 /** Who uses the app, and what the club took in on each of 90 days. */
 @Component({
   selector: 'app-club-overview',
-  imports: [IonButton, MoneyPipe, RingChartComponent, TranslatePipe],
+  imports: [ionic, MoneyPipe, RingChartComponent, TranslatePipe],
   templateUrl: './club-overview.component.html',
   styleUrl: './club-overview.component.css',
 })

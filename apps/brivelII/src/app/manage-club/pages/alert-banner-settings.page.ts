@@ -5,47 +5,17 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, sheet } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { AlertTicker } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonTextarea } from '@ionic/angular/ion-textarea';
-import { IonToggle } from '@ionic/angular/ion-toggle';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  calendarOutline,
-  checkmarkCircle,
-  globeOutline,
-  phonePortraitOutline,
-  timeOutline,
-} from 'ionicons/icons';
 
 /** A short notice on top of the app and on the club's website, up to the end of a day. */
 @Component({
   selector: 'app-alert-banner-settings',
-  imports: [
-    DateTimePipe,
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonTextarea,
-    IonToggle,
-    IonToolbar,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, DateTimePipe, TranslatePipe, VimblyHeaderComponent],
   templateUrl: './alert-banner-settings.page.html',
 })
 export class AlertBannerSettingsComponent extends ModalScreen<void> {
@@ -79,7 +49,6 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ calendarOutline, checkmarkCircle, globeOutline, phonePortraitOutline, timeOutline });
   }
 
   private today(): number {

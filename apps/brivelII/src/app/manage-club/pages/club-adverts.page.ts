@@ -10,22 +10,12 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { liveAdvert } from '@common/adverts';
 import type { ClubAdvert } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonProgressBar } from '@ionic/angular/ion-progress-bar';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonTextarea } from '@ionic/angular/ion-textarea';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { albumsOutline, close, imageOutline, megaphoneOutline, trashOutline } from 'ionicons/icons';
 import { filter, skip } from 'rxjs';
 import { ClubAdvertCardComponent } from '../components/club-advert-card.component';
 import { ManageService } from '../data/manage.service';
@@ -34,19 +24,10 @@ import { ManageService } from '../data/manage.service';
 @Component({
   selector: 'app-club-adverts',
   imports: [
+    ionic,
     ClubAdvertCardComponent,
     DateTimePipe,
     DndDirective,
-    IonButton,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonInput,
-    IonLabel,
-    IonProgressBar,
-    IonSegment,
-    IonSegmentButton,
-    IonTextarea,
     StandardHeaderComponent,
     TranslatePipe,
   ],
@@ -97,7 +78,6 @@ export class ClubAdvertsPage {
   });
 
   constructor() {
-    addIcons({ albumsOutline, close, imageOutline, megaphoneOutline, trashOutline });
     // What was written for one club is nothing for the next.
     this.account.clubService.eachClub
       .pipe(skip(1), takeUntilDestroyed())

@@ -6,20 +6,13 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { selectContact } from '@app/shared/shared.screens';
 import { isDeletedMember, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { addOutline, close } from 'ionicons/icons';
 import { rolesOf } from '../data/club-roles';
 import { ClubRolesService } from '../data/club-roles.service';
 import { editClubRoles } from '../manage-club.screens';
@@ -27,18 +20,7 @@ import { editClubRoles } from '../manage-club.screens';
 /** Who runs the club, and what they may do. */
 @Component({
   selector: 'app-club-officers',
-  imports: [
-    IonButton,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonList,
-    IonSkeletonText,
-    StandardHeaderComponent,
-    TranslatePipe,
-    UserImageComponent,
-  ],
+  imports: [ionic, StandardHeaderComponent, TranslatePipe, UserImageComponent],
   templateUrl: './club-officers.page.html',
   styleUrl: './club-officers.page.css',
 })
@@ -60,10 +42,6 @@ export class ClubOfficersPage {
     return this.members() && this.people.sortContacts(officers);
   });
   protected readonly rolesOf = rolesOf;
-
-  constructor() {
-    addIcons({ addOutline, close });
-  }
 
   protected async edit(contact: Contact): Promise<void> {
     await this.modals.open(editClubRoles, { contact }, panel);

@@ -11,30 +11,14 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { twitterSearch } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import { CRICKET } from '@common/scores';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToggle } from '@ionic/angular/ion-toggle';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack, informationCircleOutline, searchOutline } from 'ionicons/icons';
 import { changedProperties, type ClubEdits, readDay } from '../data/club-changes';
 import { ManageService } from '../data/manage.service';
 
@@ -43,25 +27,7 @@ type Consent = 'photo' | 'publication';
 /** What holds for the whole club: its season, consents, newsfeed, currency and handle. */
 @Component({
   selector: 'app-edit-club-details',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonInput,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSelect,
-    IonSelectOption,
-    IonSkeletonText,
-    IonTitle,
-    IonToggle,
-    IonToolbar,
-    TranslatePipe,
-  ],
+  imports: [ionic, TranslatePipe],
   templateUrl: './edit-club-details.page.html',
 })
 export class EditClubDetailsPage {
@@ -124,10 +90,6 @@ export class EditClubDetailsPage {
   protected readonly dayIsWrong = signal(false);
   protected readonly notChanged = computed(() => !Object.keys(this.changeProps()).length);
   protected readonly cantSave = computed(() => this.notChanged() || this.dayIsWrong());
-
-  constructor() {
-    addIcons({ chevronBack, informationCircleOutline, searchOutline });
-  }
 
   ionViewWillEnter(): void {
     this.manage.setChildOpen('editClubDetails');

@@ -5,20 +5,10 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { Contact } from '@common/wire/contacts';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonRadio } from '@ionic/angular/ion-radio';
-import { IonRadioGroup } from '@ionic/angular/ion-radio-group';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap } from 'rxjs';
 import { adminRights } from '../data/admin-rights.service';
@@ -28,22 +18,7 @@ import { ClubRolesService } from '../data/club-roles.service';
 /** What a member is in the club, and may do there. */
 @Component({
   selector: 'app-edit-club-roles',
-  imports: [
-    IonButton,
-    IonCheckbox,
-    IonContent,
-    IonFooter,
-    IonInput,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonRadio,
-    IonRadioGroup,
-    IonToolbar,
-    TranslatePipe,
-    UserImageComponent,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, TranslatePipe, UserImageComponent, VimblyHeaderComponent],
   templateUrl: './edit-club-roles.page.html',
   styleUrl: './edit-club-roles.page.css',
 })

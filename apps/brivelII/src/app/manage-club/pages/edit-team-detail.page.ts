@@ -22,31 +22,16 @@ import { ClubService } from '@app/session/data/club.service';
 import { ColorPickerComponent } from '@app/shared/components/color-picker.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { formatSelection } from '@app/shared/format-selection';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import { firstKnown } from '@common/first-known';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToggle } from '@ionic/angular/ion-toggle';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack, informationCircleOutline, trashOutline } from 'ionicons/icons';
 import { EditTeamsService } from '../data/edit-teams.service';
 import { cleanMessage, mailNameOf } from '../data/group-message';
 import { rowsOf } from '../data/label-order';
@@ -78,27 +63,7 @@ const tools = ['bold', 'italic', 'underline', 'justifyLeft', 'justifyCenter'] as
 /** A team, group or section of the club: what it is called, where it belongs, and what it is for. */
 @Component({
   selector: 'app-edit-team-detail',
-  imports: [
-    ColorPickerComponent,
-    FormsModule,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonInput,
-    IonItem,
-    IonList,
-    IonSelect,
-    IonSelectOption,
-    IonSkeletonText,
-    IonTitle,
-    IonToggle,
-    IonToolbar,
-    SafePipe,
-    TranslatePipe,
-  ],
+  imports: [ionic, ColorPickerComponent, FormsModule, SafePipe, TranslatePipe],
   templateUrl: './edit-team-detail.page.html',
   styleUrl: './edit-team-detail.page.css',
 })
@@ -157,7 +122,6 @@ export class EditTeamDetailPage {
   private readonly editor = viewChild<ElementRef<HTMLElement>>('editor');
 
   constructor() {
-    addIcons({ chevronBack, informationCircleOutline, trashOutline });
     this.actions.record('editGroup/Team');
   }
 

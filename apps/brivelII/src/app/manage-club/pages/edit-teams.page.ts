@@ -13,17 +13,12 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { addOutline, playCircleOutline, refreshOutline, reorderThreeOutline } from 'ionicons/icons';
 import { EditTeamsService } from '../data/edit-teams.service';
 import { dropPlace, type LabelRow, rowsOf } from '../data/label-order';
 
@@ -34,16 +29,12 @@ const STEP = 28;
 @Component({
   selector: 'app-edit-teams',
   imports: [
+    ionic,
     CdkDrag,
     CdkDragHandle,
     CdkDragPreview,
     CdkDropList,
     ContactLabelIconComponent,
-    IonButton,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonSkeletonText,
     StandardHeaderComponent,
     TranslatePipe,
   ],
@@ -60,10 +51,6 @@ export class EditTeamsPage {
 
   private readonly known = toSignal(this.labels.currentContactLabels);
   protected readonly rows = computed(() => this.known() && rowsOf(this.labels.getLabelTree()));
-
-  constructor() {
-    addIcons({ addOutline, playCircleOutline, refreshOutline, reorderThreeOutline });
-  }
 
   protected badgesOf(label: ContactLabel): string[] {
     const badge = (name: string, isShown: unknown) => (isShown ? [name] : []);

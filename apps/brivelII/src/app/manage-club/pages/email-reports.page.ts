@@ -10,37 +10,14 @@ import { ClubService } from '@app/session/data/club.service';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
 import type { ForwardedEmail, MailEventItem } from '@common/wire/manage-club';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInfiniteScroll } from '@ionic/angular/ion-infinite-scroll';
-import { IonInfiniteScrollContent } from '@ionic/angular/ion-infinite-scroll-content';
-import { IonModal } from '@ionic/angular/ion-modal';
-import { IonSearchbar } from '@ionic/angular/ion-searchbar';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  chevronBack,
-  close,
-  ellipsisHorizontal,
-  eyeOutline,
-  informationCircleOutline,
-  refreshOutline,
-  swapVerticalOutline,
-  warningOutline,
-} from 'ionicons/icons';
 import { BrivelMailService } from '../data/brivel-mail.service';
 import {
   complaintRate,
@@ -60,22 +37,9 @@ const PAGE = 50;
 @Component({
   selector: 'app-email-reports',
   imports: [
+    ionic,
     DateTimePipe,
     DependantInEventComponent,
-    IonButton,
-    IonButtons,
-    IonCheckbox,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonInfiniteScroll,
-    IonInfiniteScrollContent,
-    IonModal,
-    IonSearchbar,
-    IonSpinner,
-    IonTitle,
-    IonToolbar,
     ReasonPipe,
     SafePipe,
     StandardHeaderComponent,
@@ -162,8 +126,6 @@ export class EmailReportsPage {
   protected readonly complaintRate = complaintRate;
 
   constructor() {
-    addIcons({ chevronBack, close, ellipsisHorizontal, eyeOutline, informationCircleOutline });
-    addIcons({ refreshOutline, swapVerticalOutline, warningOutline });
     inject(ClubService)
       .eachClub.pipe(takeUntilDestroyed())
       .subscribe(() => {

@@ -1,18 +1,13 @@
 import { Component } from '@angular/core';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { helpBuoyOutline, shieldOutline } from 'ionicons/icons';
 
 /** Who helps an administrator. */
 @Component({
   selector: 'app-manage-club-options',
-  imports: [IonContent, IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-content>
       <ion-list>
@@ -31,6 +26,5 @@ import { helpBuoyOutline, shieldOutline } from 'ionicons/icons';
 export class ManageClubOptionsComponent extends ModalScreen<'admins' | 'support'> {
   constructor() {
     super();
-    addIcons({ helpBuoyOutline, shieldOutline });
   }
 }

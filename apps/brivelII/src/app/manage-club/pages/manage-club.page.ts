@@ -15,47 +15,12 @@ import { MoreInfoService } from '@app/shared/data/more-info.service';
 import type { Reel } from '@app/shared/data/media/reels.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { UserMarksService } from '@app/shared/data/user-marks.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  brushOutline,
-  businessOutline,
-  calculatorOutline,
-  calendarNumberOutline,
-  cardOutline,
-  chevronDown,
-  chevronUp,
-  clipboardOutline,
-  cloudUploadOutline,
-  codeSlashOutline,
-  documentTextOutline,
-  ellipsisHorizontal,
-  giftOutline,
-  gitBranchOutline,
-  helpCircleOutline,
-  mailOpenOutline,
-  mailOutline,
-  megaphoneOutline,
-  notificationsOutline,
-  peopleOutline,
-  pricetagOutline,
-  pricetagsOutline,
-  qrCodeOutline,
-  ribbonOutline,
-  shieldOutline,
-  shirtOutline,
-  starOutline,
-  timeOutline,
-  videocamOutline,
-  walletOutline,
-} from 'ionicons/icons';
 import { map } from 'rxjs';
 import { ClubOverviewComponent } from '../components/club-overview.component';
 import { AdminRightsService } from '../data/admin-rights.service';
@@ -77,12 +42,9 @@ const BEFORE_PEOPLE = 1000;
 @Component({
   selector: 'app-manage-club',
   imports: [
+    ionic,
     ClubOverviewComponent,
     FeatureCardComponent,
-    IonButton,
-    IonContent,
-    IonHeader,
-    IonIcon,
     MobileHeaderSearchComponent,
     ReelsPlayerComponent,
     TranslatePipe,
@@ -139,17 +101,6 @@ export class ManageClubPage {
       ),
     ),
   );
-
-  constructor() {
-    addIcons({
-      ...{ brushOutline, businessOutline, calculatorOutline, calendarNumberOutline, cardOutline },
-      ...{ chevronDown, chevronUp, clipboardOutline, cloudUploadOutline, codeSlashOutline },
-      ...{ documentTextOutline, ellipsisHorizontal, giftOutline, gitBranchOutline, helpCircleOutline },
-      ...{ mailOpenOutline, mailOutline, megaphoneOutline, notificationsOutline, peopleOutline },
-      ...{ pricetagOutline, pricetagsOutline, qrCodeOutline, ribbonOutline, shieldOutline, shirtOutline },
-      ...{ starOutline, timeOutline, videocamOutline, walletOutline },
-    });
-  }
 
   private opening?: ReturnType<typeof setTimeout>;
 

@@ -6,30 +6,14 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isLive } from '@common/members';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  arrowForwardOutline,
-  notificationsOffOutline,
-  notificationsOutline,
-  peopleOutline,
-} from 'ionicons/icons';
 import { TeamMigrationContactComponent } from '../components/team-migration-contact.component';
 
 type Side = 'team1' | 'team2';
@@ -38,21 +22,11 @@ type Side = 'team1' | 'team2';
 @Component({
   selector: 'app-team-migration',
   imports: [
+    ionic,
     CdkFixedSizeVirtualScroll,
     CdkVirtualForOf,
     CdkVirtualScrollViewport,
     ContactLabelIconComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSpinner,
-    IonTitle,
-    IonToolbar,
     TeamMigrationContactComponent,
     TranslatePipe,
   ],
@@ -87,7 +61,6 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
 
   constructor() {
     super();
-    addIcons({ arrowForwardOutline, notificationsOffOutline, notificationsOutline, peopleOutline });
   }
 
   protected teamOf(side: Side): ContactLabel | undefined {

@@ -1,9 +1,7 @@
 import { Component, inject } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
+import { ionic } from '@app/shared/ionic';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ManageService } from '../data/manage.service';
@@ -11,7 +9,7 @@ import { ManageService } from '../data/manage.service';
 /** Clubs had their fixtures on other websites; now they have a website here, and this page says so. */
 @Component({
   selector: 'app-website-widgets',
-  imports: [IonButton, IonContent, IonHeader, StandardHeaderComponent, TranslatePipe],
+  imports: [ionic, StandardHeaderComponent, TranslatePipe],
   template: `
     <ion-header>
       <app-standard-header

@@ -20,6 +20,8 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup, markup } from '@app/platform/data/markup';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { PhonePipe } from '@app/shared/pipes/phone.pipe';
 import { CentreCellDirective, CentreTableComponent } from '@app/shared/components/centre-table.component';
 import { TagSearchComponent } from '@app/shared/components/tag-search.component';
@@ -27,32 +29,9 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { ageOf, isAdult, isDeletedMember } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { NavController } from '@ionic/angular/nav-controller';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  bandageOutline,
-  checkmark,
-  close,
-  constructOutline,
-  eyeOffOutline,
-  helpCircleOutline,
-  linkOutline,
-  logoAndroid,
-  logoApple,
-  medkitOutline,
-  optionsOutline,
-  shieldCheckmarkOutline,
-  thumbsDownOutline,
-  thumbsUpOutline,
-  trashOutline,
-  unlinkOutline,
-  volumeMuteOutline,
-} from 'ionicons/icons';
 import { hasStoppedMail, type MemberSort, memberSorts } from '../data/member-order';
 import { DECLINED, has, isKeyword, suggestionsFor, WAITING } from '../data/member-search';
 import { memberTools } from '../data/member-tools';
@@ -71,12 +50,10 @@ const first = ['membershipId', 'profile', 'firstName', 'lastName'];
 @Component({
   selector: 'app-members-center-main',
   imports: [
+    ionic,
     AppVersionsPipe,
     CentreCellDirective,
     CentreTableComponent,
-    IonButton,
-    IonContent,
-    IonIcon,
     MatchingTokenClassesPipe,
     NgTemplateOutlet,
     PhonePipe,
@@ -160,18 +137,6 @@ export class MembersTableComponent implements OnInit {
   private entered = '';
 
   constructor() {
-    addIcons({
-      ...{ bandageOutline, checkmark, close, constructOutline, eyeOffOutline, helpCircleOutline },
-      ...{
-        linkOutline,
-        logoAndroid,
-        logoApple,
-        medkitOutline,
-        optionsOutline,
-        shieldCheckmarkOutline,
-      },
-      ...{ thumbsDownOutline, thumbsUpOutline, trashOutline, unlinkOutline, volumeMuteOutline },
-    });
     effect(() => {
       const { club } = this.table.currentClub();
       if (club) untracked(() => void this.enter(club));

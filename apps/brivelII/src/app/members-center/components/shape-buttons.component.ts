@@ -1,15 +1,14 @@
 import { Component, model } from '@angular/core';
-import { IonIcon } from '@ionic/angular/ion-icon';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { desktopOutline, phonePortraitOutline, tabletLandscapeOutline } from 'ionicons/icons';
 
 export type Shape = 'mobile' | 'tablet' | 'desktop';
 
 /** On which device a preview is looked at. */
 @Component({
   selector: 'app-shape-buttons',
-  imports: [IonIcon, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     @for (one of shapes; track one.shape) {
       <button
@@ -50,8 +49,4 @@ export class ShapeButtonsComponent {
     { shape: 'tablet', icon: 'tablet-landscape-outline' },
     { shape: 'desktop', icon: 'desktop-outline' },
   ] as const;
-
-  constructor() {
-    addIcons({ desktopOutline, phonePortraitOutline, tabletLandscapeOutline });
-  }
 }

@@ -1,9 +1,8 @@
 import { Component, inject } from '@angular/core';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { IonIcon } from '@ionic/angular/ion-icon';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close } from 'ionicons/icons';
 import { SquadsService } from '../data/squads.service';
 
 /** So many are shown; more would push the teams out of sight. */
@@ -12,7 +11,7 @@ const SHOWN = 30;
 /** Who is ticked in the table beside this. */
 @Component({
   selector: 'app-ticked-members',
-  imports: [IonIcon, TranslatePipe, UserImageComponent],
+  imports: [ionic, TranslatePipe, UserImageComponent],
   template: `
     <p class="soft">{{ 'squads.how' | translate }}</p>
     @if (squads.selectedUsers(); as members) {
@@ -70,8 +69,4 @@ const SHOWN = 30;
 export class TickedMembersComponent {
   protected readonly squads = inject(SquadsService);
   protected readonly shown = SHOWN;
-
-  constructor() {
-    addIcons({ close });
-  }
 }

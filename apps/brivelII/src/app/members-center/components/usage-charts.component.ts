@@ -12,19 +12,16 @@ import {
   viewChildren,
 } from '@angular/core';
 import { RingChartComponent } from '@app/shared/components/ring-chart.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { Contact } from '@common/wire/contacts';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack, chevronForward } from 'ionicons/icons';
 import { dataFromMembers, dataFromMembersAppInstalls } from '../data/club-usage';
 
 /** How often members open the app, and on what: two slides. */
 @Component({
   selector: 'app-usage-charts',
-  imports: [IonButton, IonIcon, IonSkeletonText, RingChartComponent, TranslatePipe],
+  imports: [ionic, RingChartComponent, TranslatePipe],
   template: `
     <div #slides class="slides" [class.swiped]="!hasArrows()" (scroll)="moved()">
       @for (chart of charts(); track chart.title) {
@@ -117,7 +114,6 @@ export class UsageChartsComponent {
   private timer?: ReturnType<typeof setTimeout>;
 
   constructor() {
-    addIcons({ chevronBack, chevronForward });
     effect(() => {
       const ring = this.rings()[this.at()];
       clearTimeout(this.timer);

@@ -17,6 +17,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
 import { sectionName } from '@app/registration/data/section-name';
+import '@app/shared/icons';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isLive } from '@common/members';
@@ -28,16 +29,6 @@ import type {
 } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
-import { addIcons } from 'ionicons';
-import {
-  addOutline,
-  chevronBack,
-  closeOutline,
-  informationCircleOutline,
-  medkitOutline,
-  reorderThreeOutline,
-  trashOutline,
-} from 'ionicons/icons';
 import { joinChoices, markupToText, textToMarkup } from './question-text';
 
 /** As the list of types names a yes or no that decides about photos. */
@@ -110,15 +101,6 @@ export abstract class QuestionEditing extends ModalScreen<'changes' | 'cancel'> 
 
   constructor() {
     super();
-    addIcons({
-      addOutline,
-      chevronBack,
-      closeOutline,
-      informationCircleOutline,
-      medkitOutline,
-      reorderThreeOutline,
-      trashOutline,
-    });
   }
 
   ngOnInit(): void {

@@ -10,23 +10,15 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
 import { sectionName } from '@app/registration/data/section-name';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
 import { isTemplateClub } from '@common/registration-options';
 import type { RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToggle } from '@ionic/angular/ion-toggle';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { addOutline, chevronBack, informationCircleOutline, reorderThreeOutline } from 'ionicons/icons';
 import { FormPreviewService } from '../data/form-preview.service';
 import { filterRegistarOptions, placeAfterDrop } from '../data/form-questions';
 import { QuestionListService } from '../data/question-list.service';
@@ -37,22 +29,7 @@ type List = 'main' | 'privacy';
 /** The questions of a club with the earlier form, and below them what it says about people's data. */
 @Component({
   selector: 'app-classic-reg-options',
-  imports: [
-    CdkDrag,
-    CdkDragHandle,
-    CdkDragPreview,
-    CdkDropList,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonTitle,
-    IonToggle,
-    IonToolbar,
-    SafePipe,
-    TranslatePipe,
-  ],
+  imports: [ionic, CdkDrag, CdkDragHandle, CdkDragPreview, CdkDropList, SafePipe, TranslatePipe],
   templateUrl: './classic-reg-options.page.html',
   styleUrl: './reg-options-list.page.css',
 })
@@ -89,7 +66,6 @@ export class ClassicRegOptionsPage extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ addOutline, chevronBack, informationCircleOutline, reorderThreeOutline });
   }
 
   protected readonly sectionOf = ({ tag }: RegistrationOption) => sectionName(tag, this.language);

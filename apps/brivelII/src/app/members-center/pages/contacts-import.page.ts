@@ -21,28 +21,15 @@ import { ClubRegistrationOptionsService } from '@app/registration/data/club-regi
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { ProgressService } from '@app/shared/data/progress.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { LongList } from '@app/shared/long-list';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
 import { firstKnown } from '@common/first-known';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonToggle } from '@ionic/angular/ion-toggle';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  alertCircle,
-  chevronDown,
-  copyOutline,
-  informationCircleOutline,
-  trashOutline,
-} from 'ionicons/icons';
 import { filter } from 'rxjs';
 import {
   checkCells,
@@ -72,18 +59,7 @@ type NumberedRow = ImportRow & { number: number; isRepeated: boolean };
 /** A sheet as a table: what its columns hold, what is wrong in it, and then everybody comes into the club. */
 @Component({
   selector: 'app-contacts-import',
-  imports: [
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonIcon,
-    IonSpinner,
-    IonToggle,
-    IonToolbar,
-    SafePipe,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, SafePipe, TranslatePipe, VimblyHeaderComponent],
   templateUrl: './contacts-import.page.html',
   styleUrl: './contacts-import.page.css',
 })
@@ -168,7 +144,6 @@ export class ContactsImportComponent extends ModalScreen<'complete'> implements 
 
   constructor() {
     super();
-    addIcons({ alertCircle, chevronDown, copyOutline, informationCircleOutline, trashOutline });
   }
 
   async ngOnInit(): Promise<void> {

@@ -17,6 +17,8 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { ProgressService } from '@app/shared/data/progress.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isCurrent, isLive, labelsById } from '@common/members';
@@ -25,23 +27,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason } from '@common/wire/payments/products';
 import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
 import type { ReorderEndCustomEvent } from '@ionic/angular';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonReorder } from '@ionic/angular/ion-reorder';
-import { IonReorderGroup } from '@ionic/angular/ion-reorder-group';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close } from 'ionicons/icons';
 import { filter, firstValueFrom } from 'rxjs';
 import {
   type ColumnKind,
@@ -73,24 +59,7 @@ type Answers = ReadonlyMap<number, RegistrationAnswer>;
 /** Puts a spreadsheet of members together: what it says of them, and in which order. */
 @Component({
   selector: 'app-download-wizard',
-  imports: [
-    IonButton,
-    IonCheckbox,
-    IonContent,
-    IonFooter,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonReorder,
-    IonReorderGroup,
-    IonSegment,
-    IonSegmentButton,
-    IonSkeletonText,
-    IonToolbar,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
   templateUrl: './download-wizard.page.html',
   styleUrl: './download-wizard.page.css',
 })
@@ -194,7 +163,6 @@ export class DownloadWizardComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ close });
   }
 
   protected nameOf({ type, label, data }: OrderedField): string {

@@ -1,18 +1,13 @@
 import { Component } from '@angular/core';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { createOutline, unlinkOutline } from 'ionicons/icons';
 
 /** What can be done with a family link. */
 @Component({
   selector: 'app-family-link-options',
-  imports: [IonContent, IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-content>
       <ion-list>
@@ -31,6 +26,5 @@ import { createOutline, unlinkOutline } from 'ionicons/icons';
 export class FamilyLinkOptionsComponent extends ModalScreen<'editRelationshipType' | 'remove'> {
   constructor() {
     super();
-    addIcons({ createOutline, unlinkOutline });
   }
 }

@@ -15,28 +15,14 @@ import { PaymentCenterService } from '@app/payments/invoices/data/payment-center
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { isCurrent, isDeletedMember, isLive, labelsById, relativeIds } from '@common/members';
 import type { Contact, ContactLabel, UserRelation } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  addOutline,
-  chevronBack,
-  close,
-  ellipsisHorizontal,
-  personOutline,
-  shieldCheckmarkOutline,
-} from 'ionicons/icons';
 import { FamilyLinksService } from '../data/family-links.service';
 import { familyLinkOptions, familyRelationEditor } from '../members-center.screens';
 
@@ -53,17 +39,7 @@ interface FamilyLink {
 /** A member between those who answer for them and those for whom they answer. */
 @Component({
   selector: 'app-family-links',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonTitle,
-    IonToolbar,
-    TranslatePipe,
-    UserImageComponent,
-  ],
+  imports: [ionic, TranslatePipe, UserImageComponent],
   templateUrl: './family-links.page.html',
   styleUrl: './family-links.page.css',
 })
@@ -94,9 +70,6 @@ export class FamilyLinksComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({
-      ...{ addOutline, chevronBack, close, ellipsisHorizontal, personOutline, shieldCheckmarkOutline },
-    });
     const resizes = new ResizeObserver(() => this.drawLines());
     afterRenderEffect(() => {
       this.guardians();

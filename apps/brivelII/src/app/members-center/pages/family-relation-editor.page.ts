@@ -1,23 +1,13 @@
 import { Component, computed, input, linkedSignal, signal } from '@angular/core';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { isDeletedMember } from '@common/members';
 import type { Contact, UserRelation } from '@common/wire/contacts';
 import type { Request } from '@common/wire/wire';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonToggle } from '@ionic/angular/ion-toggle';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { closeCircleOutline } from 'ionicons/icons';
 
 const sides = ['guardian', 'dependant'] as const;
 type Side = (typeof sides)[number];
@@ -28,21 +18,7 @@ const LISTED = 20;
 /** Who answers for whom, and what they are to each other. */
 @Component({
   selector: 'app-family-relation-editor',
-  imports: [
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonIcon,
-    IonInput,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonToggle,
-    IonToolbar,
-    TranslatePipe,
-    UserImageComponent,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, TranslatePipe, UserImageComponent, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="title() | translate" [swipeClose]="false" />
     <ion-content>
@@ -176,7 +152,6 @@ export class FamilyRelationEditorComponent extends ModalScreen<Request<'addUserR
 
   constructor() {
     super();
-    addIcons({ closeCircleOutline });
   }
 
   protected typingName(text: string, side: Side): void {

@@ -20,21 +20,14 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubRegisterService } from '@app/registration/data/club-register.service';
 import { assumeLink } from '@app/session/data/assumed-login';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
 import { birthdayToDay } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { ViewDidEnter, ViewWillEnter, ViewWillLeave } from '@ionic/angular';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack, copyOutline, enterOutline } from 'ionicons/icons';
 import { filter, fromEvent } from 'rxjs';
 import { type Shape, ShapeButtonsComponent } from '../components/shape-buttons.component';
 import { type PreviewStep, sampleDetails, stepOf } from '../data/sample-details';
@@ -50,17 +43,7 @@ interface Row {
 /** The whole way into the club, in a frame, with details of a person who doesn't exist. */
 @Component({
   selector: 'app-full-preview',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonTitle,
-    IonToolbar,
-    ShapeButtonsComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, ShapeButtonsComponent, TranslatePipe],
   templateUrl: './full-preview.page.html',
   styleUrls: ['./preview-frame.css', './full-preview.page.css'],
 })
@@ -135,7 +118,6 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
   });
 
   constructor() {
-    addIcons({ chevronBack, copyOutline, enterOutline });
     fromEvent<MessageEvent>(window, 'message')
       .pipe(
         filter(

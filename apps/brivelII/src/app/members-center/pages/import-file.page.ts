@@ -9,21 +9,17 @@ import {
   spreadsheetTypes,
 } from '@app/shared/data/files/spreadsheets.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { documentAttachOutline, downloadOutline } from 'ionicons/icons';
 import { withoutEmptyEdges } from '../data/sheet-rows';
 
 /** Takes a spreadsheet, and says how it has to look. */
 @Component({
   selector: 'app-import-file',
-  imports: [DndDirective, IonButton, IonContent, IonIcon, IonSpinner, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, DndDirective, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="text('title') | translate" [swipeClose]="false" />
     <ion-content>
@@ -109,7 +105,6 @@ export class ImportFileComponent extends ModalScreen<Sheet[]> {
 
   constructor() {
     super();
-    addIcons({ documentAttachOutline, downloadOutline });
   }
 
   protected text(name: string): string {

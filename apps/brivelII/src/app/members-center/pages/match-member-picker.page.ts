@@ -2,10 +2,9 @@ import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } 
 import { Component, computed, input, signal } from '@angular/core';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { Contact } from '@common/wire/contacts';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonSearchbar } from '@ionic/angular/ion-searchbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { MatchRow } from '../data/member-matching';
 
@@ -13,11 +12,10 @@ import type { MatchRow } from '../data/member-matching';
 @Component({
   selector: 'app-match-member-picker',
   imports: [
+    ionic,
     CdkFixedSizeVirtualScroll,
     CdkVirtualForOf,
     CdkVirtualScrollViewport,
-    IonContent,
-    IonSearchbar,
     TranslatePipe,
     UserImageComponent,
     VimblyHeaderComponent,

@@ -1,12 +1,7 @@
 import { Component, computed, input } from '@angular/core';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { memberToolIcons } from '../data/member-tool-icons';
@@ -16,7 +11,7 @@ import type { ToolChoice } from '../members-center.screens';
 /** All that can be done from the table of members. */
 @Component({
   selector: 'app-member-tools',
-  imports: [IonButton, IonContent, IonIcon, IonItem, IonLabel, IonList, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'membersCenter.toolsTitle' | translate" [swipeClose]="false" />
     <ion-content>

@@ -12,31 +12,13 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
 import { isArchived } from '@common/invoices';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  calendarNumberOutline,
-  checkmark,
-  close,
-  constructOutline,
-  desktopOutline,
-  ellipsisHorizontal,
-  playCircleOutline,
-} from 'ionicons/icons';
 import { UsageChartsComponent } from '../components/usage-charts.component';
 import { appVersionsReport } from '../data/club-usage';
 import { MembersTableService } from '../data/members-table.service';
@@ -45,22 +27,7 @@ import { appVersionReport, memberToolsMenu, seasonOptions } from '../members-cen
 /** The club's members in figures, and what can be done for them. It stands beside the table; a phone has it alone. */
 @Component({
   selector: 'app-member-center-right',
-  imports: [
-    DateTimePipe,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonTitle,
-    IonToolbar,
-    StandardHeaderComponent,
-    TranslatePipe,
-    UsageChartsComponent,
-  ],
+  imports: [ionic, DateTimePipe, StandardHeaderComponent, TranslatePipe, UsageChartsComponent],
   templateUrl: './members-center-side.page.html',
   styles: `
     section {
@@ -137,13 +104,6 @@ export class MembersCenterSidePage {
     const isAdministrator = !this.mobile() && this.table.currentUser().voucherAdministrator;
     return isAdministrator && members ? appVersionsReport(members, Environment.appVersion.ios) : undefined;
   });
-
-  constructor() {
-    addIcons({
-      ...{ calendarNumberOutline, checkmark, close, constructOutline, desktopOutline, ellipsisHorizontal },
-      playCircleOutline,
-    });
-  }
 
   protected send(action: 'addMember' | 'importContacts'): void {
     this.centre.rightBarMessages.next({ action });

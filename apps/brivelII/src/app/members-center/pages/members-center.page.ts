@@ -2,6 +2,7 @@ import { Component, effect, inject, input, signal, viewChild } from '@angular/co
 import { toSignal } from '@angular/core/rxjs-interop';
 import { RightPaneService } from '@app/payments/invoices/data/right-pane.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ionic } from '@app/shared/ionic';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { MembersTableComponent } from '../components/members-table.component';
 import { MembersTableService } from '../data/members-table.service';
@@ -10,7 +11,7 @@ import { MembersCenterSidePage } from './members-center-side.page';
 /** All members of the club in one table, and beside it what can be done for them. A phone has only a summary. */
 @Component({
   selector: 'app-members-center',
-  imports: [IonNav, MembersCenterSidePage, MembersTableComponent],
+  imports: [ionic, MembersCenterSidePage, MembersTableComponent],
   template: `
     @if (isMobile()) {
       <app-member-center-right />

@@ -17,22 +17,15 @@ import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ProgressService } from '@app/shared/data/progress.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { LongList } from '@app/shared/long-list';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { firstKnown } from '@common/first-known';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSearchbar } from '@ionic/angular/ion-searchbar';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { checkmark, close, help } from 'ionicons/icons';
 import {
   candidatesOf,
   faultyLine,
@@ -53,17 +46,7 @@ const HEAD = 41;
 /** Finds the members to whom numbers from outside belong, and keeps them there. */
 @Component({
   selector: 'app-pc-user-import',
-  imports: [
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonIcon,
-    IonSearchbar,
-    IonSpinner,
-    IonToolbar,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
   templateUrl: './pc-user-import.page.html',
   styleUrl: './pc-user-import.page.css',
 })
@@ -148,7 +131,6 @@ export class PcUserImportComponent extends ModalScreen<boolean> implements OnIni
 
   constructor() {
     super();
-    addIcons({ checkmark, close, help });
   }
 
   async ngOnInit(): Promise<void> {

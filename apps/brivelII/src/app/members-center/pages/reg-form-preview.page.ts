@@ -1,8 +1,8 @@
 import { Component, computed, input, signal } from '@angular/core';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import { IonContent } from '@ionic/angular/ion-content';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ShapeButtonsComponent, type Shape } from '../components/shape-buttons.component';
 import type { PreviewData } from '../data/form-preview.service';
@@ -10,7 +10,7 @@ import type { PreviewData } from '../data/form-preview.service';
 /** The club's questions in a frame, as on a phone, a tablet or a computer. Nothing is saved there. */
 @Component({
   selector: 'app-reg-form-preview',
-  imports: [IonContent, SafePipe, ShapeButtonsComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, SafePipe, ShapeButtonsComponent, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'regForms.previewTitle' | translate" [swipeClose]="false" />
     <ion-content [scrollY]="false">

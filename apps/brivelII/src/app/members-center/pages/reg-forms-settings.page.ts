@@ -11,6 +11,8 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { RichTextComponent } from '@app/shared/components/rich-text.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
@@ -19,21 +21,8 @@ import { checkForWelcomeLabels, isTemplateClub } from '@common/registration-opti
 import type { RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
 import type { SelectCustomEvent, ViewDidEnter } from '@ionic/angular';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
-import { IonToggle } from '@ionic/angular/ion-toggle';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { addOutline, eyeOutline, informationCircleOutline, listOutline } from 'ionicons/icons';
 import { FormPreviewService } from '../data/form-preview.service';
 import { countQuestions } from '../data/form-questions';
 import { MedicalReviewService } from '../data/medical-review.service';
@@ -54,22 +43,7 @@ const switches = ['registrationCompulsory', 'newMembersInactive', 'postcodeRequi
 /** How people join the club: what they are asked, whether they wait, and the mail that greets them. */
 @Component({
   selector: 'app-reg-forms-settings',
-  imports: [
-    IonButton,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonInput,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSelect,
-    IonSelectOption,
-    IonToggle,
-    RichTextComponent,
-    StandardHeaderComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, RichTextComponent, StandardHeaderComponent, TranslatePipe],
   templateUrl: './reg-forms-settings.page.html',
   styleUrl: './reg-forms-settings.page.css',
 })
@@ -142,10 +116,6 @@ export class RegFormsSettingsPage implements ViewDidEnter {
   });
   protected readonly touched = linkedSignal({ source: this.shownId, computation: () => false });
   private readonly editor = viewChild(RichTextComponent);
-
-  constructor() {
-    addIcons({ addOutline, eyeOutline, informationCircleOutline, listOutline });
-  }
 
   async ionViewDidEnter(): Promise<void> {
     await this.account.getLatestDravoVoucher(this.currentClub().club);

@@ -14,28 +14,13 @@ import { ClubRegistrationOptionsService } from '@app/registration/data/club-regi
 import { sectionName } from '@app/registration/data/section-name';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { FeedbackService } from '@app/shared/data/feedback.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import type { RegistrationAgeGroup, RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonToggle } from '@ionic/angular/ion-toggle';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  addOutline,
-  chevronForward,
-  ellipsisHorizontal,
-  eyeOutline,
-  reorderThreeOutline,
-  toggleOutline,
-} from 'ionicons/icons';
 import { FormPreviewService } from '../data/form-preview.service';
 import { ageGroups, filterRegistarOptions, type FormSegment, placeAfterDrop } from '../data/form-questions';
 import { QuestionListService } from '../data/question-list.service';
@@ -45,22 +30,7 @@ import { optionMenu, regQuestionEditor } from '../reg-forms.screens';
 /** The club's questions and privacy notices, in the order in which members get them. */
 @Component({
   selector: 'app-reg-options-list',
-  imports: [
-    CdkDrag,
-    CdkDragHandle,
-    CdkDragPreview,
-    CdkDropList,
-    IonButton,
-    IonContent,
-    IonIcon,
-    IonLabel,
-    IonSegment,
-    IonSegmentButton,
-    IonSkeletonText,
-    IonToggle,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, CdkDrag, CdkDragHandle, CdkDragPreview, CdkDropList, TranslatePipe, VimblyHeaderComponent],
   templateUrl: './reg-options-list.page.html',
   styleUrl: './reg-options-list.page.css',
 })
@@ -97,14 +67,6 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
 
   constructor() {
     super();
-    addIcons({
-      addOutline,
-      chevronForward,
-      ellipsisHorizontal,
-      eyeOutline,
-      reorderThreeOutline,
-      toggleOutline,
-    });
   }
 
   ngOnInit(): void {

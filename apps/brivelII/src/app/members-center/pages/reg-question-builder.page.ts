@@ -1,13 +1,7 @@
 import { Component, computed, input } from '@angular/core';
 import { RegQuestionComponent } from '@app/shared/components/reg-question.component';
+import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { QuestionFieldsComponent } from '../components/question-fields.component';
 import { QuestionEditing } from '../data/question-editing';
@@ -15,18 +9,7 @@ import { QuestionEditing } from '../data/question-editing';
 /** One question of the earlier form, below a look at it as members get it. */
 @Component({
   selector: 'app-reg-question-builder',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonTitle,
-    IonToolbar,
-    QuestionFieldsComponent,
-    RegQuestionComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, QuestionFieldsComponent, RegQuestionComponent, TranslatePipe],
   template: `
     <ion-header>
       <ion-toolbar>

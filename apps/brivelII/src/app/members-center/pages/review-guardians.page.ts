@@ -7,24 +7,15 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
 import { ageOf, isLive, labelsById } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { checkmark, chevronBack } from 'ionicons/icons';
 import { filter } from 'rxjs';
 import {
   type GuardianReview,
@@ -49,19 +40,7 @@ const nameOf = ({ firstName, lastName }: Contact) => `${firstName} ${lastName}`;
 /** Guardians who are not where their children are, and children without one. */
 @Component({
   selector: 'app-review-guardians',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSkeletonText,
-    IonSpinner,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
   templateUrl: './review-guardians.page.html',
   styles: `
     .entry {
@@ -135,7 +114,6 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
 
   constructor() {
     super();
-    addIcons({ checkmark, chevronBack });
   }
 
   ngOnInit(): void {

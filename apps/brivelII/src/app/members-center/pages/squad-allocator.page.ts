@@ -1,21 +1,10 @@
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { ContactLabel } from '@common/wire/contacts';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonSearchbar } from '@ionic/angular/ion-searchbar';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack, notificationsOffOutline, notificationsOutline } from 'ionicons/icons';
 import { TickedMembersComponent } from '../components/ticked-members.component';
 import { kindsOf } from '../data/label-kinds';
 import { SquadsService } from '../data/squads.service';
@@ -23,22 +12,7 @@ import { SquadsService } from '../data/squads.service';
 /** Puts all ticked members on a team. */
 @Component({
   selector: 'app-squad-allocator',
-  imports: [
-    ContactLabelIconComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSearchbar,
-    IonTitle,
-    IonToolbar,
-    TickedMembersComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, ContactLabelIconComponent, TickedMembersComponent, TranslatePipe],
   providers: [SquadsService],
   template: `
     <ion-header>
@@ -119,10 +93,6 @@ export class SquadAllocatorComponent {
       .viewContactLabels()
       .filter(({ contactLabel }) => contactLabel.name.toLowerCase().includes(wanted));
   });
-
-  constructor() {
-    addIcons({ chevronBack, notificationsOffOutline, notificationsOutline });
-  }
 
   protected toggleNotifications(): void {
     this.sendNotifications.update((sends) => !sends);

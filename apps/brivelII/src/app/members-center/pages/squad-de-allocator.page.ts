@@ -1,19 +1,9 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack, trashOutline } from 'ionicons/icons';
 import { TickedMembersComponent } from '../components/ticked-members.component';
 import { kindsOf } from '../data/label-kinds';
 import { SquadsService } from '../data/squads.service';
@@ -21,21 +11,7 @@ import { SquadsService } from '../data/squads.service';
 /** Takes all ticked members off a team. */
 @Component({
   selector: 'app-squad-de-allocator',
-  imports: [
-    ContactLabelIconComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonTitle,
-    IonToolbar,
-    TickedMembersComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, ContactLabelIconComponent, TickedMembersComponent, TranslatePipe],
   providers: [SquadsService],
   template: `
     <ion-header>
@@ -97,10 +73,6 @@ export class SquadDeAllocatorComponent {
   protected readonly kindsOf = kindsOf;
   /** Where somebody of those who are ticked is. */
   protected readonly shown = computed(() => this.squads.viewContactLabels().filter(({ count }) => count));
-
-  constructor() {
-    addIcons({ chevronBack, trashOutline });
-  }
 
   protected async onCancel(): Promise<void> {
     await this.stack?.popToRoot();

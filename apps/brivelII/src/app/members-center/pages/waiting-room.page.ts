@@ -15,21 +15,15 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { ageOf, isAdult, labelsById, relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonSearchbar } from '@ionic/angular/ion-searchbar';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { checkmark, chevronDown, chevronUp, helpCircleOutline, mailOutline, refresh } from 'ionicons/icons';
 import { combineLatest, filter, firstValueFrom } from 'rxjs';
 import { ofAge } from '../data/age-search';
 import { type Applicant, applicantsOf, isIn } from '../data/applicants';
@@ -42,13 +36,8 @@ const EVERYBODY = -1;
 @Component({
   selector: 'app-waiting-room',
   imports: [
+    ionic,
     DateTimePipe,
-    IonButton,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonSearchbar,
-    IonSkeletonText,
     StandardHeaderComponent,
     TranslatePipe,
     UserImageComponent,
@@ -111,10 +100,6 @@ export class WaitingRoomPage implements OnInit, OnDestroy {
   protected readonly deciding = new Task((contact: Contact, decision: 'accept' | 'decline' | 'return') =>
     this.decide(contact, decision),
   );
-
-  constructor() {
-    addIcons({ checkmark, chevronDown, chevronUp, helpCircleOutline, mailOutline, refresh });
-  }
 
   async ngOnInit(): Promise<void> {
     const { currentUser, clubService } = this.account;

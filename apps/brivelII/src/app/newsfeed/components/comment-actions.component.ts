@@ -1,21 +1,15 @@
 import { Component, computed, inject, input } from '@angular/core';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { NewsfeedComment } from '@common/wire/newsfeed';
 import type { CurrentUser } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonPopover } from '@ionic/angular/ion-popover';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { ellipsisHorizontal, flag } from 'ionicons/icons';
 import { type CommentAction, NewsfeedService } from '../data/newsfeed.service';
 
 /** What a member may do about a comment. */
 @Component({
   selector: 'app-comment-actions',
-  imports: [IonButton, IonIcon, IonItem, IonLabel, IonList, IonPopover, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     @if (actions().length) {
       <ion-button
@@ -64,10 +58,6 @@ export class CommentActionsComponent {
     };
     return (Object.keys(offered) as CommentAction[]).filter((action) => offered[action]);
   });
-
-  constructor() {
-    addIcons({ ellipsisHorizontal, flag });
-  }
 
   protected async act(action: CommentAction): Promise<void> {
     await this.newsfeed.moderate(action, this.comment().commentId, this.newsFeedPostId());

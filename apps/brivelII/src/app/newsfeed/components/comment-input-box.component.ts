@@ -1,13 +1,12 @@
 import { Component, ElementRef, input, output, signal, viewChild } from '@angular/core';
-import { IonIcon } from '@ionic/angular/ion-icon';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { arrowUp } from 'ionicons/icons';
 
 /** Where a comment is written. */
 @Component({
   selector: 'comment-input-box',
-  imports: [IonIcon, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <form (submit)="$event.preventDefault(); post()">
       <label>
@@ -82,10 +81,6 @@ export class CommentInputBoxComponent {
   readonly sending = input(false);
   readonly postComment = output<string>();
   readonly commentText = signal('');
-
-  constructor() {
-    addIcons({ arrowUp });
-  }
 
   focus(): void {
     this.field().nativeElement.focus();

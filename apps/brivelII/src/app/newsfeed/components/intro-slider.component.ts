@@ -1,19 +1,12 @@
 import { Component } from '@angular/core';
-import { IonIcon } from '@ionic/angular/ion-icon';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  calendarOutline,
-  chatbubblesOutline,
-  giftOutline,
-  newspaperOutline,
-  peopleOutline,
-} from 'ionicons/icons';
 
 /** Welcomes members to a feed in which little was written yet. */
 @Component({
   selector: 'app-intro-slider',
-  imports: [IonIcon, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <p>{{ 'introSlides.playerWelcome' | translate }}</p>
     <ul tabindex="0">
@@ -66,8 +59,4 @@ export class IntroSliderComponent {
     'newspaper-outline',
     'gift-outline',
   ];
-
-  constructor() {
-    addIcons({ calendarOutline, chatbubblesOutline, giftOutline, newspaperOutline, peopleOutline });
-  }
 }

@@ -1,18 +1,16 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { outsideAddress } from '@app/platform/data/addresses';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { videoPreview } from '@app/shared/shared.screens';
 import type { LinkData } from '@common/wire/newsfeed';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { playCircle } from 'ionicons/icons';
 
 /** What a page says of itself to which a post leads. */
 @Component({
   selector: 'app-link-preview',
-  imports: [IonButton, IonIcon, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <b>{{ linkData().title }}</b>
     @if (videoId()) {
@@ -70,10 +68,6 @@ export class LinkPreviewComponent {
   protected readonly videoId = computed(() =>
     youtubeId(this.linkData().allMetaData?.ogVideo?.[0]?.url ?? ''),
   );
-
-  constructor() {
-    addIcons({ playCircle });
-  }
 
   protected async watch(event: Event): Promise<void> {
     event.stopPropagation();

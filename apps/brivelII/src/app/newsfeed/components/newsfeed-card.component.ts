@@ -8,15 +8,13 @@ import type { Reel } from '@app/shared/data/media/reels.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { UserMarksService } from '@app/shared/data/user-marks.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
 import type { NewsfeedPost, PostItem } from '@common/wire/newsfeed';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { ellipsisHorizontal, happyOutline, helpCircleOutline } from 'ionicons/icons';
 import { from, map, of } from 'rxjs';
 import { exists, isMembersPost, isSocial } from '../data/newsfeed-posts';
 import { type Author, NewsfeedService } from '../data/newsfeed.service';
@@ -35,9 +33,8 @@ const watchedReel = 'watchedReel';
 @Component({
   selector: 'app-newsfeed-card',
   imports: [
+    ionic,
     IntroSliderComponent,
-    IonButton,
-    IonIcon,
     LinkPreviewComponent,
     NewsfeedPostItemComponent,
     NgComponentOutlet,
@@ -108,10 +105,6 @@ export class NewsfeedCardComponent {
       ),
     ),
   );
-
-  constructor() {
-    addIcons({ ellipsisHorizontal, happyOutline, helpCircleOutline });
-  }
 
   protected openCardDetail(): void {
     if (this.hasHead() && !this.cardData().brivelPost) this.openCard.emit();

@@ -15,6 +15,8 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { SkeletonCardComponent } from '@app/shared/components/skeleton-card.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { appBranding } from '@app/settings/settings.screens';
 import { newsfeedSponsors } from '@app/website/website.screens';
@@ -22,11 +24,6 @@ import { liveAdvert } from '@common/adverts';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { NewsfeedUtilsService } from '../data/newsfeed-utils.service';
-import { addIcons } from 'ionicons';
-import { createOutline } from 'ionicons/icons';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInfiniteScroll } from '@ionic/angular/ion-infinite-scroll';
-import { IonInfiniteScrollContent } from '@ionic/angular/ion-infinite-scroll-content';
 import { TranslatePipe } from '@ngx-translate/core';
 import { newPost, postDetail } from '../newsfeed.screens';
 import { isMembersPost } from '../data/newsfeed-posts';
@@ -43,9 +40,7 @@ const ADVERT = 1;
 @Component({
   selector: 'app-newsfeed',
   imports: [
-    IonIcon,
-    IonInfiniteScroll,
-    IonInfiniteScrollContent,
+    ionic,
     NewsfeedCardComponent,
     NgComponentOutlet,
     PostViewComponent,
@@ -105,7 +100,6 @@ export class NewsfeedListComponent {
   }));
 
   constructor() {
-    addIcons({ createOutline });
     inject(DestroyRef).onDestroy(() => this.newsfeedService.updateCalculatedHeights(this.heights()));
   }
 

@@ -2,22 +2,20 @@ import { Component, computed, inject, input } from '@angular/core';
 import { mediaAddress, outsideAddress } from '@app/platform/data/addresses';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { imagePreview, videoPlayer } from '@app/shared/shared.screens';
 import { Environment } from '@common/environment';
 import type { NewsfeedPost, PostItem } from '@common/wire/newsfeed';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { logoInstagram, openOutline, playCircle } from 'ionicons/icons';
 import { isSocial } from '../data/newsfeed-posts';
 import { ExpiryStoreDirective } from './expiry-store.directive';
 
 /** The picture, video or album of one item of a post. */
 @Component({
   selector: 'app-newsfeed-post-item',
-  imports: [ExpiryStoreDirective, IonIcon, IonSpinner, TranslatePipe],
+  imports: [ionic, ExpiryStoreDirective, TranslatePipe],
   templateUrl: './newsfeed-post-item.component.html',
   styleUrl: './newsfeed-post-item.component.css',
 })
@@ -72,10 +70,6 @@ export class NewsfeedPostItemComponent {
     const { screenName = '' } = this.cardData().socialUser ?? {};
     return `https://www.instagram.com/${encodeURIComponent(screenName)}/reels`;
   });
-
-  constructor() {
-    addIcons({ logoInstagram, openOutline, playCircle });
-  }
 
   protected async openSketch(event: Event): Promise<void> {
     event.stopPropagation();

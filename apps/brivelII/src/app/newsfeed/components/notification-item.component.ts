@@ -9,35 +9,13 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { Notification, NotificationEvent } from '@common/wire/newsfeed';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonItemOption } from '@ionic/angular/ion-item-option';
-import { IonItemOptions } from '@ionic/angular/ion-item-options';
-import { IonItemSliding } from '@ionic/angular/ion-item-sliding';
-import { IonLabel } from '@ionic/angular/ion-label';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  barbellOutline,
-  calendarOutline,
-  cardOutline,
-  chatboxEllipsesOutline,
-  close,
-  globeOutline,
-  imageOutline,
-  mailOutline,
-  megaphoneOutline,
-  peopleOutline,
-  personAddOutline,
-  personOutline,
-  trashOutline,
-  wineOutline,
-} from 'ionicons/icons';
 import { filter, first, switchMap } from 'rxjs';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { messageMerge, sentenceOf, type Wording } from '../data/notification-sentence';
@@ -46,16 +24,10 @@ import { messageMerge, sentenceOf, type Wording } from '../data/notification-sen
 @Component({
   selector: 'app-notification-item',
   imports: [
+    ionic,
     ClubCrestComponent,
     ContactLabelIconComponent,
     DateTimePipe,
-    IonButton,
-    IonIcon,
-    IonItem,
-    IonItemOption,
-    IonItemOptions,
-    IonItemSliding,
-    IonLabel,
     TranslatePipe,
     UserImageComponent,
   ],
@@ -170,25 +142,6 @@ export class NotificationItemComponent {
     if (!contactLabel) return '';
     return interactionType.name === 'joined' ? 'people-outline' : 'person-add-outline';
   });
-
-  constructor() {
-    addIcons({
-      barbellOutline,
-      calendarOutline,
-      cardOutline,
-      chatboxEllipsesOutline,
-      close,
-      globeOutline,
-      imageOutline,
-      mailOutline,
-      megaphoneOutline,
-      peopleOutline,
-      personAddOutline,
-      personOutline,
-      trashOutline,
-      wineOutline,
-    });
-  }
 
   protected onClick(): void {
     this.clicked.emit(this.not());

@@ -6,28 +6,18 @@ import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.s
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { StoreImageDirective } from '@app/shared/directives/store-image.directive';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TruncatePipe } from '@app/shared/pipes/truncate.pipe';
 import { CRICKET, cricketScore, outcomeOf, scoreText } from '@common/scores';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { cameraOutline } from 'ionicons/icons';
 import { switchMap } from 'rxjs';
 
 /** The match that a post is about: when, where, who, and the score. */
 @Component({
   selector: 'app-post-event-fixture',
-  imports: [
-    ClubCrestComponent,
-    DateTimePipe,
-    IonButton,
-    IonIcon,
-    StoreImageDirective,
-    TranslatePipe,
-    TruncatePipe,
-  ],
+  imports: [ionic, ClubCrestComponent, DateTimePipe, StoreImageDirective, TranslatePipe, TruncatePipe],
   templateUrl: './post-event-fixture.component.html',
   styleUrl: './post-event-fixture.component.css',
 })
@@ -83,10 +73,6 @@ export class PostEventFixtureComponent {
       (branding.bannerImageVisible === undefined || bannerNeverChanged)
     );
   });
-
-  constructor() {
-    addIcons({ cameraOutline });
-  }
 
   protected editImages(event: Event): void {
     event.stopPropagation();

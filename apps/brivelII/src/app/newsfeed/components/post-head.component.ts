@@ -2,17 +2,16 @@ import { Component, computed, input } from '@angular/core';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { logoFacebook, logoInstagram, logoTwitter, sparklesOutline } from 'ionicons/icons';
 import type { Author } from '../data/newsfeed.service';
 
 /** Who posted, and when. The options of the post stand inside. */
 @Component({
   selector: 'app-post-head',
-  imports: [DateTimePipe, IonIcon, TranslatePipe, UserImageComponent],
+  imports: [ionic, DateTimePipe, TranslatePipe, UserImageComponent],
   template: `
     @if (cardData().brivelPost) {
       <span class="avatar"><ion-icon name="sparkles-outline" /></span>
@@ -73,8 +72,4 @@ export class PostHeadComponent {
     const { firstName = '', lastName = '' } = this.userFromMap() ?? {};
     return socialUser?.name ?? `${firstName} ${lastName}`.trim();
   });
-
-  constructor() {
-    addIcons({ logoFacebook, logoInstagram, logoTwitter, sparklesOutline });
-  }
 }

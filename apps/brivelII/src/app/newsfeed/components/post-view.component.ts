@@ -1,14 +1,12 @@
 import { Component, computed, inject, input, output } from '@angular/core';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { PlayPauseService } from '@app/shared/data/media/play-pause.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
 import type { NewsfeedPost, PostItem } from '@common/wire/newsfeed';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chatbubbleOutline, ellipsisHorizontal, happyOutline } from 'ionicons/icons';
 import { countComments } from '../data/comments';
 import { exists } from '../data/newsfeed-posts';
 import { type Author, NewsfeedService } from '../data/newsfeed.service';
@@ -25,8 +23,7 @@ import { ReactionDirective } from './reaction.directive';
 @Component({
   selector: 'app-newsfeed-card-new',
   imports: [
-    IonButton,
-    IonIcon,
+    ionic,
     LinkPreviewComponent,
     MasonaryDirective,
     NewsfeedPostItemComponent,
@@ -80,10 +77,6 @@ export class PostViewComponent {
       };
     });
   });
-
-  constructor() {
-    addIcons({ chatbubbleOutline, ellipsisHorizontal, happyOutline });
-  }
 
   /** Anywhere but on what has a purpose of its own. */
   protected tapped({ target }: Event): void {

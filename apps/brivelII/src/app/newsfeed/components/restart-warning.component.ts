@@ -1,18 +1,15 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { RestartWarning } from '@common/wire/contacts';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { constructOutline } from 'ionicons/icons';
 
 /** Says when the server will be away, and for how long. */
 @Component({
   selector: 'app-restart-warning',
-  imports: [IonButton, IonContent, IonIcon, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-content>
       <div class="empty">
@@ -45,6 +42,5 @@ export class RestartWarningComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ constructOutline });
   }
 }

@@ -1,12 +1,11 @@
 import { Component, input, output } from '@angular/core';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { addIcons } from 'ionicons';
-import { imagesOutline } from 'ionicons/icons';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 
 /** Lies over the last picture of several and says how many more there are. */
 @Component({
   selector: 'app-view-more-button',
-  imports: [IonIcon],
+  imports: [ionic],
   template: `
     <button type="button" (click)="showAllMedia.emit()">
       <ion-icon name="images-outline" /> {{ mediaCount() }}
@@ -34,8 +33,4 @@ import { imagesOutline } from 'ionicons/icons';
 export class ViewMoreButtonComponent {
   readonly mediaCount = input(0);
   readonly showAllMedia = output<void>();
-
-  constructor() {
-    addIcons({ imagesOutline });
-  }
 }

@@ -4,24 +4,13 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { NewsfeedComment, NewsfeedPost } from '@common/wire/newsfeed';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chatbubbleOutline, chevronDown, chevronUp, close, happyOutline } from 'ionicons/icons';
 import { CommentInputBoxComponent } from '../components/comment-input-box.component';
 import { CommentListComponent } from '../components/comment-list.component';
 import { NewsfeedPostItemComponent } from '../components/newsfeed-post-item.component';
@@ -46,19 +35,9 @@ interface Target {
 @Component({
   selector: 'app-feed-post-detail',
   imports: [
+    ionic,
     CommentInputBoxComponent,
     CommentListComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonTitle,
-    IonToolbar,
     NewsfeedPostItemComponent,
     NgTemplateOutlet,
     PostCaptionComponent,
@@ -136,7 +115,6 @@ export class FeedPostDetailComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ chatbubbleOutline, chevronDown, chevronUp, close, happyOutline });
     afterNextRender(() => {
       if (this.commentsFocused()) this.box()?.focus();
     });

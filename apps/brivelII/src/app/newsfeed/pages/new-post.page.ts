@@ -7,19 +7,13 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
 import { pictureFile } from '@app/shared/data/files/file-handling.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonTextarea } from '@ionic/angular/ion-textarea';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { cameraOutline, videocamOutline } from 'ionicons/icons';
 import { PostCaptionComponent } from '../components/post-caption.component';
 import { PostEventFixtureComponent } from '../components/post-event-fixture.component';
 import { exists } from '../data/newsfeed-posts';
@@ -29,12 +23,7 @@ import { NewsfeedService } from '../data/newsfeed.service';
 @Component({
   selector: 'app-new-post',
   imports: [
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonIcon,
-    IonSpinner,
-    IonTextarea,
+    ionic,
     PostCaptionComponent,
     PostEventFixtureComponent,
     TranslatePipe,
@@ -177,7 +166,6 @@ export class NewPostComponent extends ModalScreen<void> implements OnInit, OnDes
 
   constructor() {
     super();
-    addIcons({ cameraOutline, videocamOutline });
   }
 
   ngOnInit(): void {

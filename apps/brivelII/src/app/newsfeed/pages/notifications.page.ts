@@ -21,27 +21,13 @@ import { ClubPageOptionsComponent } from '@app/shared/components/club-page-optio
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { Notification } from '@common/wire/newsfeed';
 import type { RefresherCustomEvent, ViewDidEnter } from '@ionic/angular';
-import { IonBadge } from '@ionic/angular/ion-badge';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInfiniteScroll } from '@ionic/angular/ion-infinite-scroll';
-import { IonInfiniteScrollContent } from '@ionic/angular/ion-infinite-scroll-content';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonRefresher } from '@ionic/angular/ion-refresher';
-import { IonRefresherContent } from '@ionic/angular/ion-refresher-content';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close, ellipsisHorizontal, notificationsOffOutline, playCircleOutline } from 'ionicons/icons';
 import { combineLatest, distinctUntilChanged, filter, first, map, of, switchMap, timer } from 'rxjs';
 import { NotificationItemComponent } from '../components/notification-item.component';
 import { typedNotification } from '../data/notification-list';
@@ -57,24 +43,7 @@ const KEPT_UNREAD = 9;
 /** What happened around the person in the current club, what needs them first. */
 @Component({
   selector: 'app-notifications',
-  imports: [
-    IonBadge,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonInfiniteScroll,
-    IonInfiniteScrollContent,
-    IonList,
-    IonRefresher,
-    IonRefresherContent,
-    IonSkeletonText,
-    IonTitle,
-    IonToolbar,
-    NotificationItemComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, NotificationItemComponent, TranslatePipe],
   templateUrl: './notifications.page.html',
   styleUrl: './notifications.page.css',
 })
@@ -142,7 +111,6 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
   protected readonly showNew = Date.now() < NEW_UNTIL;
 
   constructor() {
-    addIcons({ close, ellipsisHorizontal, notificationsOffOutline, playCircleOutline });
     // Once for each club, when its list is there.
     combineLatest([this.account.clubService.currentClub, this.ns.watchNotifications()])
       .pipe(

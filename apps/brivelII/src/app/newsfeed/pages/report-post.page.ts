@@ -3,8 +3,8 @@ import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ChatService } from '@app/chats/data/chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
+import { ionic } from '@app/shared/ionic';
 import { switchMap } from 'rxjs';
-import { IonButton } from '@ionic/angular/ion-button';
 import { MembersService } from '@app/contacts/data/members.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { escapeMarkup } from '@app/platform/data/markup';
@@ -16,10 +16,6 @@ import { Task } from '@app/shared/task';
 import type { ConversationMessage } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
 import { CommentInputBoxComponent } from '../components/comment-input-box.component';
 import { PostViewComponent } from '../components/post-view.component';
@@ -29,13 +25,9 @@ import { officersFor } from '../data/officers';
 @Component({
   selector: 'app-report-post',
   imports: [
+    ionic,
     CommentInputBoxComponent,
     ContactRowComponent,
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonList,
-    IonSkeletonText,
     PostViewComponent,
     TranslatePipe,
     VimblyHeaderComponent,

@@ -4,13 +4,11 @@ import { ReactiveFormsModule, Validators } from '@angular/forms';
 import { CountryInputComponent } from '@app/shared/components/country-input.component';
 import { DateInputComponent } from '@app/shared/components/date-input.component';
 import { PhoneInputComponent } from '@app/shared/components/phone-input.component';
+import { ionic } from '@app/shared/ionic';
 import { countries } from '@common/countries';
 import type { RegistrationLabel } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonInput } from '@ionic/angular/ion-input';
 import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
 import { TranslatePipe } from '@ngx-translate/core';
 import { debounceTime, map, of, startWith, switchMap } from 'rxjs';
 import { AddressLookupService, type FoundAddress, lookedUp } from '../data/address-lookup.service';
@@ -24,12 +22,9 @@ const pickerWidth = 568;
 @Component({
   selector: 'app-person-fields',
   imports: [
+    ionic,
     CountryInputComponent,
     DateInputComponent,
-    IonButton,
-    IonInput,
-    IonSelect,
-    IonSelectOption,
     PhoneInputComponent,
     ReactiveFormsModule,
     TranslatePipe,

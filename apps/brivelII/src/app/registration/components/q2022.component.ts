@@ -1,20 +1,12 @@
 import { Component, computed, inject, input, output, viewChild } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
 import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack, chevronForward, close } from 'ionicons/icons';
 import { sectionName } from '../data/section-name';
 import { type QuestionnaireSection, QuestionnaireSlidesComponent } from './questionnaire-slides.component';
 import { WearsClubDirective } from './wears-club.directive';
@@ -22,21 +14,7 @@ import { WearsClubDirective } from './wears-club.directive';
 /** Leads through a club's questions, section by section. */
 @Component({
   selector: 'app-q2022',
-  imports: [
-    ClubCrestComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonSpinner,
-    IonTitle,
-    IonToolbar,
-    QuestionnaireSlidesComponent,
-    TranslatePipe,
-    WearsClubDirective,
-  ],
+  imports: [ionic, ClubCrestComponent, QuestionnaireSlidesComponent, TranslatePipe, WearsClubDirective],
   templateUrl: './q2022.component.html',
   styleUrl: './q2022.component.css',
 })
@@ -61,10 +39,6 @@ export class Q2022Component {
   protected readonly hasRequired = computed(() =>
     this.registerOptions().some(({ questions }) => questions.some(({ clubOption }) => clubOption?.required)),
   );
-
-  constructor() {
-    addIcons({ chevronBack, chevronForward, close });
-  }
 
   protected readonly next = new Task(async () => {
     const slides = this.slides();

@@ -1,35 +1,17 @@
 import { Component, inject, input, output } from '@angular/core';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { needHelp } from '@app/sign-up/sign-up.screens';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack, helpCircleOutline } from 'ionicons/icons';
 import { WearsClubDirective } from './wears-club.directive';
 
 /** What all steps of a family's registration have around them. */
 @Component({
   selector: 'app-step-frame',
-  imports: [
-    ClubCrestComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonTitle,
-    IonToolbar,
-    TranslatePipe,
-    WearsClubDirective,
-  ],
+  imports: [ionic, ClubCrestComponent, TranslatePipe, WearsClubDirective],
   template: `
     <ion-header>
       <ion-toolbar>
@@ -74,10 +56,6 @@ export class StepFrameComponent {
   /** Names the page to our support. */
   readonly fromPage = input('club register welcome');
   readonly back = output();
-
-  constructor() {
-    addIcons({ chevronBack, helpCircleOutline });
-  }
 
   protected async needHelp(): Promise<void> {
     await this.modals.open(needHelp, { fromPage: this.fromPage() });

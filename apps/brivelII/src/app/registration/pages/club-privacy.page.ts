@@ -4,25 +4,15 @@ import { escapeMarkup } from '@app/platform/data/markup';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { linkText } from '@app/shared/data/link-text';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import type { RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
 import type { ViewDidEnter, ViewWillLeave } from '@ionic/angular';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack } from 'ionicons/icons';
 import { WearsClubDirective } from '../components/wears-club.directive';
 import { ClubEntranceService } from '../data/club-entrance.service';
 import { ClubRegisterService } from '../data/club-register.service';
@@ -30,22 +20,7 @@ import { ClubRegisterService } from '../data/club-register.service';
 /** What the club says about people's data, before they tell it any; and to members, over other pages, when it changed. */
 @Component({
   selector: 'app-privacy',
-  imports: [
-    ClubCrestComponent,
-    IonButton,
-    IonButtons,
-    IonCheckbox,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonSkeletonText,
-    IonTitle,
-    IonToolbar,
-    SafePipe,
-    TranslatePipe,
-    WearsClubDirective,
-  ],
+  imports: [ionic, ClubCrestComponent, SafePipe, TranslatePipe, WearsClubDirective],
   templateUrl: './club-privacy.page.html',
   styleUrl: './club-privacy.page.css',
 })
@@ -81,7 +56,6 @@ export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter, 
 
   constructor() {
     super();
-    addIcons({ chevronBack });
   }
 
   async ionViewDidEnter(): Promise<void> {

@@ -1,13 +1,8 @@
 import { Component, inject, input, type OnInit, signal } from '@angular/core';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubHeadComponent } from '../components/club-head.component';
@@ -18,16 +13,7 @@ import { termsConditions } from '../registration.screens';
 /** Here a person enters who wants to join a club. */
 @Component({
   selector: 'app-club-register',
-  imports: [
-    ClubHeadComponent,
-    IonButton,
-    IonCheckbox,
-    IonContent,
-    IonFooter,
-    IonSkeletonText,
-    IonToolbar,
-    TranslatePipe,
-  ],
+  imports: [ionic, ClubHeadComponent, TranslatePipe],
   templateUrl: './club-register.page.html',
   styleUrl: './club-register.page.css',
 })

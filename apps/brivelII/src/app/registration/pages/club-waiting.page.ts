@@ -12,26 +12,14 @@ import { WebsocketService } from '@app/session/data/websocket.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonTextarea } from '@ionic/angular/ion-textarea';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { camera, checkmarkCircle, closeCircle, ellipseOutline, refresh } from 'ionicons/icons';
 import { ClubRegisterPreviewService } from '../data/club-register-preview.service';
 import { ClubRegisterService } from '../data/club-register.service';
 import { ClubRegistrationOptionsService } from '../data/club-registration-options.service';
@@ -43,23 +31,7 @@ const WEEK = 604_800_000;
 /** Here people wait until the club lets them in. They can say who they are meanwhile. */
 @Component({
   selector: 'app-club-waiting',
-  imports: [
-    ClubCrestComponent,
-    IonButton,
-    IonButtons,
-    IonCheckbox,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonSkeletonText,
-    IonSpinner,
-    IonTextarea,
-    IonTitle,
-    IonToolbar,
-    TranslatePipe,
-    UserImageComponent,
-  ],
+  imports: [ionic, ClubCrestComponent, TranslatePipe, UserImageComponent],
   templateUrl: './club-waiting.page.html',
   styleUrl: './club-waiting.page.css',
 })
@@ -125,7 +97,6 @@ export class ClubWaitingPage {
       const { club } = this.currentClub();
       if (isStatus && club) untracked(() => void this.checkForm());
     });
-    addIcons({ camera, checkmarkCircle, closeCircle, ellipseOutline, refresh });
     inject(WebsocketService)
       .pushes('acceptedUser')
       .pipe(takeUntilDestroyed(inject(DestroyRef)))

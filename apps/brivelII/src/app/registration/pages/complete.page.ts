@@ -1,12 +1,10 @@
 import { Component, inject, input, type OnInit, signal } from '@angular/core';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
 import type { ClubRecord } from '@common/wire/session';
 import type { ViewDidEnter, ViewWillLeave } from '@ionic/angular';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubHeadComponent } from '../components/club-head.component';
@@ -17,7 +15,7 @@ import { ClubRegisterService } from '../data/club-register.service';
 /** The registration is done. */
 @Component({
   selector: 'app-complete',
-  imports: [ClubHeadComponent, ConfettiComponent, IonButton, IonContent, IonSpinner, TranslatePipe],
+  imports: [ionic, ClubHeadComponent, ConfettiComponent, TranslatePipe],
   template: `
     <ion-content>
       @if (voucher(); as club) {

@@ -6,6 +6,8 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import type { AsksBeforeLeaving } from '@app/shared/can-deactivate.guard';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { stays, userCheck } from '@app/sign-up/sign-up.screens';
@@ -13,19 +15,9 @@ import { countries } from '@common/countries';
 import { ageOf, isAdult } from '@common/members';
 import type { RegistrationLabel, RegistrationObject, RegistrationPerson } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
 import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { addOutline, chevronBack, createOutline, helpCircleOutline } from 'ionicons/icons';
 import { filter, map, startWith, switchMap } from 'rxjs';
 import { PersonFieldsComponent } from '../components/person-fields.component';
 import { WearsClubDirective } from '../components/wears-club.directive';
@@ -52,21 +44,7 @@ const empty = () => new FormGroup({}) as PersonForm;
 /** Takes the details of everybody who joins a club together, and shows them once more before they are sent. */
 @Component({
   selector: 'app-create-profile',
-  imports: [
-    ClubCrestComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonSpinner,
-    IonTitle,
-    IonToolbar,
-    PersonFieldsComponent,
-    TranslatePipe,
-    WearsClubDirective,
-  ],
+  imports: [ionic, ClubCrestComponent, PersonFieldsComponent, TranslatePipe, WearsClubDirective],
   templateUrl: './create-profile.page.html',
   styleUrl: './create-profile.page.css',
 })
@@ -157,7 +135,6 @@ export class CreateProfilePage implements OnInit, AsksBeforeLeaving {
     this.preview.fromParent
       .pipe(filter(Boolean), takeUntilDestroyed())
       .subscribe((message) => this.writeSample(message));
-    addIcons({ addOutline, chevronBack, createOutline, helpCircleOutline });
   }
 
   async ngOnInit(): Promise<void> {

@@ -1,32 +1,16 @@
 import { Component, inject } from '@angular/core';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack } from 'ionicons/icons';
 import { ClubRegisterService } from '../data/club-register.service';
 
 /** Is the person who registers a guardian? */
 @Component({
   selector: 'app-guardian-question-modal',
-  imports: [
-    ClubCrestComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonToolbar,
-    SafePipe,
-    TranslatePipe,
-  ],
+  imports: [ionic, ClubCrestComponent, SafePipe, TranslatePipe],
   template: `
     <ion-header>
       <ion-toolbar>
@@ -72,7 +56,6 @@ export class GuardianQuestionModalPage extends ModalScreen<{ isGuardian: boolean
 
   constructor() {
     super();
-    addIcons({ chevronBack });
   }
 
   protected async submitAnswer(isGuardian: boolean): Promise<void> {

@@ -2,15 +2,10 @@ import { Component, inject, Injector, input, signal } from '@angular/core';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { TeamDataService } from '@app/shared/data/team-data.service';
+import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import type { TeamRegistrationData } from '@common/wire/registration';
 import type { ViewWillEnter } from '@ionic/angular';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubHeadComponent } from '../components/club-head.component';
@@ -24,16 +19,7 @@ const FACES = 8;
 /** The team, or the club, to which a link or a code leads. */
 @Component({
   selector: 'app-join-team',
-  imports: [
-    ClubHeadComponent,
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonSkeletonText,
-    IonSpinner,
-    IonToolbar,
-    TranslatePipe,
-  ],
+  imports: [ionic, ClubHeadComponent, TranslatePipe],
   templateUrl: './join-team.page.html',
   styleUrl: './join-team.page.css',
 })

@@ -1,19 +1,12 @@
 import { Component, computed, inject, input, type OnInit, signal } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { needHelp } from '@app/sign-up/sign-up.screens';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack, chevronForward, helpCircleOutline, people, person } from 'ionicons/icons';
 import { ClubHeadComponent } from '../components/club-head.component';
 import { ClubEntranceService } from '../data/club-entrance.service';
 import { ClubRegisterService } from '../data/club-register.service';
@@ -22,17 +15,7 @@ import { cutOffDates } from '../data/start-page';
 /** Who joins: the person themselves, or somebody in their care? */
 @Component({
   selector: 'app-page1',
-  imports: [
-    ClubHeadComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonTitle,
-    IonToolbar,
-    TranslatePipe,
-  ],
+  imports: [ionic, ClubHeadComponent, TranslatePipe],
   templateUrl: './page1.page.html',
   styleUrl: './page1.page.css',
 })
@@ -58,10 +41,6 @@ export class Page1Page implements OnInit {
       cutOffDates(club, this.wording() === 'usual', (time, format) => this.dates.toFormat(time, format))
     );
   });
-
-  constructor() {
-    addIcons({ chevronBack, chevronForward, helpCircleOutline, people, person });
-  }
 
   async ngOnInit(): Promise<void> {
     const code = this.clubShortcode();

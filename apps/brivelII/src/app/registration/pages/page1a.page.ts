@@ -1,10 +1,9 @@
 import { Component, computed, inject, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { ionic } from '@app/shared/ionic';
 import { PhonePipe } from '@app/shared/pipes/phone.pipe';
 import type { RegistrationPerson } from '@common/wire/registration';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { TranslatePipe } from '@ngx-translate/core';
 import { StepFrameComponent } from '../components/step-frame.component';
 import { StepPage } from '../data/step-page';
@@ -12,7 +11,7 @@ import { StepPage } from '../data/step-page';
 /** Whether the person plays; of who is known already, whose number the club has. */
 @Component({
   selector: 'app-page1a',
-  imports: [IonButton, IonSpinner, PhonePipe, StepFrameComponent, TranslatePipe],
+  imports: [ionic, PhonePipe, StepFrameComponent, TranslatePipe],
   template: `
     @if (voucher(); as club) {
       <app-step-frame

@@ -1,11 +1,7 @@
 import { Component, computed } from '@angular/core';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { addOutline } from 'ionicons/icons';
 import { StepFrameComponent } from '../components/step-frame.component';
 import { StepPage } from '../data/step-page';
 
@@ -14,7 +10,7 @@ type Kind = 'players' | 'guardians';
 /** Who of a family is entered so far, to be changed and added to. */
 @Component({
   selector: 'app-page2',
-  imports: [IonButton, IonFooter, IonIcon, IonToolbar, StepFrameComponent, TranslatePipe],
+  imports: [ionic, StepFrameComponent, TranslatePipe],
   template: `
     @if (voucher(); as club) {
       <app-step-frame [club]="club" [heading]="'clubRegPage2.heading' | translate" (back)="backTo('page1')">
@@ -83,7 +79,6 @@ export class Page2Page extends StepPage {
 
   constructor() {
     super();
-    addIcons({ addOutline });
   }
 
   protected people(kind: Kind) {

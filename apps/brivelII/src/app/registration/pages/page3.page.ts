@@ -2,17 +2,13 @@ import { Component, inject, signal, viewChild } from '@angular/core';
 import { FormGroup } from '@angular/forms';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { RegistrationLabel, RegistrationObject, RegistrationPerson } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { helpCircleOutline } from 'ionicons/icons';
 import { PersonFieldsComponent } from '../components/person-fields.component';
 import { StepFrameComponent } from '../components/step-frame.component';
 import { detailControls, fillForm, nameControls, type PersonForm, toPerson } from '../data/person-form';
@@ -23,15 +19,7 @@ import { privacyInfo } from '../registration.screens';
 /** One who is going to be a member: the person themselves, or somebody in their care. */
 @Component({
   selector: 'app-page3',
-  imports: [
-    IonButton,
-    IonFooter,
-    IonIcon,
-    IonToolbar,
-    PersonFieldsComponent,
-    StepFrameComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, PersonFieldsComponent, StepFrameComponent, TranslatePipe],
   template: `
     @if (voucher(); as club) {
       <app-step-frame
@@ -67,7 +55,6 @@ export class Page3Page extends StepPage {
 
   constructor() {
     super();
-    addIcons({ helpCircleOutline });
   }
 
   protected entered(club: ClubRecord, { players, playerGuardianIndex }: RegistrationObject): void {

@@ -2,19 +2,14 @@ import { Component, computed, inject, signal, viewChild } from '@angular/core';
 import { FormGroup } from '@angular/forms';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { countries } from '@common/countries';
 import type { RegistrationLabel, RegistrationObject, RegistrationPerson } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { helpCircleOutline } from 'ionicons/icons';
 import { PersonFieldsComponent } from '../components/person-fields.component';
 import { StepFrameComponent } from '../components/step-frame.component';
 import { detailControls, fillForm, nameControls, type PersonForm, toPerson } from '../data/person-form';
@@ -25,16 +20,7 @@ import { privacyInfo } from '../registration.screens';
 /** Somebody who answers for the players, and what they are to each of them. */
 @Component({
   selector: 'app-page4',
-  imports: [
-    IonButton,
-    IonFooter,
-    IonIcon,
-    IonInput,
-    IonToolbar,
-    PersonFieldsComponent,
-    StepFrameComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, PersonFieldsComponent, StepFrameComponent, TranslatePipe],
   template: `
     @if (voucher(); as club) {
       <app-step-frame [club]="club" [heading]="'clubRegPage4.title.' + which() | translate" (back)="back()">
@@ -83,7 +69,6 @@ export class Page4Page extends StepPage {
 
   constructor() {
     super();
-    addIcons({ helpCircleOutline });
   }
 
   protected entered(club: ClubRecord, { guardians, playerGuardianIndex }: RegistrationObject): void {

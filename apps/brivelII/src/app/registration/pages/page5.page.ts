@@ -2,12 +2,9 @@ import { Component, computed, inject } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { RequestError } from '@app/session/data/websocket.service';
+import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { ageOf } from '@common/members';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { StepFrameComponent } from '../components/step-frame.component';
 import { AfterRegistrationService } from '../data/after-registration.service';
@@ -18,7 +15,7 @@ import { StepPage } from '../data/step-page';
 /** Sends a family's registration, or says who is missing before that. */
 @Component({
   selector: 'app-page5',
-  imports: [IonButton, IonFooter, IonSpinner, IonToolbar, StepFrameComponent, TranslatePipe],
+  imports: [ionic, StepFrameComponent, TranslatePipe],
   template: `
     @if (voucher(); as club) {
       <app-step-frame [club]="club" [heading]="'clubRegPage5.title' | translate" (back)="backTo('page2')">

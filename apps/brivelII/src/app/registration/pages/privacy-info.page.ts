@@ -1,32 +1,15 @@
 import { Component, computed, input } from '@angular/core';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close, personOutline } from 'ionicons/icons';
 import { explainedOn } from '../data/explained';
 
 /** Why the club asks, and who sees the answer. */
 @Component({
   selector: 'app-privacy-info-modal',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonTitle,
-    IonToolbar,
-    SafePipe,
-    TranslatePipe,
-  ],
+  imports: [ionic, SafePipe, TranslatePipe],
   template: `
     <ion-header>
       <ion-toolbar>
@@ -84,6 +67,5 @@ export class PrivacyInfoModalComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ close, personOutline });
   }
 }

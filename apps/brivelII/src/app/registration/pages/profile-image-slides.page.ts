@@ -4,33 +4,16 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { CropperService } from '@app/shared/data/images/cropper.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { Contact } from '@common/wire/contacts';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { camera, checkmark, chevronBack, chevronForward, close } from 'ionicons/icons';
 
 /** Adds portraits to the people of a family, one after the other. Each is saved as soon as it is cut. */
 @Component({
   selector: 'app-profile-image-slides',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonTitle,
-    IonToolbar,
-    TranslatePipe,
-    UserImageComponent,
-  ],
+  imports: [ionic, TranslatePipe, UserImageComponent],
   templateUrl: './profile-image-slides.page.html',
   styleUrl: './profile-image-slides.page.css',
 })
@@ -51,7 +34,6 @@ export class ProfileImageSlidesComponent extends ModalScreen<Contact[]> {
 
   constructor() {
     super();
-    addIcons({ camera, checkmark, chevronBack, chevronForward, close });
   }
 
   protected slidePrev(): void {

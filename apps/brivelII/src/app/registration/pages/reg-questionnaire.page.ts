@@ -7,15 +7,13 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { AsksBeforeLeaving } from '@app/shared/can-deactivate.guard';
+import { ionic } from '@app/shared/ionic';
 import { isWaiting, relativeIds } from '@common/members';
 import { filterQuestions } from '@common/registration-questions';
 import type { Contact } from '@common/wire/contacts';
 import type { RegistrationAgeGroup, RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
 import type { ViewWillEnter } from '@ionic/angular';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, firstValueFrom } from 'rxjs';
@@ -43,7 +41,7 @@ interface Questionnaire {
 /** The club's questions, for a member to answer, or a parent for a child. */
 @Component({
   selector: 'app-reg-questionnaire',
-  imports: [IonButton, IonContent, IonSkeletonText, Q2022Component, TranslatePipe],
+  imports: [ionic, Q2022Component, TranslatePipe],
   template: `
     @if (questionnaire(); as asked) {
       @if (asked.sections.length) {

@@ -3,9 +3,8 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { registrationLink } from '@app/session/data/registration-link';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { ionic } from '@app/shared/ionic';
 import type { ViewDidEnter } from '@ionic/angular';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { NavController } from '@ionic/angular/nav-controller';
 import { filter, firstValueFrom, race, timer } from 'rxjs';
 
@@ -14,7 +13,7 @@ const PATIENCE = 20_000;
 /** Opens the club's questions for the member whose link was followed, or a preview of them. */
 @Component({
   selector: 'app-registration-link',
-  imports: [IonContent, IonSpinner],
+  imports: [ionic],
   template: '<ion-content><ion-spinner name="dots" color="primary" /></ion-content>',
   styles: 'ion-spinner { display: block; margin: 40vh auto; }',
 })

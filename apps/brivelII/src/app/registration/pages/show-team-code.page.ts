@@ -1,12 +1,10 @@
 import { Component, inject, input, type OnInit, signal } from '@angular/core';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import type { TeamRegistrationData } from '@common/wire/registration';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubHeadComponent } from '../components/club-head.component';
@@ -16,7 +14,7 @@ import { teamLink } from '../data/team-link';
 /** Where an invitation leads: the team, its code for the app, and the ways to go on. */
 @Component({
   selector: 'app-show-team-code',
-  imports: [ClubHeadComponent, IonButton, IonContent, IonSkeletonText, TranslatePipe],
+  imports: [ionic, ClubHeadComponent, TranslatePipe],
   templateUrl: './show-team-code.page.html',
   styleUrl: './show-team-code.page.css',
 })

@@ -1,38 +1,17 @@
 import { Component, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close } from 'ionicons/icons';
 import { from } from 'rxjs';
 import { ClubEntranceService } from '../data/club-entrance.service';
 
 /** The terms on which the product is used. */
 @Component({
   selector: 'app-terms-conditions',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonSkeletonText,
-    IonTitle,
-    IonToolbar,
-    SafePipe,
-    TranslatePipe,
-  ],
+  imports: [ionic, SafePipe, TranslatePipe],
   template: `
     <ion-header>
       <ion-toolbar>
@@ -87,7 +66,6 @@ export class TermsConditionsComponent extends ModalScreen<'agree'> {
 
   constructor() {
     super();
-    addIcons({ close });
   }
 
   protected async onCancel(): Promise<void> {

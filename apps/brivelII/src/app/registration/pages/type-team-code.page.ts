@@ -3,35 +3,18 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { CodeBoxesComponent } from '@app/shared/components/code-boxes.component';
 import { TeamDataService } from '@app/shared/data/team-data.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import type { ViewDidEnter } from '@ionic/angular';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack } from 'ionicons/icons';
 import { ClubEntranceService } from '../data/club-entrance.service';
 
 /** Finds a team by the code that its manager gave. */
 @Component({
   selector: 'app-type-team-code',
-  imports: [
-    CodeBoxesComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonSpinner,
-    IonToolbar,
-    TranslatePipe,
-  ],
+  imports: [ionic, CodeBoxesComponent, TranslatePipe],
   templateUrl: './type-team-code.page.html',
   styleUrl: './type-team-code.page.css',
 })
@@ -54,10 +37,6 @@ export class TypeTeamCodePage implements ViewDidEnter {
     Object.assign(this.teams, { teamCode: code, teamData: team });
     await this.navigation.navigateForward(['/welcome/joinTeam', code]);
   });
-
-  constructor() {
-    addIcons({ chevronBack });
-  }
 
   ionViewDidEnter(): void {
     this.boxes().focus();

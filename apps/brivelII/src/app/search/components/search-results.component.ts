@@ -15,14 +15,10 @@ import { ContactRowComponent } from '@app/shared/components/contact-row.componen
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { highlightSearch } from '@app/shared/data/texts';
+import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import type { Conversation } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
@@ -43,14 +39,10 @@ const PART = 40;
 @Component({
   selector: 'app-search-results',
   imports: [
+    ionic,
     ContactLabelIconComponent,
     ContactRowComponent,
     DependantInEventComponent,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSkeletonText,
     NgTemplateOutlet,
     SafePipe,
     TranslatePipe,

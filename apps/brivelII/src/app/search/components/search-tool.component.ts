@@ -3,20 +3,17 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
 import { tabOf } from '@app/home/data/tabs';
 import { everyWord } from '@app/shared/data/texts';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonPopover } from '@ionic/angular/ion-popover';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { IonSearchbar } from '@ionic/angular/ion-searchbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { searchOutline } from 'ionicons/icons';
 import { filter, map } from 'rxjs';
 import { SearchResultsComponent } from './search-results.component';
 
 /** The search in the strip on top of a wide window. */
 @Component({
   selector: 'app-search-tool',
-  imports: [IonButton, IonIcon, IonPopover, IonSearchbar, SearchResultsComponent, TranslatePipe],
+  imports: [ionic, SearchResultsComponent, TranslatePipe],
   template: `
     <ion-button fill="clear" [attr.aria-label]="'search.label' | translate" (click)="open($event)">
       <ion-icon slot="icon-only" name="search-outline" />
@@ -78,10 +75,6 @@ export class SearchToolComponent {
 
   protected readonly setTerm = (text: string) => this.type(text);
   protected readonly close = () => this.isOpen.set(false);
-
-  constructor() {
-    addIcons({ searchOutline });
-  }
 
   protected open(event: Event): void {
     this.type('');

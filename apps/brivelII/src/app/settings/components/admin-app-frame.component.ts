@@ -2,18 +2,17 @@ import { Component, type ElementRef, inject, signal, viewChild } from '@angular/
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { AdminService } from '@app/shared/data/admin.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { briefcaseOutline, chevronDown } from 'ionicons/icons';
 import { distinctUntilChanged, filter, map, switchMap } from 'rxjs';
 import { adminPages } from '../data/admin-frame';
 
 /** For the product's support: the server's page about the club that is being talked about. */
 @Component({
   selector: 'app-adminapp',
-  imports: [IonIcon, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     @if (isSupport()) {
       <div [class.open]="open()">
@@ -81,7 +80,6 @@ export class AdminAppFrameComponent {
   protected readonly voucherCode = signal('');
 
   constructor() {
-    addIcons({ briefcaseOutline, chevronDown });
     const codes = inject(AdminService).getVoucherCode();
     this.support
       .pipe(

@@ -19,24 +19,14 @@ import { ColorPickerComponent } from '@app/shared/components/color-picker.compon
 import { ShirtComponent } from '@app/shared/components/shirt.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { palette as swatches } from '@app/sign-up/data/new-club';
 import { contrast } from '@common/colours';
 import type { Branding } from '@common/wire/club';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonToggle } from '@ionic/angular/ion-toggle';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { cameraOutline, checkmark, colorPaletteOutline, pencil, warningOutline } from 'ionicons/icons';
 import { of, startWith, switchMap } from 'rxjs';
 import { AppBrandingService } from '../data/app-branding.service';
 import { ColourScanService } from '../data/colour-scan.service';
@@ -56,18 +46,9 @@ const readable = 4.5;
 @Component({
   selector: 'app-colours',
   imports: [
+    ionic,
     ColorPickerComponent,
     FormsModule,
-    IonButton,
-    IonContent,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSegment,
-    IonSegmentButton,
-    IonSpinner,
-    IonToggle,
     NgComponentOutlet,
     NgTemplateOutlet,
     ShirtComponent,
@@ -144,7 +125,6 @@ export class BrandingColoursComponent extends ModalScreen<Branding> {
     void import('@app/chats/components/chat-message.component').then((m) =>
       this.chatMessage.set(m.ChatMessageComponent),
     );
-    addIcons({ cameraOutline, checkmark, colorPaletteOutline, pencil, warningOutline });
   }
 
   protected done(): void {

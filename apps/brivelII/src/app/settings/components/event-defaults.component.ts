@@ -3,14 +3,11 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
+import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { firstKnown } from '@common/first-known';
 import type { ResponseDefaults } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonToggle } from '@ionic/angular/ion-toggle';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type EventKind, eventsToUpdate } from '../data/event-defaults';
 
@@ -37,7 +34,7 @@ const kinds = [
 /** Which answers managers hear of, in the events that they will make. */
 @Component({
   selector: 'app-event-defaults',
-  imports: [IonButton, IonItem, IonList, IonToggle, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   templateUrl: './event-defaults.component.html',
   styleUrl: './event-defaults.component.css',
 })

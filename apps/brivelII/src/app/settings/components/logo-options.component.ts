@@ -3,24 +3,15 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { mediaAddress } from '@app/platform/data/addresses';
 import type { CropResult } from '@app/shared/data/images/crop-delivery.service';
 import { CropperService } from '@app/shared/data/images/cropper.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { cropper } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import { isStockImage } from '@common/branding';
 import type { Branding } from '@common/wire/club';
 import type { FoundImage } from '@common/wire/settings';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonPopover } from '@ionic/angular/ion-popover';
-import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
-import { IonToggle } from '@ionic/angular/ion-toggle';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { cloudUploadOutline } from 'ionicons/icons';
 import { AppBrandingService, isUnsaved } from '../data/app-branding.service';
 import { withWhiteBorder } from '../data/white-border';
 import { enlargeImage } from '../settings.screens';
@@ -43,18 +34,7 @@ const shapes = { logo: { width: 400, height: 400 }, cover: { width: 720, height:
 /** The club's logo or cover: where it comes from, and how it is shown. */
 @Component({
   selector: 'app-images',
-  imports: [
-    IonButton,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonPopover,
-    IonSelect,
-    IonSelectOption,
-    IonToggle,
-    TranslatePipe,
-  ],
+  imports: [ionic, TranslatePipe],
   templateUrl: './logo-options.component.html',
   styleUrl: './logo-options.component.css',
 })
@@ -91,10 +71,6 @@ export class LogoOptionsComponent {
     if (club)
       this.found.set(await this.appBranding.searchImages(this.type() === 'logo' ? 'logo' : 'banner', club));
   });
-
-  constructor() {
-    addIcons({ cloudUploadOutline });
-  }
 
   protected isOn({ field, negated }: { field: Switch; negated?: true }): boolean {
     // What a club never chose is as it is shown.

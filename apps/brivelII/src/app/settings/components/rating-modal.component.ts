@@ -5,36 +5,19 @@ import { ChatService } from '@app/chats/data/chat.service';
 import { AnalyticsService } from '@app/platform/data/analytics.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
 import type { Conversation } from '@common/wire/chats';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonTextarea } from '@ionic/angular/ion-textarea';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close, star, starOutline } from 'ionicons/icons';
 
 const stores = { android: 'the Play Store', ios: 'the App Store', web: 'Trustpilot' };
 
 /** One to five stars. Five lead to a public review, fewer to a word with the product's support. */
 @Component({
   selector: 'app-rating-modal',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonHeader,
-    IonIcon,
-    IonTextarea,
-    IonTitle,
-    IonToolbar,
-    ReactiveFormsModule,
-    TranslatePipe,
-  ],
+  imports: [ionic, ReactiveFormsModule, TranslatePipe],
   templateUrl: './rating-modal.component.html',
   styleUrl: './rating-modal.component.css',
 })
@@ -78,7 +61,6 @@ export class RatingModalComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ close, star, starOutline });
     this.analytics.emitEvent('rating', 'seenRatingModal');
   }
 

@@ -7,12 +7,8 @@ import { markup } from '@app/platform/data/markup';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { ProgressService } from '@app/shared/data/progress.service';
+import { ionic } from '@app/shared/ionic';
 import type { AddressLabel } from '@common/wire/contacts';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonToggle } from '@ionic/angular/ion-toggle';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { ManagedTeam } from '../data/managed-teams.service';
 
@@ -24,7 +20,7 @@ const switches = [
 /** What the manager of a team hears of it. */
 @Component({
   selector: 'app-team-notifications',
-  imports: [ContactLabelIconComponent, IonButton, IonItem, IonLabel, IonList, IonToggle, TranslatePipe],
+  imports: [ionic, ContactLabelIconComponent, TranslatePipe],
   templateUrl: './team-notifications.component.html',
   styleUrl: './team-notifications.component.css',
 })

@@ -16,20 +16,12 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { MobileHeaderComponent } from '@app/shared/components/mobile-header.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { UserActionService } from '@app/shared/data/user-action.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronForward, search } from 'ionicons/icons';
 import { BrandingColoursComponent } from '../components/branding-colours.component';
 import { LogoOptionsComponent } from '../components/logo-options.component';
 import { AppBrandingService, isUnsaved } from '../data/app-branding.service';
@@ -40,15 +32,8 @@ type Section = 'colours' | 'logo' | 'cover';
 @Component({
   selector: 'app-app-branding',
   imports: [
+    ionic,
     BrandingColoursComponent,
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonIcon,
-    IonLabel,
-    IonSegment,
-    IonSegmentButton,
-    IonToolbar,
     LogoOptionsComponent,
     MobileHeaderComponent,
     TranslatePipe,
@@ -86,7 +71,6 @@ export class AppBrandingComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ chevronForward, search });
     this.appBranding
       .getTempBranding(true)
       .pipe(takeUntilDestroyed())

@@ -1,9 +1,9 @@
 import { Component, computed, input } from '@angular/core';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { toHex } from '@common/colours';
 import type { ClubRecord } from '@common/wire/session';
-import { IonContent } from '@ionic/angular/ion-content';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** Shirts come in these: a row for each, from dark to light. */
@@ -21,7 +21,7 @@ const shelf = [
 /** Many colours at a glance. Answers with the one that was tapped. */
 @Component({
   selector: 'app-colour-palette',
-  imports: [IonContent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'branding.palette' | translate" [swipeClose]="false" />
     <ion-content>

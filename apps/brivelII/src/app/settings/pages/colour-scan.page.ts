@@ -10,17 +10,11 @@ import {
   viewChild,
 } from '@angular/core';
 import { CameraPreviewService } from '@app/platform/data/camera-preview.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { Branding } from '@common/wire/club';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close, flashlight, flashlightOutline } from 'ionicons/icons';
 import { pixelAt, sampleFrom } from '../data/sample-colour';
 import type { BrandColour } from '../settings.screens';
 
@@ -34,7 +28,7 @@ const targets: { key: BrandColour; label: string }[] = [
 /** Reads the colour under a mark in the camera's picture, many times a second. */
 @Component({
   selector: 'app-colour-scan-overlay',
-  imports: [IonButton, IonButtons, IonFooter, IonHeader, IonIcon, IonToolbar, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   templateUrl: './colour-scan.page.html',
   styleUrl: './colour-scan.page.css',
 })
@@ -64,7 +58,6 @@ export class ColourScanComponent extends ModalScreen<Branding> implements OnDest
 
   constructor() {
     super();
-    addIcons({ close, flashlight, flashlightOutline });
   }
 
   async ionViewDidEnter(): Promise<void> {

@@ -6,14 +6,9 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EmbedTestComponent } from '../components/embed-test.component';
 
@@ -28,17 +23,7 @@ interface Tool {
 /** What developers need when they look into a club. The areas whose data it is do the work. */
 @Component({
   selector: 'app-dev',
-  imports: [
-    EmbedTestComponent,
-    IonButton,
-    IonContent,
-    IonHeader,
-    IonItem,
-    IonLabel,
-    IonList,
-    StandardHeaderComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, EmbedTestComponent, StandardHeaderComponent, TranslatePipe],
   template: `
     <ion-header>
       <app-standard-header

@@ -1,15 +1,13 @@
 import { Component, input } from '@angular/core';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** A picture before it is cut: a cover fills the screen, a logo is shown whole. */
 @Component({
   selector: 'app-enlarge-image',
-  imports: [IonButton, IonFooter, IonToolbar, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'branding.previewEnlarge' | translate" [swipeClose]="false" />
     <img [class]="type()" [src]="image()" [alt]="'branding.' + type() | translate" />

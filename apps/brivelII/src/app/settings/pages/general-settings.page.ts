@@ -10,23 +10,13 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import type { ResponseDefaults } from '@common/wire/contacts';
 import type { Consent, CurrentUser } from '@common/wire/session';
 import type { ViewWillEnter, ViewWillLeave } from '@ionic/angular';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonToggle } from '@ionic/angular/ion-toggle';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { informationCircleOutline } from 'ionicons/icons';
 import { filter, firstValueFrom } from 'rxjs';
 import { EventDefaultsComponent } from '../components/event-defaults.component';
 import { TeamNotificationsComponent } from '../components/team-notifications.component';
@@ -48,18 +38,9 @@ const governingBody = 'eh';
 @Component({
   selector: 'app-general-settings',
   imports: [
+    ionic,
     DateTimePipe,
     EventDefaultsComponent,
-    IonButton,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSegment,
-    IonSegmentButton,
-    IonToggle,
     StandardHeaderComponent,
     TeamNotificationsComponent,
     TranslatePipe,
@@ -109,10 +90,6 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   protected readonly consentData = signal<Consent | undefined>(undefined);
 
   private editedOnce = false;
-
-  constructor() {
-    addIcons({ informationCircleOutline });
-  }
 
   async ionViewWillEnter(): Promise<void> {
     // Who opens the app here is still being signed in.

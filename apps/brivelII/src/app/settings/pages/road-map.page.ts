@@ -2,21 +2,12 @@ import { Component, type ElementRef, inject, input, signal, viewChild } from '@a
 import { HttpService } from '@app/platform/data/http.service';
 import { readRelaxed } from '@app/platform/data/relaxed-data';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
 import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { listOutline, openOutline, radioButtonOnOutline } from 'ionicons/icons';
 import { firstValueFrom } from 'rxjs';
 import { OldBrivelService } from '../data/old-brivel.service';
 import { oldEntrance, submitLogin } from '../data/old-login-form';
@@ -27,20 +18,7 @@ const rowHeight = 72;
 /** Which features have moved here from the older web app, and the way back to it. */
 @Component({
   selector: 'app-incomplete-road-map',
-  imports: [
-    IonButton,
-    IonCheckbox,
-    IonContent,
-    IonFooter,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSpinner,
-    IonToolbar,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
   templateUrl: './road-map.page.html',
   styleUrl: './road-map.page.css',
 })
@@ -59,7 +37,6 @@ export class IncompleteRoadMapModalComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ listOutline, openOutline, radioButtonOnOutline });
   }
 
   async ionViewDidEnter(): Promise<void> {

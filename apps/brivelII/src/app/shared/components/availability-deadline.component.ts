@@ -1,11 +1,10 @@
 import { Component, computed, DestroyRef, effect, inject, input, signal } from '@angular/core';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { answersUntil } from '@common/events';
 import type { EventFixture } from '@common/wire/events';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { hourglassOutline } from 'ionicons/icons';
 import { DeadlinePipe } from '../pipes/deadline.pipe';
 
 const HOUR = 3_600_000;
@@ -14,7 +13,7 @@ const MINUTE = 60_000;
 /** Until when members can answer. In the last hour it counts down. */
 @Component({
   selector: 'app-availability-deadline',
-  imports: [DateTimePipe, DeadlinePipe, IonIcon, TranslatePipe],
+  imports: [ionic, DateTimePipe, DeadlinePipe, TranslatePipe],
   template: `
     @if (until(); as until) {
       <ion-icon name="hourglass-outline" />
@@ -70,7 +69,6 @@ export class AvailabilityDeadlineComponent {
   private timer?: ReturnType<typeof setTimeout>;
 
   constructor() {
-    addIcons({ hourglassOutline });
     effect(() => this.tick(this.until() ?? 0));
     inject(DestroyRef).onDestroy(() => clearTimeout(this.timer));
   }

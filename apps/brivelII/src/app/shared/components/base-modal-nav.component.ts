@@ -1,10 +1,10 @@
 import { Component, input, type Type } from '@angular/core';
-import { IonNav } from '@ionic/angular/ion-nav';
+import { ionic } from '@app/shared/ionic';
 
 /** A stack of pages with an id, by which pages elsewhere find it. */
 @Component({
   selector: 'app-base-modal-nav',
-  imports: [IonNav],
+  imports: [ionic],
   template: '<ion-nav [id]="rootId()" [root]="root()" [rootParams]="rootParams()" />',
 })
 export class BaseModalNavComponent {

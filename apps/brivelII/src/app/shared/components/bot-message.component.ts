@@ -1,11 +1,8 @@
 import { Component, inject, input, output } from '@angular/core';
 import { mediaAddress } from '@app/platform/data/addresses';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { BotAction, BotCard, BotRichResponse } from '@common/wire/chats';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { addIcons } from 'ionicons';
-import { play } from 'ionicons/icons';
 import { ModalService } from '../modal.service';
 import { SafePipe } from '../pipes/safe.pipe';
 import { videoPlayer } from '../shared.screens';
@@ -13,7 +10,7 @@ import { videoPlayer } from '../shared.screens';
 /** An answer of the support with cards, pictures and buttons. Where those lead is for the page that shows it. */
 @Component({
   selector: 'app-bot-message',
-  imports: [IonButton, IonIcon, IonSkeletonText, SafePipe],
+  imports: [ionic, SafePipe],
   template: `
     @let response = jsonObject();
     @if (response.heading; as heading) {
@@ -155,10 +152,6 @@ export class BotMessageComponent {
   readonly pressed = output<BotAction>();
 
   protected readonly address = mediaAddress;
-
-  constructor() {
-    addIcons({ play });
-  }
 
   /** People write these by hand, so a list may be something else. */
   protected list<T>(items: T[] | undefined): T[] {

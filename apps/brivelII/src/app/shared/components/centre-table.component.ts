@@ -11,11 +11,9 @@ import {
   TemplateRef,
   viewChild,
 } from '@angular/core';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronDown, chevronUp } from 'ionicons/icons';
 import { LongList } from '../long-list';
 
 /** What stands in a cell. It is given the table's rows only to know their type, and to the table as its `cell`. */
@@ -48,7 +46,7 @@ const HEAD = 40;
 /** Thousands of members, one in a row. A column named "action" holds the boxes to tick. */
 @Component({
   selector: 'app-centre-table',
-  imports: [IonIcon, IonSkeletonText, NgTemplateOutlet, TranslatePipe],
+  imports: [ionic, NgTemplateOutlet, TranslatePipe],
   template: `
     <div #scroller class="scroller" (scroll)="look()">
       <table class="grid" [style.min-inline-size.px]="width()">
@@ -206,10 +204,6 @@ export class CentreTableComponent<Row> {
     body: this.body,
     covered: () => HEAD,
   });
-
-  constructor() {
-    addIcons({ chevronDown, chevronUp });
-  }
 
   protected look(): void {
     const scroller = this.scroller()?.nativeElement;

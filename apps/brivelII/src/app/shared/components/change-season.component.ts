@@ -1,14 +1,13 @@
 import { Component, computed, input, output } from '@angular/core';
+import { ionic } from '@app/shared/ionic';
 import { isArchived } from '@common/invoices';
 import type { ClubSeason } from '@common/wire/payments/products';
-import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** Of which of the club's seasons a page speaks. Shows nothing where there is no choice. */
 @Component({
   selector: 'app-change-season',
-  imports: [IonSelect, IonSelectOption, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     @if (seasons().length > 1) {
       <ion-select

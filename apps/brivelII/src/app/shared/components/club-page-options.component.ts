@@ -1,14 +1,12 @@
 import { Component, inject, input } from '@angular/core';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
+import { ionic } from '@app/shared/ionic';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** What there is to do about notifications. Closes with "settings" or "waitingRoom". */
 @Component({
   selector: 'app-club-page-options',
-  imports: [IonItem, IonLabel, IonList, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-list lines="full">
       <ion-item button [detail]="false" (click)="closeInfoBox('settings')">

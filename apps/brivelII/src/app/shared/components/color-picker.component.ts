@@ -1,16 +1,14 @@
 import { Component, CUSTOM_ELEMENTS_SCHEMA, forwardRef, signal } from '@angular/core';
 import { type ControlValueAccessor, NG_VALUE_ACCESSOR } from '@angular/forms';
+import { ionic } from '@app/shared/ionic';
 import { parseColour, toHex } from '@common/colours';
 import type { InputCustomEvent } from '@ionic/angular';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonPopover } from '@ionic/angular/ion-popover';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** A form control for a colour, such as "#313b44". */
 @Component({
   selector: 'color-picker',
-  imports: [IonButton, IonInput, IonPopover, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   templateUrl: './color-picker.component.html',
   styleUrl: './color-picker.component.css',
   schemas: [CUSTOM_ELEMENTS_SCHEMA],

@@ -2,16 +2,12 @@ import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, input, model } from '@angular/core';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { isWaiting } from '@common/members';
 import { roleInTeam } from '@common/role-in-team';
 import type { Contact } from '@common/wire/contacts';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { hourglassOutline } from 'ionicons/icons';
 import { highlightSearch } from '../data/texts';
 import { SafePipe } from '../pipes/safe.pipe';
 import { UserImageComponent } from './user-image.component';
@@ -19,17 +15,7 @@ import { UserImageComponent } from './user-image.component';
 /** A member on one line, wherever members are listed. The screen around it handles the tap. */
 @Component({
   selector: 'app-contact',
-  imports: [
-    DateTimePipe,
-    IonCheckbox,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    NgTemplateOutlet,
-    SafePipe,
-    TranslatePipe,
-    UserImageComponent,
-  ],
+  imports: [ionic, DateTimePipe, NgTemplateOutlet, SafePipe, TranslatePipe, UserImageComponent],
   templateUrl: './contact-row.component.html',
   styleUrl: './contact-row.component.css',
 })
@@ -77,10 +63,6 @@ export class ContactRowComponent {
     return highlightSearch(teams, escapeMarkup(this.fromSearch()), { length: 36, secondary });
   });
   protected readonly firstClub = computed(() => this.contact().dravoVouchers?.[0]);
-
-  constructor() {
-    addIcons({ hourglassOutline });
-  }
 
   /** The whole row ticks, not only the text beside the box. */
   protected tap({ target }: Event): void {

@@ -1,15 +1,7 @@
 import { Component, computed, inject, input, viewChild } from '@angular/core';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { arrowBackOutline, arrowDownOutline, arrowForwardOutline, arrowUpOutline } from 'ionicons/icons';
 import {
   CropDeliveryService,
   type CropResult,
@@ -23,18 +15,7 @@ import { CropSurfaceComponent } from './crop-surface.component';
 /** Cuts a picture that is at hand already, such as a club's logo. */
 @Component({
   selector: 'app-cropper',
-  imports: [
-    CropSurfaceComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonTitle,
-    IonToolbar,
-    TranslatePipe,
-  ],
+  imports: [ionic, CropSurfaceComponent, TranslatePipe],
   templateUrl: './cropper.component.html',
   styleUrl: './cropper.component.css',
   host: { '[class.waiting]': '!surface().isReady()' },
@@ -73,7 +54,6 @@ export class CropperComponent extends ModalScreen<CropResult> {
 
   constructor() {
     super();
-    addIcons({ arrowBackOutline, arrowDownOutline, arrowForwardOutline, arrowUpOutline });
   }
 
   protected clear(): void {

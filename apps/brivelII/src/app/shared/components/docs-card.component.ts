@@ -2,12 +2,10 @@ import { booleanAttribute, Component, computed, inject, input, output } from '@a
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { openOutline } from 'ionicons/icons';
 import { of, switchMap } from 'rxjs';
 import { UserActionService } from '../data/user-action.service';
 import { FeatureBadgesComponent } from './feature-badges.component';
@@ -29,7 +27,7 @@ const popOut = 'menubar=no,location=no,resizable=yes,scrollbars=yes,status=no,wi
 /** Presents a feature: a picture, what it is for, and ways to learn more. What stands inside comes before its heading. */
 @Component({
   selector: 'app-docs-card',
-  imports: [FeatureBadgesComponent, IonButton, IonIcon, TranslatePipe],
+  imports: [ionic, FeatureBadgesComponent, TranslatePipe],
   templateUrl: './docs-card.component.html',
   styleUrl: './docs-card.component.css',
   host: { class: 'card', '[class.clickable]': 'clickable()', '[class.done]': 'hasAction()' },
@@ -85,10 +83,6 @@ export class DocsCardComponent {
   protected readonly hasAction = toSignal(
     toObservable(this.action).pipe(switchMap((name) => (name ? this.actions.hasAction(name) : of(false)))),
   );
-
-  constructor() {
-    addIcons({ openOutline });
-  }
 
   protected tab(event: Event, index: number): void {
     event.stopPropagation();

@@ -3,15 +3,14 @@ import { booleanAttribute, Component, computed, inject, input } from '@angular/c
 import { type Params, RouterLink } from '@angular/router';
 import { LanguageService } from '@app/platform/data/language.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { isCancelled } from '@common/events';
 import { isCurrent, isLive } from '@common/members';
 import { hasScore, scoreText } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close, locationOutline, timeOutline } from 'ionicons/icons';
 import { GeneralUtilsService } from '../data/general-utils.service';
 import { EventDateIconComponent } from './event-date-icon.component';
 
@@ -21,7 +20,7 @@ import { EventDateIconComponent } from './event-date-icon.component';
  */
 @Component({
   selector: 'app-event-card',
-  imports: [DateTimePipe, EventDateIconComponent, IonIcon, NgTemplateOutlet, RouterLink, TranslatePipe],
+  imports: [ionic, DateTimePipe, EventDateIconComponent, NgTemplateOutlet, RouterLink, TranslatePipe],
   templateUrl: './event-card.component.html',
   styleUrl: './event-card.component.css',
   host: { class: 'event', '[class.cancelled]': 'cancelled()' },
@@ -62,8 +61,4 @@ export class EventCardComponent {
     const { locationAddress, matchLocation } = this.event();
     return [locationAddress?.venueName, matchLocation].filter(Boolean).join(', ');
   });
-
-  constructor() {
-    addIcons({ close, locationOutline, timeOutline });
-  }
 }

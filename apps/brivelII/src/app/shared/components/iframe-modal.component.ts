@@ -1,31 +1,14 @@
 import { Component, input } from '@angular/core';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close } from 'ionicons/icons';
 import { ModalScreen } from '../modal.service';
 import { SafePipe } from '../pipes/safe.pipe';
 
 /** A page of another site. Its host has to stand in `outside-hosts.ts`. */
 @Component({
   selector: 'app-iframe-modal',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonTitle,
-    IonToolbar,
-    SafePipe,
-    TranslatePipe,
-  ],
+  imports: [ionic, SafePipe, TranslatePipe],
   template: `
     <ion-header>
       <ion-toolbar>
@@ -64,6 +47,5 @@ export class IframeModalComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ close });
   }
 }

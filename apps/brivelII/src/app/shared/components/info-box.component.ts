@@ -1,16 +1,14 @@
 import { Component, inject, input } from '@angular/core';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close } from 'ionicons/icons';
 import { SafePipe } from '../pipes/safe.pipe';
 
 /** A short explanation beside what it explains. Open it with `MoreInfoService`. */
 @Component({
   selector: 'app-info-box',
-  imports: [IonButton, IonIcon, SafePipe, TranslatePipe],
+  imports: [ionic, SafePipe, TranslatePipe],
   template: `
     <header>
       <h2>{{ heading() | translate }}</h2>
@@ -43,10 +41,6 @@ export class InfoBoxComponent {
   readonly heading = input('Brivel Heading');
   /** May carry formatting. */
   readonly message = input('Loading...');
-
-  constructor() {
-    addIcons({ close });
-  }
 
   protected async closeInfoBox(): Promise<void> {
     await this.popovers.dismiss();

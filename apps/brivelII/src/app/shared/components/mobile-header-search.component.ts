@@ -17,16 +17,10 @@ import {
 import { AREA_SLOTS } from '@app/area-slots';
 import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { IonSearchbar } from '@ionic/angular/ion-searchbar';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack, ellipsisHorizontal, searchOutline } from 'ionicons/icons';
 import { everyWord } from '../data/texts';
 import { SafePipe } from '../pipes/safe.pipe';
 import { BrivelLogoComponent } from './brivel-logo.component';
@@ -40,19 +34,7 @@ const TITLE = 1500;
  */
 @Component({
   selector: 'app-mobile-header-search',
-  imports: [
-    BrivelLogoComponent,
-    IonButton,
-    IonButtons,
-    IonHeader,
-    IonIcon,
-    IonSearchbar,
-    IonTitle,
-    IonToolbar,
-    NgComponentOutlet,
-    SafePipe,
-    TranslatePipe,
-  ],
+  imports: [ionic, BrivelLogoComponent, NgComponentOutlet, SafePipe, TranslatePipe],
   templateUrl: './mobile-header-search.component.html',
   styleUrl: './mobile-header-search.component.css',
   host: { '[class.searchOpen]': 'isOpen()' },
@@ -109,7 +91,6 @@ export class MobileHeaderSearchComponent {
   }));
 
   constructor() {
-    addIcons({ chevronBack, ellipsisHorizontal, searchOutline });
     const { nativeElement: host } = inject<ElementRef<HTMLElement>>(ElementRef);
     // The keyboard and screen readers don't reach what is covered.
     effect(() => {

@@ -13,15 +13,11 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { AREA_SLOTS } from '@app/area-slots';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { LoaderService } from '@app/platform/data/loader.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { isStockImage } from '@common/branding';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { IonBadge } from '@ionic/angular/ion-badge';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonMenuButton } from '@ionic/angular/ion-menu-button';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { cameraOutline, homeOutline, notificationsOutline, syncOutline } from 'ionicons/icons';
 import { BadgesService } from '../data/badges.service';
 import { IsVoucherAdminService } from '../data/is-voucher-admin.service';
 import { ClubCrestComponent } from './club-crest.component';
@@ -30,15 +26,7 @@ import { ProfileMenuButtonComponent } from './profile-menu-button.component';
 /** The club's own band: cover, logo and name as its branding asks. Tools of the page around it go inside. */
 @Component({
   selector: 'app-mobile-header',
-  imports: [
-    ClubCrestComponent,
-    IonBadge,
-    IonButton,
-    IonIcon,
-    IonMenuButton,
-    ProfileMenuButtonComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, ClubCrestComponent, ProfileMenuButtonComponent, TranslatePipe],
   templateUrl: './mobile-header.component.html',
   styleUrl: './mobile-header.component.css',
 })
@@ -89,7 +77,6 @@ export class MobileHeaderComponent {
   );
 
   constructor() {
-    addIcons({ cameraOutline, homeOutline, notificationsOutline, syncOutline });
     // A name of more than two lines is set smaller, whatever the width.
     afterRenderEffect(() => {
       this.currentClub();

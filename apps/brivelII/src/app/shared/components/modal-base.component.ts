@@ -1,10 +1,10 @@
 import { Component, input, type Type } from '@angular/core';
-import { IonNav } from '@ionic/angular/ion-nav';
+import { ionic } from '@app/shared/ionic';
 
 /** A stack of pages within a modal. `ModalService` opens it for a screen with the look `stack`. */
 @Component({
   selector: 'app-modal-base',
-  imports: [IonNav],
+  imports: [ionic],
   template: '<ion-nav class="modalBase" [root]="rootPage()" [rootParams]="rootParams()" />',
 })
 export class ModalBaseComponent {

@@ -1,11 +1,11 @@
 import { Component, output } from '@angular/core';
-import { IonButton } from '@ionic/angular/ion-button';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** In the place of what could not be loaded: says so, and lets the person try again. */
 @Component({
   selector: 'app-not-loaded',
-  imports: [IonButton, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <div class="empty">
       <p>{{ 'shared.notLoaded' | translate }}</p>

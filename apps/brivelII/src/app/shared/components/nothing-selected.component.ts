@@ -1,13 +1,11 @@
 import { Component, input } from '@angular/core';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { addIcons } from 'ionicons';
-import { helpBuoy, people } from 'ionicons/icons';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 
 /** Stands beside a list until something in it is chosen. A route names the icon in its data. */
 @Component({
   selector: 'app-nothing-selected',
-  imports: [IonContent, IonIcon],
+  imports: [ionic],
   template: `
     <ion-content [scrollY]="false">
       <div><ion-icon [name]="icon()" aria-hidden="true" /></div>
@@ -27,8 +25,4 @@ import { helpBuoy, people } from 'ionicons/icons';
 })
 export class NothingSelectedComponent {
   readonly icon = input<string>('people');
-
-  constructor() {
-    addIcons({ helpBuoy, people });
-  }
 }

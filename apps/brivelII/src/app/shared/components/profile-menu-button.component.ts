@@ -1,20 +1,17 @@
 import { Component, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { CurrentUser } from '@common/wire/session';
-import { IonBadge } from '@ionic/angular/ion-badge';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { MenuController } from '@ionic/angular/menu-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { menu } from 'ionicons/icons';
 import { BadgesService } from '../data/badges.service';
 import { UserImageComponent } from './user-image.component';
 
 /** The person's portrait: the way into the side menu. Its badge counts what the person owes. */
 @Component({
   selector: 'app-profile-menu-button',
-  imports: [IonBadge, IonButton, IonIcon, TranslatePipe, UserImageComponent],
+  imports: [ionic, TranslatePipe, UserImageComponent],
   templateUrl: './profile-menu-button.component.html',
   styleUrl: './profile-menu-button.component.css',
 })
@@ -24,10 +21,6 @@ export class ProfileMenuButtonComponent {
   readonly currentUser = input.required<CurrentUser>();
 
   protected readonly paymentsDueCount = toSignal(inject(BadgesService).count('profile'), { initialValue: 0 });
-
-  constructor() {
-    addIcons({ menu });
-  }
 
   protected async toggleMenu(): Promise<void> {
     if (!(await this.menu.isEnabled('m1'))) await this.menu.enable(true, 'm1');

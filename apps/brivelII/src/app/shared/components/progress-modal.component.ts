@@ -1,8 +1,6 @@
 import { Component, computed, input } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonProgressBar } from '@ionic/angular/ion-progress-bar';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type Observable, switchMap } from 'rxjs';
 import { ModalScreen } from '../modal.service';
@@ -10,7 +8,7 @@ import { ModalScreen } from '../modal.service';
 /** How far a loop of requests has come. Run the loop with `ProgressService`. */
 @Component({
   selector: 'app-progress-modal',
-  imports: [IonButton, IonProgressBar, IonSpinner, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <div>
       <h2>{{ heading() }}</h2>

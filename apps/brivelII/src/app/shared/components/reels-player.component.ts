@@ -14,14 +14,10 @@ import {
 } from '@angular/core';
 import { mediaAddress } from '@app/platform/data/addresses';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonModal } from '@ionic/angular/ion-modal';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close, helpCircleOutline, shareOutline, volumeHighOutline, volumeMuteOutline } from 'ionicons/icons';
 import { largerThumbnail } from '../data/files/thumbnails';
 import { type Reel, ReelsService, videoKinds } from '../data/media/reels.service';
 import { StoreImageDirective } from '../directives/store-image.directive';
@@ -32,16 +28,7 @@ const checkInterval = 500;
 /** Short videos side by side, which play one after another over the whole screen. */
 @Component({
   selector: 'lib-reel-player',
-  imports: [
-    IonButton,
-    IonIcon,
-    IonModal,
-    IonSpinner,
-    NgTemplateOutlet,
-    SafePipe,
-    StoreImageDirective,
-    TranslatePipe,
-  ],
+  imports: [ionic, NgTemplateOutlet, SafePipe, StoreImageDirective, TranslatePipe],
   templateUrl: './reels-player.component.html',
   styleUrl: './reels-player.component.css',
 })
@@ -89,7 +76,6 @@ export class ReelsPlayerComponent implements OnInit {
   private initialSlide = 0;
 
   constructor() {
-    addIcons({ close, helpCircleOutline, shareOutline, volumeHighOutline, volumeMuteOutline });
     inject(DestroyRef).onDestroy(() => this.stop());
   }
 

@@ -2,18 +2,10 @@ import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, input, linkedSignal, output, signal } from '@angular/core';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { ionic } from '@app/shared/ionic';
 import { choicesOf, chosenIn } from '@common/registration-options';
 import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonRadio } from '@ionic/angular/ion-radio';
-import { IonRadioGroup } from '@ionic/angular/ion-radio-group';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonTextarea } from '@ionic/angular/ion-textarea';
 import { TranslatePipe } from '@ngx-translate/core';
 import { LinkTextPipe } from '../pipes/link-text.pipe';
 import { SafePipe } from '../pipes/safe.pipe';
@@ -21,21 +13,7 @@ import { SafePipe } from '../pipes/safe.pipe';
 /** One of a club's questions, with the field that its answer needs. */
 @Component({
   selector: 'app-reg-question',
-  imports: [
-    IonButton,
-    IonCheckbox,
-    IonInput,
-    IonItem,
-    IonList,
-    IonRadio,
-    IonRadioGroup,
-    IonSpinner,
-    IonTextarea,
-    LinkTextPipe,
-    NgTemplateOutlet,
-    SafePipe,
-    TranslatePipe,
-  ],
+  imports: [ionic, LinkTextPipe, NgTemplateOutlet, SafePipe, TranslatePipe],
   templateUrl: './reg-question.component.html',
   styleUrl: './reg-question.component.css',
 })

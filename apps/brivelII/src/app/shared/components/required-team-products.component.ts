@@ -1,14 +1,13 @@
 import { Component, input } from '@angular/core';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { Product } from '@common/wire/payments/products';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { shirt } from 'ionicons/icons';
 
 /** Says what the shirts on the portraits above it stand for. */
 @Component({
   selector: 'app-required-team-products',
-  imports: [IonIcon, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <h2>{{ 'shared.requiredProducts' | translate }}</h2>
     <ul>
@@ -64,8 +63,4 @@ import { shirt } from 'ionicons/icons';
 })
 export class RequiredTeamProductsComponent {
   readonly requiredTeamProducts = input.required<Pick<Product, 'stripeProductId' | 'title'>[]>();
-
-  constructor() {
-    addIcons({ shirt });
-  }
 }

@@ -1,10 +1,9 @@
 import { Component, type ElementRef, inject, input, output, signal, viewChild } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { sanitise } from '@app/platform/data/markup';
-import { IonIcon } from '@ionic/angular/ion-icon';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { linkOutline } from 'ionicons/icons';
 import { formatSelection } from '../format-selection';
 import { SafePipe } from '../pipes/safe.pipe';
 
@@ -28,7 +27,7 @@ const tools = [
 /** Takes a text with its formatting, for mails. */
 @Component({
   selector: 'app-rich-text',
-  imports: [IonIcon, SafePipe, TranslatePipe],
+  imports: [ionic, SafePipe, TranslatePipe],
   template: `
     <div class="tools" role="toolbar" [attr.aria-label]="'richText.format' | translate">
       @for (tool of tools; track tool.command) {
@@ -121,10 +120,6 @@ export class RichTextComponent {
   private readonly editor = viewChild.required<ElementRef<HTMLElement>>('editor');
   protected readonly tools = tools;
   protected readonly formats = signal<string[]>([]);
-
-  constructor() {
-    addIcons({ linkOutline });
-  }
 
   markup(): string {
     return this.text() ? sanitise(this.editor().nativeElement.innerHTML) : '';

@@ -1,19 +1,10 @@
 import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
 import { Component, computed, ElementRef, input, signal, viewChild } from '@angular/core';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { Contact } from '@common/wire/contacts';
 import type { SearchbarCustomEvent } from '@ionic/angular';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSearchbar } from '@ionic/angular/ion-searchbar';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { addCircleOutline, close } from 'ionicons/icons';
 import { ModalScreen } from '../modal.service';
 import { UserImageComponent } from './user-image.component';
 
@@ -21,18 +12,10 @@ import { UserImageComponent } from './user-image.component';
 @Component({
   selector: 'app-select-contact-modal',
   imports: [
+    ionic,
     CdkFixedSizeVirtualScroll,
     CdkVirtualForOf,
     CdkVirtualScrollViewport,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonSearchbar,
-    IonTitle,
-    IonToolbar,
     TranslatePipe,
     UserImageComponent,
   ],
@@ -58,7 +41,6 @@ export class SelectContactModalComponent extends ModalScreen<Contact | 'none'> {
 
   constructor() {
     super();
-    addIcons({ addCircleOutline, close });
   }
 
   protected showOptions(): void {

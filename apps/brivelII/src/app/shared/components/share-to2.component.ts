@@ -3,35 +3,15 @@ import { AREA_SLOTS } from '@app/area-slots';
 import { FilesService } from '@app/platform/data/files.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ShareService } from '@app/platform/data/share.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chatbubblesOutline, close, downloadOutline, newspaperOutline, shareOutline } from 'ionicons/icons';
 import { ModalScreen } from '../modal.service';
 
 /** Where a picture may go. Closes with "newsfeed" when it is to be posted there. */
 @Component({
   selector: 'app-share-to2',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonTitle,
-    IonToolbar,
-    TranslatePipe,
-  ],
+  imports: [ionic, TranslatePipe],
   templateUrl: './share-to2.component.html',
   styleUrl: './share-to2.component.css',
 })
@@ -55,7 +35,6 @@ export class ShareTo2Component extends ModalScreen<'newsfeed'> {
 
   constructor() {
     super();
-    addIcons({ chatbubblesOutline, close, downloadOutline, newspaperOutline, shareOutline });
   }
 
   protected go(target: 'newsfeed'): void {

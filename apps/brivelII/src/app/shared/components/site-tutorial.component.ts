@@ -1,15 +1,8 @@
 import { Component, computed, input, signal } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { arrowBack, arrowForward, checkmark, close } from 'ionicons/icons';
 import { switchMap } from 'rxjs';
 import type { SiteTutorialView } from '../data/site-tutorial';
 import { ModalScreen } from '../modal.service';
@@ -20,17 +13,7 @@ const tutorials = () => import('@app/website/data/site-tutorials');
 /** Shows how a page of the website editor works, step by step. */
 @Component({
   selector: 'app-site-tutorial',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonTitle,
-    IonToolbar,
-    SafePipe,
-    TranslatePipe,
-  ],
+  imports: [ionic, SafePipe, TranslatePipe],
   templateUrl: './site-tutorial.component.html',
   styleUrl: './site-tutorial.component.css',
 })
@@ -50,7 +33,6 @@ export class SiteTutorialComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ arrowBack, arrowForward, checkmark, close });
   }
 
   protected go(steps: 1 | -1): void {

@@ -1,11 +1,10 @@
 import { Component } from '@angular/core';
-import { IonCard } from '@ionic/angular/ion-card';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { ionic } from '@app/shared/ionic';
 
 /** The shape of a post that is on its way. */
 @Component({
   selector: 'app-skeleton-card',
-  imports: [IonCard, IonSkeletonText],
+  imports: [ionic],
   template: `
     <ion-card aria-busy="true">
       <div class="head">

@@ -2,34 +2,18 @@ import { Component, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonMenuButton } from '@ionic/angular/ion-menu-button';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack } from 'ionicons/icons';
 import { SafePipe } from '../pipes/safe.pipe';
 import { ProfileMenuButtonComponent } from './profile-menu-button.component';
 
 /** The top of a page, for an `ion-header`: the way back, its title, and the buttons that stand inside. */
 @Component({
   selector: 'app-standard-header',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonIcon,
-    IonMenuButton,
-    IonTitle,
-    IonToolbar,
-    ProfileMenuButtonComponent,
-    SafePipe,
-    TranslatePipe,
-  ],
+  imports: [ionic, ProfileMenuButtonComponent, SafePipe, TranslatePipe],
   templateUrl: './standard-header.component.html',
 })
 export class StandardHeaderComponent {
@@ -46,10 +30,6 @@ export class StandardHeaderComponent {
   readonly defaultHref = input<string>();
 
   protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
-
-  constructor() {
-    addIcons({ chevronBack });
-  }
 
   /** Back in the modal's own pages, else to the page before, else up to the tab that this page stands beside. */
   async universalBack(): Promise<void> {

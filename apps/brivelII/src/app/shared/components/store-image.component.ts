@@ -1,11 +1,11 @@
 import { Component, computed, inject, input, linkedSignal, output } from '@angular/core';
 import { mediaAddress, proxyAddress } from '@app/platform/data/addresses';
 import { LocalImageField, StoreCollection } from '@app/session/data/store/schema';
+import { ionic } from '@app/shared/ionic';
 import { isStockImage } from '@common/branding';
 import type { Attachment } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { addIcons } from 'ionicons';
 import { shieldOutline } from '@app/platform/data/first-icons';
 import { FileStoreService } from '../data/files/file-store.service';
@@ -23,7 +23,7 @@ interface Picture {
 /** A picture of a member, a club or a chat: the device's copy when there is one, else the remote address. */
 @Component({
   selector: 'app-store-image',
-  imports: [IonIcon],
+  imports: [ionic],
   template: `
     @if (address(); as address) {
       @if (notAvatar() && isStock()) {

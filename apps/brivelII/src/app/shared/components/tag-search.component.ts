@@ -1,9 +1,8 @@
 import { Component, computed, input, model, output, signal, viewChild } from '@angular/core';
-import { IonIcon } from '@ionic/angular/ion-icon';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { IonSearchbar } from '@ionic/angular/ion-searchbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close } from 'ionicons/icons';
 
 /** A word that is offered, with what it finds. One that ends in a colon is completed by who chose it. */
 export interface TagSuggestion {
@@ -15,7 +14,7 @@ export interface TagSuggestion {
 /** Finds rows by several words: each becomes a tag with Enter or a comma, and is changed by a tap on it. */
 @Component({
   selector: 'app-tag-search',
-  imports: [IonIcon, IonSearchbar, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-searchbar
       #field
@@ -136,10 +135,6 @@ export class TagSearchComponent {
   private readonly field = viewChild<IonSearchbar>('field');
   protected readonly isOpen = signal(false);
   private readonly known = computed(() => new Set(this.tags().map((tag) => tag.toLowerCase())));
-
-  constructor() {
-    addIcons({ close });
-  }
 
   /** Also what was pasted may hold several. */
   protected type(text: string): void {

@@ -1,15 +1,13 @@
 import { Component, inject, input } from '@angular/core';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close } from 'ionicons/icons';
 
 /** A few words about something new. Open it with `ToolTipService`. */
 @Component({
   selector: 'app-tool-tip-pop',
-  imports: [IonButton, IonIcon, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <p>
       <strong>{{ 'shared.toolTips.' + name() + '.headline' | translate }}</strong>
@@ -40,10 +38,6 @@ export class ToolTipPopComponent {
   private readonly popovers = inject(PopoverController);
 
   readonly name = input.required<string>();
-
-  constructor() {
-    addIcons({ close });
-  }
 
   protected async close(): Promise<void> {
     await this.popovers.dismiss();

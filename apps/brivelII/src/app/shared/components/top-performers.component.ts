@@ -1,11 +1,10 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService, noClub } from '@app/session/data/club.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { Contact } from '@common/wire/contacts';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { trophy } from 'ionicons/icons';
 import type { ChartType, LeaderboardResults } from '../data/share-to.service';
 import { ClubCrestComponent } from './club-crest.component';
 import { UserImageComponent } from './user-image.component';
@@ -19,7 +18,7 @@ interface Place {
 /** A square card with the best three of a team, only ever seen as a picture. */
 @Component({
   selector: 'app-top-performers',
-  imports: [ClubCrestComponent, IonIcon, TranslatePipe, UserImageComponent],
+  imports: [ionic, ClubCrestComponent, TranslatePipe, UserImageComponent],
   templateUrl: './top-performers.component.html',
   styleUrl: './top-performers.component.css',
 })
@@ -39,10 +38,6 @@ export class TopPerformersComponent {
       { medal: 'bronze', member: bronze, score: whole(bronzeScore) },
     ];
   });
-
-  constructor() {
-    addIcons({ trophy });
-  }
 }
 
 function whole(score = 0): string {

@@ -2,23 +2,11 @@ import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, effect, inject, input, output, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { mediaAddress } from '@app/platform/data/addresses';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
 import { type Attachment, BROADCAST_CHAT_ID, type SketchData } from '@common/wire/chats';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  chevronDownOutline,
-  chevronUpOutline,
-  closeOutline,
-  documentOutline,
-  imageOutline,
-  play,
-  refreshOutline,
-  videocamOutline,
-} from 'ionicons/icons';
 import { AttachmentPickerService, type PendingFile } from '../data/attachments/attachment-picker.service';
 import { isPicture } from '../data/files/thumbnails';
 import { StoreImageDirective } from '../directives/store-image.directive';
@@ -29,7 +17,7 @@ import { StoreImageDirective } from '../directives/store-image.directive';
  */
 @Component({
   selector: 'app-upload-progress',
-  imports: [IonButton, IonIcon, IonSpinner, NgTemplateOutlet, StoreImageDirective, TranslatePipe],
+  imports: [ionic, NgTemplateOutlet, StoreImageDirective, TranslatePipe],
   templateUrl: './upload-progress.component.html',
   styleUrl: './upload-progress.component.css',
 })
@@ -70,16 +58,6 @@ export class UploadPreviewComponent {
   protected readonly working = signal(false);
 
   constructor() {
-    addIcons({
-      chevronDownOutline,
-      chevronUpOutline,
-      closeOutline,
-      documentOutline,
-      imageOutline,
-      play,
-      refreshOutline,
-      videocamOutline,
-    });
     effect(() => this.probableResize.emit(this.count()));
   }
 

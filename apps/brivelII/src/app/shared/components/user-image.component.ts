@@ -1,10 +1,9 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, input, linkedSignal } from '@angular/core';
 import { mediaAddress } from '@app/platform/data/addresses';
-import { IonIcon } from '@ionic/angular/ion-icon';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { people, shirt } from 'ionicons/icons';
 import { initials, type Person, personColour } from '../data/person';
 import { ModalService } from '../modal.service';
 import { HasTeamRequiredProductPipe } from '../pipes/has-team-required-product.pipe';
@@ -14,7 +13,7 @@ import { StoreImageComponent } from './store-image.component';
 /** A person's portrait, or their initials on their own colour, with the badges that a list asks for. */
 @Component({
   selector: 'app-user-image',
-  imports: [HasTeamRequiredProductPipe, IonIcon, NgTemplateOutlet, StoreImageComponent, TranslatePipe],
+  imports: [ionic, HasTeamRequiredProductPipe, NgTemplateOutlet, StoreImageComponent, TranslatePipe],
   templateUrl: './user-image.component.html',
   styleUrl: './user-image.component.css',
   host: {
@@ -74,10 +73,6 @@ export class UserImageComponent {
     const inClub = contact?.guardians?.[this.showGuardianAddressBookId() ?? ''];
     return !!contact && (this.showGuardianIcon() || Object.values(inClub ?? {}).some(Boolean));
   });
-
-  constructor() {
-    addIcons({ people, shirt });
-  }
 
   protected zoom(event: Event): void {
     event.stopPropagation();

@@ -1,15 +1,9 @@
 import { Component, computed, inject, input, output } from '@angular/core';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close } from 'ionicons/icons';
 import type { BehaviorSubject } from 'rxjs';
 
 const logos: Record<string, { file: string; name: string }> = {
@@ -21,7 +15,7 @@ const logos: Record<string, { file: string; name: string }> = {
 /** The top of a modal: what it is, and the way out. What stands inside comes before its buttons. */
 @Component({
   selector: 'app-vimbly-header',
-  imports: [IonButton, IonButtons, IonHeader, IonIcon, IonTitle, IonToolbar, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   templateUrl: './vimbly-header.component.html',
   styleUrl: './vimbly-header.component.css',
 })
@@ -43,10 +37,6 @@ export class VimblyHeaderComponent {
   readonly checkForClose = output<true>();
 
   protected readonly logo = computed(() => logos[this.titleString() ?? '']);
-
-  constructor() {
-    addIcons({ close });
-  }
 
   protected async done(): Promise<void> {
     const section = this.desktopSection();

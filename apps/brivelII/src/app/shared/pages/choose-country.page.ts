@@ -1,9 +1,8 @@
 import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
+import { ionic } from '@app/shared/ionic';
 import { countries, type Country } from '@common/countries';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonSearchbar } from '@ionic/angular/ion-searchbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { VimblyHeaderComponent } from '../components/vimbly-header.component';
 import { ModalScreen } from '../modal.service';
@@ -12,11 +11,10 @@ import { ModalScreen } from '../modal.service';
 @Component({
   selector: 'app-choose-country',
   imports: [
+    ionic,
     CdkFixedSizeVirtualScroll,
     CdkVirtualForOf,
     CdkVirtualScrollViewport,
-    IonContent,
-    IonSearchbar,
     TranslatePipe,
     VimblyHeaderComponent,
   ],

@@ -1,19 +1,9 @@
 import { Component, computed, inject, input, linkedSignal, viewChild } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonRange } from '@ionic/angular/ion-range';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { addOutline, close, removeOutline } from 'ionicons/icons';
 import { CropSurfaceComponent } from '../components/crop-surface.component';
 import { flipHorizontal, flipVertical, turnLeft, turnRight } from '../data/images/crop-icons';
 import {
@@ -30,21 +20,7 @@ import { Task } from '../task';
 /** Cuts a picture to the shape that its place needs, and brings it there. */
 @Component({
   selector: 'app-image-crop',
-  imports: [
-    CropSurfaceComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonRange,
-    IonSegment,
-    IonSegmentButton,
-    IonTitle,
-    IonToolbar,
-    TranslatePipe,
-  ],
+  imports: [ionic, CropSurfaceComponent, TranslatePipe],
   templateUrl: './image-crop.page.html',
   styleUrl: './image-crop.page.css',
 })
@@ -91,7 +67,7 @@ export class ImageCropPageComponent extends ModalScreen<CropResult> {
 
   constructor() {
     super();
-    addIcons({ addOutline, close, flipHorizontal, flipVertical, removeOutline, turnLeft, turnRight });
+    addIcons({ flipHorizontal, flipVertical, turnLeft, turnRight });
   }
 
   protected changeOrientation(orientation: unknown): void {

@@ -1,15 +1,12 @@
 import { Component, input } from '@angular/core';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close } from 'ionicons/icons';
 import { ModalScreen } from '../modal.service';
 
 @Component({
   selector: 'app-image-preview',
-  imports: [IonButton, IonContent, IonIcon, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-content [scrollY]="false">
       <img [src]="imageSource()" [alt]="description()" />
@@ -51,6 +48,5 @@ export class ImagePreviewPage extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ close });
   }
 }

@@ -6,14 +6,10 @@ import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { ionic } from '@app/shared/ionic';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonList } from '@ionic/angular/ion-list';
 import { AvailabilityDeadlineComponent } from '../components/availability-deadline.component';
 import { CodeBoxesComponent } from '../components/code-boxes.component';
 import { ColorPickerComponent } from '../components/color-picker.component';
@@ -63,6 +59,7 @@ const event = (eventFixtureId: number, opponent: string, days: number, more: Par
 @Component({
   selector: 'app-pieces',
   imports: [
+    ionic,
     AvailabilityDeadlineComponent,
     CodeBoxesComponent,
     ColorPickerComponent,
@@ -77,11 +74,6 @@ const event = (eventFixtureId: number, opponent: string, days: number, more: Par
     PhoneInputComponent,
     ReelsPlayerComponent,
     RoleChooserComponent,
-    IonButton,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonList,
     StandardHeaderComponent,
     UserImageComponent,
     VimblyHeaderComponent,

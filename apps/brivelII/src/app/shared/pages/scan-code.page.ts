@@ -1,12 +1,8 @@
 import { Component, type ElementRef, inject, type OnDestroy, signal, viewChild } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { imageOutline } from 'ionicons/icons';
 import { ModalScreen } from '../modal.service';
 
 const betweenLooks = 150;
@@ -14,7 +10,7 @@ const betweenLooks = 150;
 /** Reads a QR code through the camera, or from a picture of it. */
 @Component({
   selector: 'app-scan-code',
-  imports: [IonButton, IonFooter, IonIcon, IonToolbar, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   templateUrl: './scan-code.page.html',
   styleUrl: './scan-code.page.css',
 })
@@ -29,7 +25,6 @@ export class ScanCodePage extends ModalScreen<string> implements OnDestroy {
 
   constructor() {
     super();
-    addIcons({ imageOutline });
   }
 
   async ionViewDidEnter(): Promise<void> {

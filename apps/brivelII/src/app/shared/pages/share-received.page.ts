@@ -2,15 +2,7 @@ import { Component, computed, inject, Injector, input, linkedSignal, signal } fr
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AREA_SLOTS } from '@app/area-slots';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { VimblyHeaderComponent } from '../components/vimbly-header.component';
 import { ModalScreen } from '../modal.service';
@@ -20,19 +12,7 @@ import { Task } from '../task';
 /** What another app shared into this one: to which club, and where in it? */
 @Component({
   selector: 'app-share-received',
-  imports: [
-    IonButton,
-    IonCheckbox,
-    IonContent,
-    IonFooter,
-    IonItem,
-    IonList,
-    IonSelect,
-    IonSelectOption,
-    IonToolbar,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
   templateUrl: './share-received.page.html',
   styleUrl: './share-received.page.css',
 })

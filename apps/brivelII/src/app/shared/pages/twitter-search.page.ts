@@ -1,41 +1,15 @@
 import { Component, input, signal } from '@angular/core';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { TwitterProfile } from '@common/wire/session';
-import { IonAvatar } from '@ionic/angular/ion-avatar';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonRadio } from '@ionic/angular/ion-radio';
-import { IonRadioGroup } from '@ionic/angular/ion-radio-group';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { logoTwitter } from 'ionicons/icons';
 import { ModalScreen } from '../modal.service';
 import type { ChosenProfile } from '../shared.screens';
 
 /** Lets an administrator say which of these profiles is the club's. */
 @Component({
   selector: 'app-twitter-search',
-  imports: [
-    IonAvatar,
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonList,
-    IonRadio,
-    IonRadioGroup,
-    IonTitle,
-    IonToolbar,
-    TranslatePipe,
-  ],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-header class="ion-no-border">
       <ion-toolbar>
@@ -95,6 +69,5 @@ export class TwitterSearchPage extends ModalScreen<ChosenProfile> {
 
   constructor() {
     super();
-    addIcons({ logoTwitter });
   }
 }

@@ -1,16 +1,14 @@
 import { Component, computed, input } from '@angular/core';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close } from 'ionicons/icons';
 import { Environment } from '@common/environment';
 import { ModalScreen } from '../modal.service';
 import { SafePipe } from '../pipes/safe.pipe';
 
 @Component({
   selector: 'app-video-preview',
-  imports: [IonButton, IonIcon, SafePipe, TranslatePipe],
+  imports: [ionic, SafePipe, TranslatePipe],
   template: `
     <iframe
       [src]="address() | safe: 'resourceUrl'"
@@ -51,6 +49,5 @@ export class VideoPreviewPage extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ close });
   }
 }

@@ -2,10 +2,8 @@ import { Component, inject } from '@angular/core';
 import { Router } from '@angular/router';
 import { hasPage } from '@app/home/data/tabs';
 import { outsideAddress } from '@app/platform/data/addresses';
+import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { MenuController } from '@ionic/angular/menu-controller';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -17,7 +15,7 @@ const pages = { home: '/', support: '/bweb/support/index.jsp', blog: '/bweb/blog
 /** For visitors in a browser: what Brivel is, and the way in. */
 @Component({
   selector: 'app-not-logged-in-side-menu',
-  imports: [IonButton, IonContent, IonIcon, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   templateUrl: './not-logged-in-side-menu.component.html',
   styleUrl: './not-logged-in-side-menu.component.css',
 })

@@ -14,40 +14,18 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { followJob } from '@app/shared/data/follow-job';
 import { UserActionService } from '@app/shared/data/user-action.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { OnboardingSlidesService } from '@app/sign-up/data/onboarding-slides.service';
 import { strivo } from '@app/team/team.screens';
 import { clubMembershipOf, isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
-import { IonBadge } from '@ionic/angular/ion-badge';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { MenuController } from '@ionic/angular/menu-controller';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import {
-  cameraOutline,
-  cardOutline,
-  chevronDown,
-  chevronUp,
-  cloudDownloadOutline,
-  createOutline,
-  fitnessOutline,
-  globeOutline,
-  idCardOutline,
-  languageOutline,
-  logOutOutline,
-  notificationsOffOutline,
-  pulseOutline,
-  refreshOutline,
-  shieldOutline,
-} from 'ionicons/icons';
 import { combineLatest, map, type Observable, of, startWith } from 'rxjs';
 import { OnboardingCardComponent } from './onboarding-card.component';
 import { AppVersionService } from '../data/app-version.service';
@@ -56,18 +34,7 @@ import { PortraitService } from '@app/contacts/data/portrait.service';
 /** The member's own menu. Areas add to it through their slots. */
 @Component({
   selector: 'app-side-menu',
-  imports: [
-    IonBadge,
-    IonContent,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSpinner,
-    OnboardingCardComponent,
-    TranslatePipe,
-    UserImageComponent,
-  ],
+  imports: [ionic, OnboardingCardComponent, TranslatePipe, UserImageComponent],
   templateUrl: './side-menu.component.html',
   styleUrl: './side-menu.component.css',
 })
@@ -149,23 +116,6 @@ export class SideMenuComponent {
   );
 
   constructor() {
-    addIcons({
-      cameraOutline,
-      cardOutline,
-      chevronDown,
-      chevronUp,
-      cloudDownloadOutline,
-      createOutline,
-      fitnessOutline,
-      globeOutline,
-      idCardOutline,
-      languageOutline,
-      logOutOutline,
-      notificationsOffOutline,
-      pulseOutline,
-      refreshOutline,
-      shieldOutline,
-    });
     void this.version.look();
   }
 

@@ -8,27 +8,10 @@ import { ClubCrestComponent } from '@app/shared/components/club-crest.component'
 import { CountryInputComponent } from '@app/shared/components/country-input.component';
 import { PhoneInputComponent } from '@app/shared/components/phone-input.component';
 import type { PhoneValue } from '@app/shared/data/phone-value';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonRadio } from '@ionic/angular/ion-radio';
-import { IonRadioGroup } from '@ionic/angular/ion-radio-group';
-import { IonToggle } from '@ionic/angular/ion-toggle';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  checkmarkCircle,
-  closeCircleOutline,
-  copyOutline,
-  peopleOutline,
-  schoolOutline,
-  shareOutline,
-  shieldOutline,
-} from 'ionicons/icons';
 import { ClubCreation, type GroupType, shortestName } from '../data/club-creation.service';
 import { JoinClubService } from '../data/join-club.service';
 import { allSports } from '../data/new-club';
@@ -39,19 +22,11 @@ import { NewClubStepComponent } from './new-club-step.component';
 @Component({
   selector: 'app-create-club',
   imports: [
+    ionic,
     ClubCrestComponent,
     CountryInputComponent,
     CustomiseClubComponent,
     FormsModule,
-    IonButton,
-    IonIcon,
-    IonInput,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonRadio,
-    IonRadioGroup,
-    IonToggle,
     NewClubStepComponent,
     PhoneInputComponent,
     TranslatePipe,
@@ -108,18 +83,6 @@ export class CreateClubComponent {
 
   // Step 7
   protected readonly canConnect = !!newStripeSetup;
-
-  constructor() {
-    addIcons({
-      checkmarkCircle,
-      closeCircleOutline,
-      copyOutline,
-      peopleOutline,
-      schoolOutline,
-      shareOutline,
-      shieldOutline,
-    });
-  }
 
   protected phoneChanged(value: PhoneValue | null): void {
     this.creation.refusedField.set(undefined);

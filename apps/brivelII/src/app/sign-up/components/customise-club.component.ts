@@ -5,14 +5,11 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { ColourScanService } from '@app/settings/data/colour-scan.service';
 import { brandingColours } from '@app/settings/settings.screens';
 import { ShirtComponent } from '@app/shared/components/shirt.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { twitterSearch } from '@app/shared/shared.screens';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { cameraOutline, checkmark, globeOutline, logoInstagram, logoTwitter } from 'ionicons/icons';
 import { ClubCreation } from '../data/club-creation.service';
 import { palette } from '../data/new-club';
 import { NewClubStepComponent } from './new-club-step.component';
@@ -23,7 +20,7 @@ const fromKit = 11;
 /** Gives the new club its colours, and its names on other networks. */
 @Component({
   selector: 'app-customise-club',
-  imports: [FormsModule, IonButton, IonIcon, IonInput, NewClubStepComponent, ShirtComponent, TranslatePipe],
+  imports: [ionic, FormsModule, NewClubStepComponent, ShirtComponent, TranslatePipe],
   templateUrl: './customise-club.component.html',
   styleUrl: './customise-club.component.css',
 })
@@ -41,10 +38,6 @@ export class CustomiseClubComponent {
   protected readonly canScan = 'mediaDevices' in navigator;
   protected readonly isFromKit = computed(() => this.creation.selectedPalette() === fromKit);
   protected readonly isFromWebsite = computed(() => this.creation.selectedPalette() === fromWebsite);
-
-  constructor() {
-    addIcons({ cameraOutline, checkmark, globeOutline, logoInstagram, logoTwitter });
-  }
 
   protected choosePalette(index: number): void {
     const colours = palette[index];

@@ -3,13 +3,10 @@ import { Component, computed, inject, output, signal } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { ShirtComponent } from '@app/shared/components/shirt.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { FoundClub } from '@common/wire/sign-up';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSearchbar } from '@ionic/angular/ion-searchbar';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronForward, searchOutline } from 'ionicons/icons';
 import { catchError, of, startWith, switchMap, timer } from 'rxjs';
 import { ClubSearchService } from '../data/club-search.service';
 
@@ -20,13 +17,11 @@ const few = 2;
 @Component({
   selector: 'app-find-club-to-join',
   imports: [
+    ionic,
     CdkFixedSizeVirtualScroll,
     CdkVirtualForOf,
     CdkVirtualScrollViewport,
     ClubCrestComponent,
-    IonIcon,
-    IonSearchbar,
-    IonSkeletonText,
     ShirtComponent,
     TranslatePipe,
   ],
@@ -62,10 +57,6 @@ export class FindClubToJoinComponent {
     if (typeof found === 'string') return found;
     return found.length ? 'clubs' : 'none';
   });
-
-  constructor() {
-    addIcons({ chevronForward, searchOutline });
-  }
 
   protected selectClub(club: FoundClub): void {
     this.selected.emit(club);

@@ -1,5 +1,5 @@
 import { Component, input } from '@angular/core';
-import { IonIcon } from '@ionic/angular/ion-icon';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { checkmark, checkmarkDone, close, help } from '@app/platform/data/first-icons';
@@ -8,7 +8,7 @@ import { ShirtComponent } from '@app/shared/components/shirt.component';
 /** One thing that the app does for a club, shown with the parts that do it. */
 @Component({
   selector: 'app-intro-slide',
-  imports: [IonIcon, ShirtComponent, TranslatePipe],
+  imports: [ionic, ShirtComponent, TranslatePipe],
   templateUrl: './intro-slide.component.html',
   styleUrl: './intro-slide.component.css',
 })

@@ -2,18 +2,9 @@ import { NgTemplateOutlet } from '@angular/common';
 import { afterNextRender, Component, type ElementRef, inject, input, output, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ResolutionService } from '@app/platform/data/resolution.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonProgressBar } from '@ionic/angular/ion-progress-bar';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack } from 'ionicons/icons';
 import { ClubCreation } from '../data/club-creation.service';
 
 const last = 7;
@@ -21,19 +12,7 @@ const last = 7;
 /** The frame of each step: the way back, the title, and below or at the foot of a phone the ways on. */
 @Component({
   selector: 'app-new-club-step',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonProgressBar,
-    IonSpinner,
-    IonToolbar,
-    NgTemplateOutlet,
-    TranslatePipe,
-  ],
+  imports: [ionic, NgTemplateOutlet, TranslatePipe],
   templateUrl: './new-club-step.component.html',
   styleUrl: './new-club-step.component.css',
 })
@@ -59,7 +38,6 @@ export class NewClubStepComponent {
   private readonly title = viewChild.required<ElementRef<HTMLElement>>('title');
 
   constructor() {
-    addIcons({ chevronBack });
     afterNextRender(() => this.title().nativeElement.focus({ preventScroll: true }));
   }
 }

@@ -4,7 +4,7 @@ import { FormsModule } from '@angular/forms';
 import { ActivatedRoute } from '@angular/router';
 import { QrSignInService } from '@app/session/data/qr-sign-in.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
+import { ionic } from '@app/shared/ionic';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, takeUntil, timer } from 'rxjs';
@@ -13,7 +13,7 @@ import { drawCode, makeString, microsoftBrowser } from '../data/qr-code';
 /** Shows a QR code and waits for a phone to sign this browser in with it. */
 @Component({
   selector: 'app-qr-generator',
-  imports: [FormsModule, IonCheckbox, TranslatePipe],
+  imports: [ionic, FormsModule, TranslatePipe],
   templateUrl: './qr-login.component.html',
   styleUrl: './qr-login.component.css',
 })

@@ -16,21 +16,13 @@ import { PlatformService } from '@app/platform/data/platform.service';
 import type { Provider } from '@app/platform/data/provider-sign-in.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { IonInput } from '@ionic/angular/ion-input';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack, logoApple, logoFacebook, logoGoogle, qrCodeOutline } from 'ionicons/icons';
 import { ClubCreation } from '../data/club-creation.service';
 import { JoinClubService } from '../data/join-club.service';
 import { type CodeFor, OneTimeCodeService } from '../data/one-time-code.service';
@@ -47,19 +39,11 @@ import { type PhoneValidation, VerifyNumberComponent } from './verify-number.com
 @Component({
   selector: 'app-sign-up',
   imports: [
+    ionic,
     CreateClubComponent,
     FindClubToJoinComponent,
     FormsModule,
     FreeFolderCardComponent,
-    IonButton,
-    IonButtons,
-    IonCheckbox,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonInput,
-    IonSpinner,
-    IonToolbar,
     QrLoginComponent,
     SqueezePageCardComponent,
     TranslatePipe,
@@ -146,7 +130,6 @@ export class SignUpComponent {
   });
 
   constructor() {
-    addIcons({ chevronBack, logoApple, logoFacebook, logoGoogle, qrCodeOutline });
     effect(() => {
       this.creation.freeFolderCode = this.freeFolderCode();
       this.creation.sqpTypeRef = this.sqpTypeRef();

@@ -1,15 +1,15 @@
 import { Component, inject, input } from '@angular/core';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { ClubService } from '@app/session/data/club.service';
+import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
 import type { ContactLabel } from '@common/wire/contacts';
-import { IonButton } from '@ionic/angular/ion-button';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** The addresses whose mail reaches a whole team. */
 @Component({
   selector: 'app-team-email-list',
-  imports: [IonButton, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     @for (team of teams(); track team.name) {
       <p>

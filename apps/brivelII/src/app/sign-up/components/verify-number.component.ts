@@ -10,16 +10,10 @@ import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { PhoneInputComponent } from '@app/shared/components/phone-input.component';
 import type { PhoneValue } from '@app/shared/data/phone-value';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { GeocodingService } from '../data/geocoding.service';
 import { MobileSignInService, type SentToMobile } from '../data/mobile-sign-in.service';
@@ -34,18 +28,7 @@ export interface PhoneValidation extends Omit<SentToMobile, 'action'> {
 /** Takes a phone number and has a sign-in code sent there; in a modal of its own, or inline in another screen. */
 @Component({
   selector: 'app-verify-number',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonSpinner,
-    IonTitle,
-    IonToolbar,
-    PhoneInputComponent,
-    ReactiveFormsModule,
-    TranslatePipe,
-  ],
+  imports: [ionic, PhoneInputComponent, ReactiveFormsModule, TranslatePipe],
   templateUrl: './verify-number.component.html',
   styleUrl: './verify-number.component.css',
   host: { '(window:keyboardDidShow)': 'fadePlaceHolder()' },

@@ -14,25 +14,15 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { CropperService } from '@app/shared/data/images/cropper.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { dateOfBirthValidator } from '@app/shared/data/validators';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { birthdayToDay, dayToBirthday } from '@common/members';
 import type { CurrentUser } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
 import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
 import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { camera, helpCircleOutline } from 'ionicons/icons';
 import { emailPassword, stays } from '../sign-up.screens';
 
 const england = 1000;
@@ -43,20 +33,9 @@ const pickerWidth = 568;
 @Component({
   selector: 'app-complete-profile',
   imports: [
+    ionic,
     CountryInputComponent,
     DateInputComponent,
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonInput,
-    IonSelect,
-    IonSelectOption,
-    IonSkeletonText,
-    IonSpinner,
-    IonTitle,
-    IonToolbar,
     NgTemplateOutlet,
     ReactiveFormsModule,
     TranslatePipe,
@@ -105,7 +84,6 @@ export class CompleteProfileComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ camera, helpCircleOutline });
     effect(() => {
       const user = this.user();
       if (user) untracked(() => this.takeOver(user));

@@ -2,18 +2,17 @@ import { Component, inject, input, viewChild } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { CodeBoxesComponent } from '@app/shared/components/code-boxes.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { CodeProof } from '@common/wire/sign-up';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
 import { TranslatePipe } from '@ngx-translate/core';
 import { OneTimeCodeService } from '../data/one-time-code.service';
 
 /** Takes the code from a mail, and tells whose it is without signing anybody in. */
 @Component({
   selector: 'app-email-code',
-  imports: [CodeBoxesComponent, IonButton, IonContent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, CodeBoxesComponent, TranslatePipe, VimblyHeaderComponent],
   templateUrl: './email-code.page.html',
   styleUrl: './team-code.page.css',
 })

@@ -1,12 +1,9 @@
 import { Component, inject, input, signal } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonInputPasswordToggle } from '@ionic/angular/ion-input-password-toggle';
 import { TranslatePipe } from '@ngx-translate/core';
 import { UserCheckService } from '../data/user-check.service';
 import type { PasswordProof } from '../sign-up.screens';
@@ -14,15 +11,7 @@ import type { PasswordProof } from '../sign-up.screens';
 /** Asks for the password of an account that has one. */
 @Component({
   selector: 'app-email-password',
-  imports: [
-    FormsModule,
-    IonButton,
-    IonContent,
-    IonInput,
-    IonInputPasswordToggle,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, FormsModule, TranslatePipe, VimblyHeaderComponent],
   templateUrl: './email-password.page.html',
   styleUrl: './team-code.page.css',
 })

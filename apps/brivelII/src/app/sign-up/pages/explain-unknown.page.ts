@@ -1,13 +1,13 @@
 import { Component, input } from '@angular/core';
 import type { PhoneValue } from '@app/shared/data/phone-value';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonButton } from '@ionic/angular/ion-button';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** Says that nobody is known by a phone number, and what a person can do about it. */
 @Component({
   selector: 'app-explain-unknown',
-  imports: [IonButton, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   templateUrl: './explain-unknown.page.html',
   styleUrl: './explain-unknown.page.css',
 })

@@ -6,15 +6,12 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { SeoService } from '@app/platform/data/seo.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
 import type { ViewWillEnter } from '@ionic/angular';
-import { IonButton } from '@ionic/angular/ion-button';
 import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { checkmarkCircle, logoFacebook, logoLinkedin, logoTwitter } from 'ionicons/icons';
 import { DressingRoomComponent } from '../components/dressing-room.component';
 import { type HandbookReader, HandbookService } from '../data/handbook.service';
 
@@ -29,16 +26,7 @@ const address = `${Environment.webHost}/bweb/handbook`;
 /** Offers visitors the free guide for volunteers. */
 @Component({
   selector: 'app-handbook',
-  imports: [
-    DressingRoomComponent,
-    IonButton,
-    IonContent,
-    IonIcon,
-    IonInput,
-    NgTemplateOutlet,
-    ReactiveFormsModule,
-    TranslatePipe,
-  ],
+  imports: [ionic, DressingRoomComponent, NgTemplateOutlet, ReactiveFormsModule, TranslatePipe],
   templateUrl: './handbook.page.html',
   styleUrl: './handbook.page.css',
 })
@@ -68,10 +56,6 @@ export class HandbookPage implements ViewWillEnter {
     lastName: needed(),
     teamName: needed(Validators.minLength(5)),
   });
-
-  constructor() {
-    addIcons({ checkmarkCircle, logoFacebook, logoLinkedin, logoTwitter });
-  }
 
   ionViewWillEnter(): void {
     this.seo

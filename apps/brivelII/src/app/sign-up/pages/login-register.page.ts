@@ -1,9 +1,8 @@
 import { Component, inject, input, type OnInit } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ShirtComponent } from '@app/shared/components/shirt.component';
+import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { OneTimeCodeService } from '../data/one-time-code.service';
@@ -11,7 +10,7 @@ import { OneTimeCodeService } from '../data/one-time-code.service';
 /** Where the link in the mail leads: signs its owner in, and whoever was signed in out. */
 @Component({
   selector: 'app-login-register',
-  imports: [IonButton, IonContent, ShirtComponent, TranslatePipe],
+  imports: [ionic, ShirtComponent, TranslatePipe],
   templateUrl: './login-register.page.html',
   styleUrl: './login-register.page.css',
 })

@@ -2,17 +2,14 @@ import { Component, computed, inject, input, signal } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { FeedbackService } from '@app/shared/data/feedback.service';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonTextarea } from '@ionic/angular/ion-textarea';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** Who is stuck before they are in writes to our support. */
 @Component({
   selector: 'app-need-help',
-  imports: [IonButton, IonContent, IonInput, IonTextarea, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'createClub.needHelp' | translate" [swipeClose]="false" />
     <ion-content>

@@ -11,20 +11,12 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import type { ViewDidEnter } from '@ionic/angular';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { arrowBack, chevronForward, close, informationCircleOutline } from 'ionicons/icons';
 import { TeamEmailListComponent } from '../components/team-email-list.component';
 import type { OnboardingSlide } from '../data/onboarding-slides';
 import { OnboardingSlidesService } from '../data/onboarding-slides.service';
@@ -33,19 +25,7 @@ import { TutorialOpenerService } from '@app/features/data/tutorial-opener.servic
 /** One thing after another that the app does for a club, each with the way to it. */
 @Component({
   selector: 'app-onboarding-slides',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonTitle,
-    IonToolbar,
-    SafePipe,
-    TeamEmailListComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, SafePipe, TeamEmailListComponent, TranslatePipe],
   templateUrl: './onboarding-slides.page.html',
   styleUrl: './onboarding-slides.page.css',
 })
@@ -78,7 +58,6 @@ export class OnboardingSlidesComponent extends ModalScreen<void> implements View
 
   constructor() {
     super();
-    addIcons({ arrowBack, chevronForward, close, informationCircleOutline });
     effect(() => {
       const seen = this.tutSlides()[this.active() ?? -1];
       if (seen) void this.onboardingSlidesService.record(seen.label);

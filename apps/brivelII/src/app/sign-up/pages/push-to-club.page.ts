@@ -3,17 +3,14 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { AnalyticsService } from '@app/platform/data/analytics.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ShirtComponent } from '@app/shared/components/shirt.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { countryOf } from '@common/countries';
 import { Environment } from '@common/environment';
 import type { NewClub, NewClubAnswer } from '@common/wire/sign-up';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close } from 'ionicons/icons';
 import { buildShortCode, doMissingSlideStuff } from '../data/new-club';
 import { NewClubService } from '../data/new-club.service';
 import { NewClubSetupService } from '../data/new-club-setup.service';
@@ -35,7 +32,7 @@ const countryCodes: Record<string, string> = {
 /** Makes a club and its administrator's account in one go, from what the product's web site hands over. */
 @Component({
   selector: 'app-push-to-club',
-  imports: [IonButton, IonContent, IonIcon, ShirtComponent, TranslatePipe],
+  imports: [ionic, ShirtComponent, TranslatePipe],
   templateUrl: './push-to-club.page.html',
   styleUrl: './push-to-club.page.css',
   host: { class: 'club' },
@@ -66,10 +63,6 @@ export class PushToClubPage implements OnInit, OnDestroy {
   private timer?: ReturnType<typeof setTimeout>;
   /** One club is made, however often the person tries. */
   private readonly uuid = crypto.randomUUID();
-
-  constructor() {
-    addIcons({ close });
-  }
 
   ngOnInit(): void {
     void this.session.logout(true, false);

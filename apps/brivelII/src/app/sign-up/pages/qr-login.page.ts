@@ -1,15 +1,12 @@
 import { Component } from '@angular/core';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { QrLoginComponent } from '../components/qr-login.component';
 
 /** The QR sign-in with an address of its own. */
 @Component({
   selector: 'app-qr-login-page',
-  imports: [IonContent, IonHeader, IonTitle, IonToolbar, QrLoginComponent, TranslatePipe],
+  imports: [ionic, QrLoginComponent, TranslatePipe],
   template: `
     <ion-header>
       <ion-toolbar>

@@ -2,22 +2,17 @@ import { Component, inject, signal } from '@angular/core';
 import { QrSignInService } from '@app/session/data/qr-sign-in.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { scanCode } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { checkmarkCircle, desktopOutline } from 'ionicons/icons';
 
 /** On a signed-in phone: scans the code of a browser, which is then signed in. */
 @Component({
   selector: 'app-qr-reader',
-  imports: [IonButton, IonContent, IonHeader, IonIcon, IonSpinner, StandardHeaderComponent, TranslatePipe],
+  imports: [ionic, StandardHeaderComponent, TranslatePipe],
   templateUrl: './qr-reader.page.html',
   styleUrl: './qr-reader.page.css',
 })
@@ -39,8 +34,4 @@ export class QrReaderPage {
     }
     this.done.set(true);
   });
-
-  constructor() {
-    addIcons({ checkmarkCircle, desktopOutline });
-  }
 }

@@ -5,38 +5,18 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { CodeBoxesComponent } from '@app/shared/components/code-boxes.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import type { ViewDidEnter } from '@ionic/angular';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack } from 'ionicons/icons';
 import { OneTimeCodeService } from '../data/one-time-code.service';
 
 /** Here a person types the code that came by e-mail. */
 @Component({
   selector: 'app-team-code',
-  imports: [
-    CodeBoxesComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonSpinner,
-    IonToolbar,
-    NgTemplateOutlet,
-    TranslatePipe,
-  ],
+  imports: [ionic, CodeBoxesComponent, NgTemplateOutlet, TranslatePipe],
   templateUrl: './team-code.page.html',
   styleUrl: './team-code.page.css',
 })
@@ -69,10 +49,6 @@ export class TeamCodePage implements ViewDidEnter {
     this.boxes().clear();
     await this.toast.presentToast('signUp.code.sentAgain');
   });
-
-  constructor() {
-    addIcons({ chevronBack });
-  }
 
   async ionViewDidEnter(): Promise<void> {
     // The alert about the mail stands over this page and keeps the cursor until it is closed.

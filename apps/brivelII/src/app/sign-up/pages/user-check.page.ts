@@ -1,15 +1,11 @@
 import { Component, inject, input, type OnInit, signal } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import type { PhoneValue } from '@app/shared/data/phone-value';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import type { CodeProof } from '@common/wire/sign-up';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { cloudOfflineOutline } from 'ionicons/icons';
 import { MobileSignInService } from '../data/mobile-sign-in.service';
 import { OneTimeCodeService } from '../data/one-time-code.service';
 import { UserCheckService } from '../data/user-check.service';
@@ -27,7 +23,7 @@ const notValid: NotValid = { result: 'notValid', userAccountId: -1 };
 /** Finds out whether a phone number or an e-mail address belongs to somebody, and has that person prove it. */
 @Component({
   selector: 'app-user-check',
-  imports: [IonButton, IonContent, IonIcon, IonSpinner, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   templateUrl: './user-check.page.html',
 })
 export class UserCheckComponent extends ModalScreen<UserCheckResult> implements OnInit {
@@ -46,7 +42,6 @@ export class UserCheckComponent extends ModalScreen<UserCheckResult> implements 
 
   constructor() {
     super();
-    addIcons({ cloudOfflineOutline });
   }
 
   async ngOnInit(): Promise<void> {

@@ -16,18 +16,12 @@ import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { CodeBoxesComponent } from '@app/shared/components/code-boxes.component';
 import type { PhoneValue } from '@app/shared/data/phone-value';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { CodeAnswer, CodeProof } from '@common/wire/sign-up';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack } from 'ionicons/icons';
 import { filter, firstValueFrom } from 'rxjs';
 import { CodeCheckService, type SocialData } from '../data/code-check.service';
 import { MobileSignInService } from '../data/mobile-sign-in.service';
@@ -41,16 +35,7 @@ const recaptchaPlace = 'user-check-recaptcha-container';
 /** Proves a phone number by the code that was sent to it. */
 @Component({
   selector: 'app-validate-sms',
-  imports: [
-    CodeBoxesComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonToolbar,
-    TranslatePipe,
-  ],
+  imports: [ionic, CodeBoxesComponent, TranslatePipe],
   templateUrl: './validate-sms.page.html',
   styleUrl: './team-code.page.css',
 })
@@ -105,7 +90,6 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
 
   constructor() {
     super();
-    addIcons({ chevronBack });
   }
 
   async ngOnInit(): Promise<void> {

@@ -15,10 +15,8 @@ import {
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
 import { catchError, filter, firstValueFrom, of, switchMap } from 'rxjs';
 import { addIcons } from 'ionicons';
@@ -39,12 +37,10 @@ import { SqueezePageService } from '../data/squeeze-page.service';
 @Component({
   selector: 'app-welcome-slides',
   imports: [
+    ionic,
     ClubCrestComponent,
     DressingRoomComponent,
     IntroSlideComponent,
-    IonButton,
-    IonContent,
-    IonIcon,
     NgTemplateOutlet,
     SignUpComponent,
     TranslatePipe,

@@ -5,17 +5,13 @@ import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { PlayCricketService } from '@app/events/data/play-cricket.service';
 import { ClubService } from '@app/session/data/club.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { firstKnown } from '@common/first-known';
 import { isLive } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { ellipsisHorizontal } from 'ionicons/icons';
 import { playerDetail } from '../data/player-detail';
 import { SeasonPeriodService } from '../data/season-period.service';
 import {
@@ -30,7 +26,7 @@ import {
 /** The season of one member, team by team; of a cricketer the figures of their scorecards. */
 @Component({
   selector: 'app-player-stats',
-  imports: [ContactLabelIconComponent, IonIcon, IonSegment, IonSegmentButton, IonSkeletonText, TranslatePipe],
+  imports: [ionic, ContactLabelIconComponent, TranslatePipe],
   templateUrl: './player-stats.component.html',
   styleUrl: './player-stats.component.css',
   providers: [SeasonPeriodService],
@@ -97,10 +93,6 @@ export class PlayerStatsComponent {
       .sort(([one], [other]) => one.localeCompare(other))
       .map(([name, value]) => ({ name: name === 'no_balls' ? 'noBalls' : name, value }));
   });
-
-  constructor() {
-    addIcons({ ellipsisHorizontal });
-  }
 
   protected setCompType(type: unknown): void {
     this.compType.set(type as CompType);

@@ -10,15 +10,12 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { ellipsisHorizontal } from 'ionicons/icons';
 import {
   type ChartType,
   daysFrom,
@@ -36,7 +33,7 @@ import { strivo, strivoIntro } from '../team.screens';
 /** The fitness league of a team, or without one the week of the person themselves. */
 @Component({
   selector: 'app-strivo-box',
-  imports: [IonButton, IonIcon, IonSkeletonText, TranslatePipe, UserImageComponent],
+  imports: [ionic, TranslatePipe, UserImageComponent],
   templateUrl: './strivo-box.component.html',
   styleUrl: './strivo-box.component.css',
 })
@@ -104,10 +101,6 @@ export class StrivoBoxComponent {
     const first = rank(this.wanted);
     return first.rows.length ? first : rank('steps');
   });
-
-  constructor() {
-    addIcons({ ellipsisHorizontal });
-  }
 
   protected number(value: number): string {
     return Math.round(value).toLocaleString(this.language.current());

@@ -1,18 +1,13 @@
 import { Component, ElementRef, inject, input, signal } from '@angular/core';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonIcon } from '@ionic/angular/ion-icon';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack, close } from 'ionicons/icons';
 
 /** The top of a page of the fitness league: the way back within it, and out of it. */
 @Component({
   selector: 'app-strivo-header',
-  imports: [IonButton, IonButtons, IonIcon, IonTitle, IonToolbar, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-toolbar>
       @if (showBack()) {
@@ -43,7 +38,6 @@ export class StrivoHeaderComponent {
   protected readonly showBack = signal(false);
 
   constructor() {
-    addIcons({ chevronBack, close });
     // The stack counts this page once it has come in.
     setTimeout(() => void this.stack?.canGoBack().then((canGo) => this.showBack.set(canGo)), 300);
   }

@@ -1,18 +1,14 @@
 import { Component, input, model } from '@angular/core';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack, chevronForward } from 'ionicons/icons';
 import type { ChartType } from '../data/fitness-league';
 import type { FitnessWeek } from '../data/fitness-week';
 
 /** Turns to another week or day, and between steps and minutes. */
 @Component({
   selector: 'app-strivo-week-bar',
-  imports: [IonButton, IonIcon, IonSegment, IonSegmentButton, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <div class="way">
       <ion-button fill="clear" [attr.aria-label]="'strivo.earlier' | translate" (click)="week().move(-1)">
@@ -54,10 +50,6 @@ import type { FitnessWeek } from '../data/fitness-week';
 export class StrivoWeekBarComponent {
   readonly week = input.required<FitnessWeek>();
   readonly chartType = model.required<ChartType>();
-
-  constructor() {
-    addIcons({ chevronBack, chevronForward });
-  }
 
   protected choose(type: unknown): void {
     this.chartType.set(type as ChartType);

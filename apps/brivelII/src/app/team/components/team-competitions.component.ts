@@ -4,19 +4,18 @@ import { CompetitionsService } from '@app/events/data/competitions.service';
 import { competitionForm } from '@app/events/events.screens';
 import { LanguageService } from '@app/platform/data/language.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
+import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { ModalService, panel } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Competition } from '@common/wire/events';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** The leagues and cups in which a team plays. */
 @Component({
   selector: 'app-team-competitions',
-  imports: [IonButton, IonSkeletonText, SafePipe, TranslatePipe],
+  imports: [ionic, SafePipe, TranslatePipe],
   template: `
     <div class="head">
       <h2>{{ 'teamPage.competitions' | translate }}</h2>

@@ -5,23 +5,19 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chatbubblesOutline, copyOutline } from 'ionicons/icons';
 import { keyContacts } from '../data/team-people';
 
 /** Whom to turn to about a team, its e-mail address and its chat. */
 @Component({
   selector: 'app-team-messaging',
-  imports: [IonIcon, IonItem, IonLabel, IonList, TranslatePipe, UserImageComponent],
+  imports: [ionic, TranslatePipe, UserImageComponent],
   template: `
     @if (people().length) {
       <h2 class="head">{{ 'teamPage.keyContacts' | translate }}</h2>
@@ -104,10 +100,6 @@ export class TeamMessagingComponent {
   });
 
   protected readonly teamChat = new Task(() => this.chats.findAndOpenStandardChat(this.contactLabel(), true));
-
-  constructor() {
-    addIcons({ chatbubblesOutline, copyOutline });
-  }
 
   /** A manager looks at the member, others write to them. */
   protected async open({ userAccountId }: Contact): Promise<void> {

@@ -4,17 +4,10 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { ContactLabel } from '@common/wire/contacts';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronDown, chevronForward, ellipsisHorizontal, statsChartOutline } from 'ionicons/icons';
 import { SeasonPeriodService } from '../data/season-period.service';
 import { columnsOf, type CompType, isCricket, type StatType } from '../data/season-stats';
 import { TeamStatsService } from '../data/team-stats.service';
@@ -23,18 +16,7 @@ import { ResultsRingComponent } from './results-ring.component';
 /** How a team's season goes, and with a tap what each member did. The whole page has the table open. */
 @Component({
   selector: 'app-team-stats-box',
-  imports: [
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSegment,
-    IonSegmentButton,
-    IonSkeletonText,
-    ResultsRingComponent,
-    TranslatePipe,
-    UserImageComponent,
-  ],
+  imports: [ionic, ResultsRingComponent, TranslatePipe, UserImageComponent],
   templateUrl: './team-stats-box.component.html',
   styleUrl: './team-stats-box.component.css',
   providers: [SeasonPeriodService, TeamStatsService],
@@ -60,7 +42,6 @@ export class TeamStatsBoxComponent {
   protected readonly statTypes: StatType[] = ['batting', 'bowling', 'fielding'];
 
   constructor() {
-    addIcons({ chevronDown, chevronForward, ellipsisHorizontal, statsChartOutline });
     effect(() => {
       this.stats.team.set(this.contactLabel());
       if (this.fullStats()) this.stats.playerDetail.set(true);

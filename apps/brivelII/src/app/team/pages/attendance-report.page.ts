@@ -16,19 +16,13 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequiredTeamProductsComponent } from '@app/shared/components/required-team-products.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { roleInTeam } from '@common/role-in-team';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonToggle } from '@ionic/angular/ion-toggle';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { calendarOutline, checkmark, downloadOutline, shirt } from 'ionicons/icons';
 import { attendanceRows, attendedEvents } from '../data/attendance';
 import { SeasonPeriodService } from '../data/season-period.service';
 import { isMember } from '../data/team-people';
@@ -37,13 +31,8 @@ import { isMember } from '../data/team-people';
 @Component({
   selector: 'app-attendance-report',
   imports: [
+    ionic,
     DateTimePipe,
-    IonButton,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonSkeletonText,
-    IonToggle,
     RequiredTeamProductsComponent,
     StandardHeaderComponent,
     TranslatePipe,
@@ -134,7 +123,6 @@ export class AttendanceReportComponent {
   );
 
   constructor() {
-    addIcons({ calendarOutline, checkmark, downloadOutline, shirt });
     // A tool of managers, whoever has its address.
     effect(() => {
       const team = this.team();

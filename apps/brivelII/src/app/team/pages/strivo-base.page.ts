@@ -1,15 +1,15 @@
 import { Component, computed, input } from '@angular/core';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
-import { IonNav } from '@ionic/angular/ion-nav';
 import { StrivoPersonalPage } from './strivo-personal.page';
 import { StrivoTeamLeaguePage } from './strivo-team-league.page';
 
 /** The fitness league, with pages of its own: it begins with a team, or with one member. */
 @Component({
   selector: 'app-strivo-base-modal',
-  imports: [IonNav],
+  imports: [ionic],
   template: '<ion-nav class="strivoBase" [root]="root()" [rootParams]="params()" />',
 })
 export class StrivoBaseModalComponent extends ModalScreen<void> {

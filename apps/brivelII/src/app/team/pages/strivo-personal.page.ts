@@ -4,20 +4,13 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { isCurrent, isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { syncOutline, trophyOutline } from 'ionicons/icons';
 import { StrivoHeaderComponent } from '../components/strivo-header.component';
 import { StrivoWeekBarComponent } from '../components/strivo-week-bar.component';
 import {
@@ -41,18 +34,7 @@ const PAGE = 14;
 /** What one member did in a week and day by day, and their place in their teams. */
 @Component({
   selector: 'app-strivo-personal',
-  imports: [
-    IonButton,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonSegment,
-    IonSegmentButton,
-    IonSkeletonText,
-    StrivoHeaderComponent,
-    StrivoWeekBarComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, StrivoHeaderComponent, StrivoWeekBarComponent, TranslatePipe],
   templateUrl: './strivo-personal.page.html',
   styleUrl: './strivo.css',
 })
@@ -160,10 +142,6 @@ export class StrivoPersonalPage {
     const days = await this.health.getHealth(start, Math.min(Date.now(), startOfDay(start, 7) - 1));
     if (days?.length) this.found.set(days);
   });
-
-  constructor() {
-    addIcons({ syncOutline, trophyOutline });
-  }
 
   protected number(value: number): string {
     return Math.round(value).toLocaleString(this.language.current());

@@ -14,19 +14,12 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { funnelOutline, shareOutline } from 'ionicons/icons';
 import { StrivoHeaderComponent } from '../components/strivo-header.component';
 import { StrivoWeekBarComponent } from '../components/strivo-week-bar.component';
 import {
@@ -44,19 +37,7 @@ import { ShareLeagueService } from '../data/share-league.service';
 /** Who of a team did most in a week or on a day. */
 @Component({
   selector: 'app-strivo-team-league',
-  imports: [
-    IonButton,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonSegment,
-    IonSegmentButton,
-    IonSkeletonText,
-    StrivoHeaderComponent,
-    StrivoWeekBarComponent,
-    TranslatePipe,
-    UserImageComponent,
-  ],
+  imports: [ionic, StrivoHeaderComponent, StrivoWeekBarComponent, TranslatePipe, UserImageComponent],
   template: `
     <ion-header>
       <app-strivo-header [heading]="contactLabel().name">
@@ -161,10 +142,6 @@ export class StrivoTeamLeaguePage {
     const { members, activity } = this.found.value();
     return ranking(members, activity, this.chartType());
   });
-
-  constructor() {
-    addIcons({ funnelOutline, shareOutline });
-  }
 
   protected number(value: number): string {
     return Math.round(value).toLocaleString(this.language.current());

@@ -5,41 +5,18 @@ import { AddContactService } from '@app/contacts/data/add-contact.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonList } from '@ionic/angular/ion-list';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToggle } from '@ionic/angular/ion-toggle';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { closeOutline, personAddOutline } from 'ionicons/icons';
 import { isMember, placesOn } from '../data/team-people';
 
 /** The members of a team with their parts in it. A tap opens one on the same stack. */
 @Component({
   selector: 'app-team-member-list',
-  imports: [
-    ContactRowComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonList,
-    IonTitle,
-    IonToggle,
-    IonToolbar,
-    TranslatePipe,
-  ],
+  imports: [ionic, ContactRowComponent, TranslatePipe],
   template: `
     <ion-header>
       <ion-toolbar>
@@ -117,7 +94,6 @@ export class TeamMemberListComponent extends ModalScreen<'addMembers'> {
 
   constructor() {
     super();
-    addIcons({ closeOutline, personAddOutline });
   }
 
   protected async openContact({ userAccountId }: Contact): Promise<void> {

@@ -1,16 +1,13 @@
 import { Component, input } from '@angular/core';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** Which season is shown, and what can be done with its figures. */
 @Component({
   selector: 'app-team-stats-options',
-  imports: [DateTimePipe, IonContent, IonItem, IonLabel, IonList, TranslatePipe],
+  imports: [ionic, DateTimePipe, TranslatePipe],
   template: `
     <ion-content [scrollY]="false">
       <div>

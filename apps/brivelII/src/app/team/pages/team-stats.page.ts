@@ -1,36 +1,18 @@
 import { Component, inject, input, viewChild } from '@angular/core';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack, close, ellipsisHorizontal } from 'ionicons/icons';
 import { TeamStatsBoxComponent } from '../components/team-stats-box.component';
 
 /** The season of a team, with the figures of its members. */
 @Component({
   selector: 'app-team-stats',
-  imports: [
-    ContactLabelIconComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonTitle,
-    IonToolbar,
-    TeamStatsBoxComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, ContactLabelIconComponent, TeamStatsBoxComponent, TranslatePipe],
   template: `
     <ion-header>
       <ion-toolbar>
@@ -81,6 +63,5 @@ export class TeamStatsPage extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ chevronBack, close, ellipsisHorizontal });
   }
 }

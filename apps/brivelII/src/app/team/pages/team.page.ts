@@ -28,6 +28,8 @@ import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { SitesPagesService } from '@app/website/data/sites-pages.service';
 import { escapeMarkup } from '@app/platform/data/markup';
@@ -35,29 +37,8 @@ import { isCurrent, isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import type { RefresherCustomEvent } from '@ionic/angular';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonRefresher } from '@ionic/angular/ion-refresher';
-import { IonRefresherContent } from '@ionic/angular/ion-refresher-content';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  cameraOutline,
-  clipboardOutline,
-  closeOutline,
-  notificationsOutline,
-  people,
-  personAddOutline,
-} from 'ionicons/icons';
 import { from } from 'rxjs';
 import { StrivoBoxComponent } from '../components/strivo-box.component';
 import { TeamCompetitionsComponent } from '../components/team-competitions.component';
@@ -77,19 +58,8 @@ const PULLED = 3000;
 @Component({
   selector: 'app-team',
   imports: [
+    ionic,
     ContactLabelIconComponent,
-    IonButton,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonRefresher,
-    IonRefresherContent,
-    IonSegment,
-    IonSegmentButton,
-    IonSkeletonText,
     NgComponentOutlet,
     StandardHeaderComponent,
     StrivoBoxComponent,
@@ -220,14 +190,6 @@ export class TeamPage extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({
-      cameraOutline,
-      clipboardOutline,
-      closeOutline,
-      notificationsOutline,
-      people,
-      personAddOutline,
-    });
     let shown = 0;
     effect(() => {
       const id = this.label()?.contactLabelId ?? 0;

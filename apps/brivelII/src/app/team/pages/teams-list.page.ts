@@ -7,13 +7,8 @@ import { ContactLabelIconComponent } from '@app/shared/components/contact-label-
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { ionic } from '@app/shared/ionic';
 import type { ClubRecord } from '@common/wire/session';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
 import { sectionsOf } from '../data/team-sections';
 
@@ -21,14 +16,9 @@ import { sectionsOf } from '../data/team-sections';
 @Component({
   selector: 'app-teams-list',
   imports: [
+    ionic,
     ContactLabelIconComponent,
     DependantInEventComponent,
-    IonContent,
-    IonHeader,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSkeletonText,
     StandardHeaderComponent,
     TranslatePipe,
   ],

@@ -16,6 +16,8 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { imagePreview, videoPlayer } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
@@ -23,24 +25,7 @@ import { Environment } from '@common/environment';
 import { uploadFault } from '@common/uploads';
 import type { ClubMedia, ResourceTag } from '@common/wire/media';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  addOutline,
-  cloudUploadOutline,
-  ellipsisHorizontal,
-  gridOutline,
-  imageOutline,
-  listOutline,
-  play,
-  checkmarkDoneOutline,
-} from 'ionicons/icons';
 import { buildMediaCols, kindTags } from '../data/media-filter';
 import { pendingUploads } from '../vimbly.screens';
 
@@ -49,18 +34,7 @@ const rowOfList = 72;
 /** The club's pictures and videos, or the person's own: to look at, to add to, and to tidy up. */
 @Component({
   selector: 'app-media-library',
-  imports: [
-    DateTimePipe,
-    DndDirective,
-    IonButton,
-    IonCheckbox,
-    IonIcon,
-    IonSegment,
-    IonSegmentButton,
-    IonSkeletonText,
-    ScrollingModule,
-    TranslatePipe,
-  ],
+  imports: [ionic, DateTimePipe, DndDirective, ScrollingModule, TranslatePipe],
   templateUrl: './media-library.component.html',
   styleUrl: './media-library.component.css',
 })
@@ -98,16 +72,6 @@ export class MediaLibraryComponent {
   });
 
   constructor() {
-    addIcons({
-      addOutline,
-      cloudUploadOutline,
-      ellipsisHorizontal,
-      gridOutline,
-      imageOutline,
-      listOutline,
-      play,
-      checkmarkDoneOutline,
-    });
     let observer: ResizeObserver | undefined;
     afterRenderEffect(() => {
       const area = this.area().nativeElement;

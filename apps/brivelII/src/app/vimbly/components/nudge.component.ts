@@ -1,15 +1,12 @@
 import { Component, input, output } from '@angular/core';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonRange } from '@ionic/angular/ion-range';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { add, remove } from 'ionicons/icons';
 
 /** A value to slide, and to nudge with a thumb in a glove. It stays within its range. */
 @Component({
   selector: 'app-nudge',
-  imports: [IonButton, IonIcon, IonRange, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <span>{{ label() }}</span>
     <output>{{ round(value()) }}{{ unit() }}</output>
@@ -58,10 +55,6 @@ export class NudgeComponent {
   readonly disabled = input(false);
 
   readonly changed = output<number>();
-
-  constructor() {
-    addIcons({ add, remove });
-  }
 
   protected readonly round = (value: number) => Math.round(value * 100) / 100;
 

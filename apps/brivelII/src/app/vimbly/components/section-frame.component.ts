@@ -1,5 +1,5 @@
 import { Component, input } from '@angular/core';
-import { IonButton } from '@ionic/angular/ion-button';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { BehaviorSubject } from 'rxjs';
 import type { PostUpdater } from '../data/sections';
@@ -17,7 +17,7 @@ interface Screen {
 /** The title and the foot of a section in the builder. What stands inside scrolls. */
 @Component({
   selector: 'app-section-frame',
-  imports: [IonButton, TranslatePipe, VimblyModNavComponent],
+  imports: [ionic, TranslatePipe, VimblyModNavComponent],
   template: `
     <header>
       <h2>{{ 'Vimbly.builder.components.headings.' + heading() | translate }}</h2>

@@ -3,15 +3,10 @@ import { FormsModule } from '@angular/forms';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ColourScanService } from '@app/settings/data/colour-scan.service';
 import { ColorPickerComponent } from '@app/shared/components/color-picker.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { toHex } from '@common/colours';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonToggle } from '@ionic/angular/ion-toggle';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { cameraOutline, refresh, swapVertical } from 'ionicons/icons';
 import { VimblySectionScreen } from '../data/sections';
 import { clubColours } from '../data/vimbly-builder.service';
 import { VimblyPlayerVisService } from '../data/vimbly-player-vis.service';
@@ -28,17 +23,7 @@ const swatches = [
 /** The two colours that a post wears, and what is written on them. */
 @Component({
   selector: 'app-vimbly-branding',
-  imports: [
-    ColorPickerComponent,
-    FormsModule,
-    IonButton,
-    IonIcon,
-    IonItem,
-    IonList,
-    IonToggle,
-    SectionFrameComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, ColorPickerComponent, FormsModule, SectionFrameComponent, TranslatePipe],
   templateUrl: './vimbly-branding.component.html',
   styleUrls: ['./sections.css', './vimbly-branding.component.css'],
 })
@@ -73,7 +58,6 @@ export class VimblyBrandingComponent extends VimblySectionScreen<'Branding'> {
 
   constructor() {
     super();
-    addIcons({ cameraOutline, refresh, swapVertical });
   }
 
   protected paint(colour: string): void {

@@ -1,13 +1,8 @@
 import { Component, computed } from '@angular/core';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { VimblyCaption } from '@common/wire/vimbly';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonTextarea } from '@ionic/angular/ion-textarea';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { add } from 'ionicons/icons';
 import { VimblySectionScreen } from '../data/sections';
 import { NudgeComponent } from './nudge.component';
 import { SectionFrameComponent } from './section-frame.component';
@@ -17,16 +12,7 @@ const newCaption: VimblyCaption = { caption: '', duration: 5.5, height: 2 };
 /** Texts that appear one after another in a video. */
 @Component({
   selector: 'app-vimbly-captions',
-  imports: [
-    IonButton,
-    IonIcon,
-    IonItem,
-    IonList,
-    IonTextarea,
-    NudgeComponent,
-    SectionFrameComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, NudgeComponent, SectionFrameComponent, TranslatePipe],
   template: `
     <app-section-frame [screen]="this" [heading]="section().heading || 'captions'">
       @for (caption of captions(); track $index; let index = $index) {
@@ -76,7 +62,6 @@ export class VimblyCaptionsComponent extends VimblySectionScreen<'Captions'> {
 
   constructor() {
     super();
-    addIcons({ add });
   }
 
   protected newCaption(): void {

@@ -1,16 +1,8 @@
 import { Component, computed, signal } from '@angular/core';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { VimblyLayoutData } from '@common/wire/vimbly';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonToggle } from '@ionic/angular/ion-toggle';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronDown, chevronUp } from 'ionicons/icons';
 import { VimblySectionScreen } from '../data/sections';
 import { NudgeComponent } from './nudge.component';
 import { SectionFrameComponent } from './section-frame.component';
@@ -18,19 +10,7 @@ import { SectionFrameComponent } from './section-frame.component';
 /** The texts of a post, and where its headline stands. */
 @Component({
   selector: 'app-vimbly-layout',
-  imports: [
-    IonIcon,
-    IonInput,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSegment,
-    IonSegmentButton,
-    IonToggle,
-    NudgeComponent,
-    SectionFrameComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, NudgeComponent, SectionFrameComponent, TranslatePipe],
   templateUrl: './vimbly-layout.component.html',
   styleUrl: './sections.css',
 })
@@ -47,7 +27,6 @@ export class VimblyLayoutComponent extends VimblySectionScreen<'Layout'> {
 
   constructor() {
     super();
-    addIcons({ chevronDown, chevronUp });
   }
 
   protected write(field: keyof VimblyLayoutData, value: string | number | null | undefined): void {

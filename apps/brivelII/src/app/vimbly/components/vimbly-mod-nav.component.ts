@@ -1,9 +1,7 @@
 import { Component, computed, input } from '@angular/core';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { arrowBack, arrowForward, checkmark } from 'ionicons/icons';
 import type { BehaviorSubject } from 'rxjs';
 import type { PostUpdater } from '../data/sections';
 import type { VimblyBuilderService } from '../data/vimbly-builder.service';
@@ -11,7 +9,7 @@ import type { VimblyBuilderService } from '../data/vimbly-builder.service';
 /** At the foot of each section of the builder: on to its neighbours, or done. */
 @Component({
   selector: 'app-vimbly-mod-nav',
-  imports: [IonButton, IonIcon, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     @if (before(); as section) {
       <ion-button fill="outline" (click)="vimblyBuilderService().previous()">
@@ -64,10 +62,6 @@ export class VimblyModNavComponent {
 
   protected readonly before = computed(() => this.neighbour(-1));
   protected readonly after = computed(() => this.neighbour(1));
-
-  constructor() {
-    addIcons({ arrowBack, arrowForward, checkmark });
-  }
 
   private neighbour(step: 1 | -1) {
     return this.vimblyBuilderService().neighbour(this.postUpdater().post(), this.sectionIndex(), step);

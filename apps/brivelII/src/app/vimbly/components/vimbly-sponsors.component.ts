@@ -1,22 +1,12 @@
 import { Component, computed, inject, type OnInit, signal } from '@angular/core';
 import { mediaAddress } from '@app/platform/data/addresses';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { SponsorsService } from '@app/website/data/sponsors.service';
 import { addSponsor } from '@app/website/website.screens';
 import type { Sponsor, SponsorList } from '@common/wire/website';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonToggle } from '@ionic/angular/ion-toggle';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { add, ribbonOutline } from 'ionicons/icons';
 import { VimblySectionScreen } from '../data/sections';
 import { VimblyPlayerVisService } from '../data/vimbly-player-vis.service';
 import { SectionFrameComponent } from './section-frame.component';
@@ -27,20 +17,7 @@ const MOST = 5;
 /** Which of the club's sponsors a post shows. */
 @Component({
   selector: 'app-vimbly-sponsors',
-  imports: [
-    IonButton,
-    IonCheckbox,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSegment,
-    IonSegmentButton,
-    IonSkeletonText,
-    IonToggle,
-    SectionFrameComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, SectionFrameComponent, TranslatePipe],
   templateUrl: './vimbly-sponsors.component.html',
   styleUrls: ['./sections.css', './vimbly-sponsors.component.css'],
 })
@@ -72,7 +49,6 @@ export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> imp
 
   constructor() {
     super();
-    addIcons({ add, ribbonOutline });
   }
 
   async ngOnInit(): Promise<void> {

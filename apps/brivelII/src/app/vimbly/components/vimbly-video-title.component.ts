@@ -1,10 +1,6 @@
 import { Component } from '@angular/core';
+import { ionic } from '@app/shared/ionic';
 import type { VimblyVideoTitleData } from '@common/wire/vimbly';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonTextarea } from '@ionic/angular/ion-textarea';
-import { IonToggle } from '@ionic/angular/ion-toggle';
 import { TranslatePipe } from '@ngx-translate/core';
 import { VimblySectionScreen } from '../data/sections';
 import { SectionFrameComponent } from './section-frame.component';
@@ -12,7 +8,7 @@ import { SectionFrameComponent } from './section-frame.component';
 /** What a video is called. */
 @Component({
   selector: 'app-vimbly-video-title',
-  imports: [IonInput, IonItem, IonList, IonTextarea, IonToggle, SectionFrameComponent, TranslatePipe],
+  imports: [ionic, SectionFrameComponent, TranslatePipe],
   template: `
     <app-section-frame [screen]="this" [heading]="section().heading || 'title'">
       <ion-list>

@@ -1,13 +1,12 @@
 import { Component } from '@angular/core';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { MediaLibraryComponent } from '../components/media-library.component';
 
 @Component({
   selector: 'app-club-media',
-  imports: [IonContent, IonHeader, MediaLibraryComponent, StandardHeaderComponent, TranslatePipe],
+  imports: [ionic, MediaLibraryComponent, StandardHeaderComponent, TranslatePipe],
   template: `
     <ion-header>
       <app-standard-header [title]="'mediaLibrary.title' | translate" [backButton]="true" />

@@ -3,19 +3,10 @@ import { Component, inject } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import type { ClubMediaUpload } from '@app/shared/data/media/club-media-upload';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { closeOutline, imageOutline, refreshOutline, trashOutline, videocamOutline } from 'ionicons/icons';
 import { filter, skip, switchMap, timer } from 'rxjs';
 import { UploadProgressPipe } from './upload-progress.pipe';
 
@@ -24,20 +15,7 @@ const closesAfter = 2000;
 /** Pictures and videos on their way to the club's media library, with what went wrong. */
 @Component({
   selector: 'app-pending-uploads',
-  imports: [
-    AsyncPipe,
-    IonButton,
-    IonButtons,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonTitle,
-    IonToolbar,
-    TranslatePipe,
-    UploadProgressPipe,
-  ],
+  imports: [ionic, AsyncPipe, TranslatePipe, UploadProgressPipe],
   templateUrl: './pending-uploads.page.html',
   styleUrl: './pending-uploads.page.css',
 })
@@ -48,7 +26,6 @@ export class PendingUploadsComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ closeOutline, imageOutline, refreshOutline, trashOutline, videocamOutline });
     // When the last one has arrived there is nothing left to see.
     this.media
       .getPendingUploads()

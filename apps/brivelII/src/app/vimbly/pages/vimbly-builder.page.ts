@@ -8,43 +8,14 @@ import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
 import { sentPost } from '@common/posts/merge-posts';
 import type { ClubRecord } from '@common/wire/session';
 import type { VimblyPost, VimblySection, VimblySectionType } from '@common/wire/vimbly';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  alertCircle,
-  arrowDown,
-  calendarOutline,
-  chatboxEllipsesOutline,
-  chatboxOutline,
-  close,
-  colorPaletteOutline,
-  footballOutline,
-  imageOutline,
-  informationCircleOutline,
-  peopleOutline,
-  personOutline,
-  play,
-  refresh,
-  ribbonOutline,
-  shirtOutline,
-  textOutline,
-  trophyOutline,
-} from 'ionicons/icons';
 import { BehaviorSubject, skip, switchMap } from 'rxjs';
 import { CreatoPlayerComponent } from '../components/creato-player.component';
 import { PostSaver } from '../data/post-saver';
@@ -71,21 +42,7 @@ const icons: Record<VimblySectionType, string> = {
 /** Where a post is made: its parts, and how it looks with each change. */
 @Component({
   selector: 'app-vimbly-builder',
-  imports: [
-    CreatoPlayerComponent,
-    IonButton,
-    IonButtons,
-    IonHeader,
-    IonIcon,
-    IonLabel,
-    IonSegment,
-    IonSegmentButton,
-    IonSpinner,
-    IonTitle,
-    IonToolbar,
-    NgComponentOutlet,
-    TranslatePipe,
-  ],
+  imports: [ionic, CreatoPlayerComponent, NgComponentOutlet, TranslatePipe],
   templateUrl: './vimbly-builder.page.html',
   styleUrls: ['../posts-parts.css', './vimbly-builder.page.css'],
 })
@@ -163,26 +120,6 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
 
   constructor() {
     super();
-    addIcons({
-      alertCircle,
-      arrowDown,
-      calendarOutline,
-      chatboxEllipsesOutline,
-      chatboxOutline,
-      close,
-      colorPaletteOutline,
-      footballOutline,
-      imageOutline,
-      informationCircleOutline,
-      peopleOutline,
-      personOutline,
-      play,
-      refresh,
-      ribbonOutline,
-      shirtOutline,
-      textOutline,
-      trophyOutline,
-    });
     toObservable(this.socialPostUpdater)
       .pipe(
         switchMap((updater) => updater.pipe(skip(1))),

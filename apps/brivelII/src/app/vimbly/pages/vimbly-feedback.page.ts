@@ -1,12 +1,12 @@
 import { Component } from '@angular/core';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonButton } from '@ionic/angular/ion-button';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** Says that ideas are welcome, and leads to who takes them. */
 @Component({
   selector: 'app-vimbly-feedback',
-  imports: [IonButton, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <p><strong>#Vimbly</strong> {{ 'Vimbly.feedback.text' | translate }}</p>
     <ion-button expand="block" (click)="close('contact')">

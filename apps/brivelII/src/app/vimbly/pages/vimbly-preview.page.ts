@@ -1,16 +1,16 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
 import type { VimblyPost } from '@common/wire/vimbly';
-import { IonButton } from '@ionic/angular/ion-button';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** What was made of a post. */
 @Component({
   selector: 'app-vimbly-preview',
-  imports: [IonButton, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header titleString="preview" [swipeClose]="false" />
     <div class="stage">

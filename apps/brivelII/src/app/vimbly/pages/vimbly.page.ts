@@ -2,9 +2,8 @@ import { Component, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { ionic } from '@app/shared/ionic';
 import type { VimblyPost, VimblyPostType } from '@common/wire/vimbly';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, switchMap } from 'rxjs';
 import { templateIcon, VimblyTemplateTypes } from '../data/template-types';
@@ -14,7 +13,7 @@ import { VimblyPostsService } from '../data/vimbly-posts.service';
 /** Where people begin a post, and find those that they have begun. */
 @Component({
   selector: 'app-vimbly',
-  imports: [IonContent, IonHeader, StandardHeaderComponent, TranslatePipe],
+  imports: [ionic, StandardHeaderComponent, TranslatePipe],
   templateUrl: './vimbly.page.html',
   styleUrl: '../posts-parts.css',
 })

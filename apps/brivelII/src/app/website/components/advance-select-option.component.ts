@@ -2,12 +2,10 @@ import { Component, computed, inject, input, model } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronDown } from 'ionicons/icons';
 import { isSound, type LinkTarget, targetName } from '../data/link-target';
 import { WebPagesService } from '../data/web-pages.service';
 import { linkOptions } from '../website.screens';
@@ -18,7 +16,7 @@ const BEGUN = 5;
 /** Chooses where a link leads; for another site its address is typed below. */
 @Component({
   selector: 'app-advance-select-option',
-  imports: [IonIcon, IonInput, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <span class="label" id="{{ id }}">{{ label() | translate }}</span>
     <button type="button" [disabled]="disabled()" [attr.aria-describedby]="id" (click)="choose($event)">
@@ -96,10 +94,6 @@ export class AdvanceSelectOptionComponent {
       : targetName(this.target(), this.pages() ?? [], this.labels() ?? []),
   );
   protected readonly isWrong = computed(() => this.target().page.length >= BEGUN && !isSound(this.target()));
-
-  constructor() {
-    addIcons({ chevronDown });
-  }
 
   protected async choose(tap: Event): Promise<void> {
     const inputs = {

@@ -1,3 +1,5 @@
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { isPublicPage } from '@common/site-pages';
 import { Component, computed, inject, Injector, input, output, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
@@ -10,17 +12,7 @@ import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { ClubRecord } from '@common/wire/session';
 import type { SitePage } from '@common/wire/website';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  chatbubbleOutline,
-  cloudUploadOutline,
-  createOutline,
-  megaphoneOutline,
-  shareOutline,
-} from 'ionicons/icons';
 import { PageSharingService } from '../data/page-sharing.service';
 import { RoPublishService } from '../data/ro-publish.service';
 import { SiteWriter } from '../data/site-writer';
@@ -29,7 +21,7 @@ import { pageEditor, requestFeature } from '../website.screens';
 /** What can be done with an article by who reads it. */
 @Component({
   selector: 'app-article-actions',
-  imports: [IonButton, IonIcon, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     @if (isPublic()) {
       <ion-button fill="outline" size="small" [disabled]="share.running()" (click)="share.run()">
@@ -94,10 +86,6 @@ export class ArticleActionsComponent {
   protected readonly showMessageAuthor = computed(
     () => this.authorId() > 0 && this.authorId() !== this.user().userAccountId,
   );
-
-  constructor() {
-    addIcons({ chatbubbleOutline, cloudUploadOutline, createOutline, megaphoneOutline, shareOutline });
-  }
 
   protected readonly share = new Task(() => this.sharing.share(this.page(), this.club()));
 

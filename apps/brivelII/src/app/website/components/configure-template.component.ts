@@ -2,36 +2,16 @@ import { Component, computed, inject, input, model, resource } from '@angular/co
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { EventVenue } from '@common/wire/events';
 import type { PageTemplate, SitePageData } from '@common/wire/website';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
-import { IonToggle } from '@ionic/angular/ion-toggle';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { addOutline, close } from 'ionicons/icons';
 
 /** What a calendar, a contact page or an index of news needs to know. */
 @Component({
   selector: 'app-configure-template',
-  imports: [
-    IonButton,
-    IonCheckbox,
-    IonIcon,
-    IonInput,
-    IonItem,
-    IonList,
-    IonSelect,
-    IonSelectOption,
-    IonToggle,
-    TranslatePipe,
-  ],
+  imports: [ionic, TranslatePipe],
   templateUrl: './configure-template.component.html',
   styles: `
     :host {
@@ -86,10 +66,6 @@ export class ConfigureTemplateComponent {
     loader: async () => (await this.events.getEventFixtureAddresses()) || undefined,
   });
   protected readonly venues = computed(() => this.venueList.value());
-
-  constructor() {
-    addIcons({ addOutline, close });
-  }
 
   protected change(changes: Partial<SitePageData>): void {
     this.data.update((data) => ({ ...data, ...changes }));

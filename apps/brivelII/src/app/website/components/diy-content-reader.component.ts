@@ -9,6 +9,8 @@ import { mediaAddress, outsideAddress } from '@app/platform/data/addresses';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { FilmComponent } from '@app/shared/components/film.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
@@ -16,12 +18,7 @@ import { isPublicPage } from '@common/site-pages';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import type { PageLayout, SitePage, SiteSettings } from '@common/wire/website';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronForward, linkOutline, shareOutline } from 'ionicons/icons';
 import { combineLatest, filter, from, startWith, switchMap } from 'rxjs';
 import { ContentReaderService } from '../data/content-reader.service';
 import { PageSharingService } from '../data/page-sharing.service';
@@ -33,12 +30,10 @@ import { SiteBlocksComponent } from './site-blocks.component';
 @Component({
   selector: 'app-diy-content-reader',
   imports: [
+    ionic,
     DateTimePipe,
     EventCardComponent,
     FilmComponent,
-    IonButton,
-    IonIcon,
-    IonSkeletonText,
     SafePipe,
     SiteBlocksComponent,
     TranslatePipe,
@@ -106,10 +101,6 @@ export class DIYContentReaderComponent {
     () => this.event() ?? ((this.found.hasValue() && this.found.value()) || undefined),
   );
   protected readonly isShared = computed(() => !this.isGuide() && isPublicPage(this.page()));
-
-  constructor() {
-    addIcons({ chevronForward, linkOutline, shareOutline });
-  }
 
   /** Other pages of the site open where visitors find them. */
   protected readonly addressOf = (page: string) => outsideAddress(liveAddress(this.club(), page));

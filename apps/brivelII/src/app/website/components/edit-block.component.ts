@@ -12,21 +12,10 @@ import {
 } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { RichTextComponent } from '@app/shared/components/rich-text.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { BlockImage, ContentBlock } from '@common/wire/website';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonToggle } from '@ionic/angular/ion-toggle';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  checkmark,
-  createOutline,
-  gridOutline,
-  imagesOutline,
-  swapHorizontalOutline,
-  trashOutline,
-} from 'ionicons/icons';
 import { BlockDialogsService, type BlockType, isTyped } from '../data/block-dialogs.service';
 import { PasteCleanService } from '../data/paste-clean.service';
 import { SiteBlocksComponent } from './site-blocks.component';
@@ -34,7 +23,7 @@ import { SiteBlocksComponent } from './site-blocks.component';
 /** One block of a page with the means to change it. */
 @Component({
   selector: 'app-edit-block',
-  imports: [IonButton, IonIcon, IonInput, IonToggle, RichTextComponent, SiteBlocksComponent, TranslatePipe],
+  imports: [ionic, RichTextComponent, SiteBlocksComponent, TranslatePipe],
   template: `
     <div class="bar">
       <ng-content />
@@ -130,10 +119,6 @@ export class EditBlockComponent {
   protected readonly stay = () => undefined;
 
   constructor() {
-    addIcons({
-      ...{ checkmark, createOutline, gridOutline },
-      ...{ imagesOutline, swapHorizontalOutline, trashOutline },
-    });
     effect(() => {
       if (this.isEditing()) this.started.set(untracked(() => textOf(this.block())));
     });

@@ -1,14 +1,12 @@
 import { Component, input, output } from '@angular/core';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { arrowUp, createOutline, trashOutline } from 'ionicons/icons';
 
 /** What can be done with one entry of a list. */
 @Component({
   selector: 'app-entry-tools',
-  imports: [IonButton, IonIcon, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     @if (canMove()) {
       <ion-button
@@ -43,10 +41,6 @@ export class EntryToolsComponent {
   readonly moveUp = output();
   readonly edit = output();
   readonly remove = output();
-
-  constructor() {
-    addIcons({ arrowUp, createOutline, trashOutline });
-  }
 }
 
 /** The list with one entry a place further up. */

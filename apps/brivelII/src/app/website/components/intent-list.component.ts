@@ -1,21 +1,15 @@
 import { Component, computed, inject, input, signal } from '@angular/core';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { BotIntent } from '@common/wire/website';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSearchbar } from '@ionic/angular/ion-searchbar';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { createOutline, locateOutline, pencil } from 'ionicons/icons';
 import { isDraft } from '../data/bot-intents';
 
 /** The assistant's answers, to be sent or changed. Closes with one, and with the role "send" or "edit". */
 @Component({
   selector: 'app-intent-list',
-  imports: [IonButton, IonIcon, IonItem, IonLabel, IonList, IonSearchbar, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <header>
       <ion-searchbar
@@ -82,10 +76,6 @@ export class IntentListComponent {
       .filter(({ displayName }) => displayName.toLowerCase().includes(wanted))
       .map((intent) => ({ ...intent, isDraft: isDraft(intent) }));
   });
-
-  constructor() {
-    addIcons({ createOutline, locateOutline, pencil });
-  }
 
   protected choose(intent: BotIntent, role: 'edit' | 'send'): void {
     void this.popovers.dismiss(intent, role);

@@ -1,15 +1,13 @@
 import { Component, computed, input, output } from '@angular/core';
+import { ionic } from '@app/shared/ionic';
 import type { PageTag } from '@common/wire/website';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonList } from '@ionic/angular/ion-list';
 import { TranslatePipe } from '@ngx-translate/core';
 import { tagGroups } from '../data/tag-groups';
 
 /** Ticks what a page is about. */
 @Component({
   selector: 'app-page-tag-checklist',
-  imports: [IonCheckbox, IonItem, IonList, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     @for (group of groups(); track $index) {
       <section>

@@ -5,19 +5,17 @@ import { mediaAddress, outsideAddress } from '@app/platform/data/addresses';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { siteMediaFile } from '@app/shared/data/texts';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import type { BlockContact, BlockImage, BlockLink, ContentBlock } from '@common/wire/website';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chatbubbleOutline, documentTextOutline, downloadOutline, play } from 'ionicons/icons';
 import { videoOf } from '../data/site-video';
 
 /** What the author of a page put into it, one block below the other. */
 @Component({
   selector: 'app-site-blocks',
-  imports: [IonButton, IonIcon, SafePipe, TranslatePipe, UserImageComponent],
+  imports: [ionic, SafePipe, TranslatePipe, UserImageComponent],
   templateUrl: './site-blocks.component.html',
   styleUrl: './site-blocks.component.css',
 })
@@ -33,10 +31,6 @@ export class SiteBlocksComponent {
   readonly openPage = input<(page: string) => unknown>();
 
   protected readonly address = mediaAddress;
-
-  constructor() {
-    addIcons({ chatbubbleOutline, documentTextOutline, downloadOutline, play });
-  }
 
   protected isVideo({ tags }: BlockImage): boolean {
     return tags?.[0] === 'video';

@@ -14,22 +14,12 @@ import { ClubService } from '@app/session/data/club.service';
 import { CropperService } from '@app/shared/data/images/cropper.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { Sponsor } from '@common/wire/website';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToggle } from '@ionic/angular/ion-toggle';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { atOutline, close, cloudUploadOutline, informationCircleOutline } from 'ionicons/icons';
 import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
 import { isSound, type LinkTarget } from '../data/link-target';
 import { SponsorsService } from '../data/sponsors.service';
@@ -40,21 +30,7 @@ type Group = 'Headline' | 'Secondary';
 /** One sponsor: the logo, the name, and where a tap on it leads. */
 @Component({
   selector: 'app-add-sponsor',
-  imports: [
-    AdvanceSelectOptionComponent,
-    DndDirective,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonInput,
-    IonTitle,
-    IonToggle,
-    IonToolbar,
-    TranslatePipe,
-  ],
+  imports: [ionic, AdvanceSelectOptionComponent, DndDirective, TranslatePipe],
   templateUrl: './add-sponsor.page.html',
   styleUrl: './add-sponsor.page.css',
 })
@@ -96,7 +72,6 @@ export class AddSponsorComponent extends ModalScreen<Sponsor> {
 
   constructor() {
     super();
-    addIcons({ atOutline, close, cloudUploadOutline, informationCircleOutline });
   }
 
   protected override async mayLeave(): Promise<boolean> {

@@ -5,18 +5,16 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { FeatureCardComponent } from '@app/shared/components/feature-card.component';
 import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { footballOutline, personAddOutline, playCircleOutline, starOutline } from 'ionicons/icons';
 
 /** The first steps to a website, for administrators of a club that has none. */
 @Component({
   selector: 'app-club-website',
-  imports: [FeatureCardComponent, IonContent, IonIcon, MobileHeaderSearchComponent, TranslatePipe],
+  imports: [ionic, FeatureCardComponent, MobileHeaderSearchComponent, TranslatePipe],
   template: `
     <app-mobile-header-search usesCondense heading="tabs.website" currentTab="manage" />
     <ion-content>
@@ -78,10 +76,6 @@ export class ClubWebsitePage {
   private readonly navigation = inject(NavController);
 
   private readonly tools = `/app/manage${this.isPhone ? '' : '/md'}`;
-
-  constructor() {
-    addIcons({ footballOutline, personAddOutline, playCircleOutline, starOutline });
-  }
 
   protected startAssignWebmaster(): Promise<void> {
     return this.offer('assign', `${this.tools}/clubRoles`);

@@ -2,40 +2,21 @@ import { Component, inject, input, linkedSignal, signal } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { selectContact } from '@app/shared/shared.screens';
 import { firstKnown } from '@common/first-known';
 import { isDeletedMember, isWaiting } from '@common/members';
 import type { BlockContact } from '@common/wire/website';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonToggle } from '@ionic/angular/ion-toggle';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { addOutline } from 'ionicons/icons';
 import { EntryToolsComponent, movedUp } from '../components/entry-tools.component';
 import { EmailService } from '../data/email.service';
 
 /** Members whom visitors of the site shall know, with what they do for the club. */
 @Component({
   selector: 'app-site-contacts-editor',
-  imports: [
-    EntryToolsComponent,
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonIcon,
-    IonInput,
-    IonToggle,
-    IonToolbar,
-    TranslatePipe,
-    UserImageComponent,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, EntryToolsComponent, TranslatePipe, UserImageComponent, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'website.blocks.editContacts' | translate" />
     <ion-content>
@@ -128,7 +109,6 @@ export class SiteContactsEditorComponent extends ModalScreen<BlockContact[]> {
 
   constructor() {
     super();
-    addIcons({ addOutline });
   }
 
   protected contactOf({ userAccountId }: BlockContact) {

@@ -1,19 +1,11 @@
 import { Component, computed, type ElementRef, input, linkedSignal, viewChild } from '@angular/core';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ClubRecord } from '@common/wire/session';
 import type { SitePage, SiteSettings } from '@common/wire/website';
 import type { ViewDidEnter } from '@ionic/angular';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack, chevronForward, closeOutline } from 'ionicons/icons';
 import { ArticleActionsComponent } from '../components/article-actions.component';
 import { DIYContentReaderComponent } from '../components/diy-content-reader.component';
 import type { ReaderItem } from '../data/content-reader.service';
@@ -21,19 +13,7 @@ import type { ReaderItem } from '../data/content-reader.service';
 /** Articles side by side, one on the screen. Only those near it are there. */
 @Component({
   selector: 'app-content-reader-modal',
-  imports: [
-    ArticleActionsComponent,
-    DIYContentReaderComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonTitle,
-    IonToolbar,
-    TranslatePipe,
-  ],
+  imports: [ionic, ArticleActionsComponent, DIYContentReaderComponent, TranslatePipe],
   templateUrl: './content-reader.page.html',
   styleUrl: './content-reader.page.css',
 })
@@ -50,7 +30,6 @@ export class ContentReaderModalComponent extends ModalScreen<void> implements Vi
 
   constructor() {
     super();
-    addIcons({ chevronBack, chevronForward, closeOutline });
   }
 
   ionViewDidEnter(): void {

@@ -7,24 +7,13 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { ClubRecord } from '@common/wire/session';
 import type { MenuItem, SitePage } from '@common/wire/website';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonTextarea } from '@ionic/angular/ion-textarea';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToggle } from '@ionic/angular/ion-toggle';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close, cloudUploadOutline, informationCircleOutline } from 'ionicons/icons';
 import { addressOf, folderOf, isTaken } from '../data/page-address';
 import { SiteSettingsService } from '../data/site-settings.service';
 import { WebImagesService } from '../data/web-images.service';
@@ -38,21 +27,7 @@ const written = ['Information', 'News article'];
 /** The name, the address and the kind of a page. */
 @Component({
   selector: 'app-create-page',
-  imports: [
-    DndDirective,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonInput,
-    IonTextarea,
-    IonTitle,
-    IonToggle,
-    IonToolbar,
-    TranslatePipe,
-  ],
+  imports: [ionic, DndDirective, TranslatePipe],
   templateUrl: './create-page.page.html',
   styleUrl: './create-page.page.css',
 })
@@ -118,7 +93,6 @@ export class CreatePageComponent extends ModalScreen<SitePage> implements OnInit
 
   constructor() {
     super();
-    addIcons({ close, cloudUploadOutline, informationCircleOutline });
   }
 
   ngOnInit(): void {

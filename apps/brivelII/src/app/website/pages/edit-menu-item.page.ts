@@ -1,19 +1,10 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { MenuItem } from '@common/wire/website';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close } from 'ionicons/icons';
 import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
 import { isSound, type LinkTarget } from '../data/link-target';
 import { newItem } from '../data/menu-tree';
@@ -21,19 +12,7 @@ import { newItem } from '../data/menu-tree';
 /** One entry of the site's menu, or a link above or below its pages: its name, and where it leads. */
 @Component({
   selector: 'app-edit-menu-item',
-  imports: [
-    AdvanceSelectOptionComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonInput,
-    IonTitle,
-    IonToolbar,
-    TranslatePipe,
-  ],
+  imports: [ionic, AdvanceSelectOptionComponent, TranslatePipe],
   template: `
     <ion-header>
       <ion-toolbar>
@@ -107,7 +86,6 @@ export class EditMenuItemComponent extends ModalScreen<MenuItem | 'delete'> {
 
   constructor() {
     super();
-    addIcons({ close });
   }
 
   protected change(changes: Partial<MenuItem>): void {

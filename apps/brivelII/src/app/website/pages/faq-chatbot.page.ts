@@ -2,20 +2,11 @@ import { Component, computed, inject, input, linkedSignal, resource, signal } fr
 import { BotMessageComponent } from '@app/shared/components/bot-message.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ToastService } from '@app/platform/data/toast.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { FaqBlockData, IntentSaveRequest } from '@common/wire/website';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonTextarea } from '@ionic/angular/ion-textarea';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { add, closeOutline } from 'ionicons/icons';
 import { intentId, readRichResponse } from '../data/bot-intents';
 import { BrivelChatBotService } from '../data/brivel-chat-bot.service';
 
@@ -42,20 +33,7 @@ const desktopActions = [
 /** Changes how the assistant answers a question. Closes once that is saved. */
 @Component({
   selector: 'app-faq-chatbot',
-  imports: [
-    BotMessageComponent,
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonIcon,
-    IonInput,
-    IonItem,
-    IonList,
-    IonTextarea,
-    IonToolbar,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, BotMessageComponent, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'chatBot.edit' | translate" [swipeClose]="false" />
     <ion-content>
@@ -214,7 +192,6 @@ export class FaqChatbotPage extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ add, closeOutline });
   }
 
   protected addPhrase(): void {

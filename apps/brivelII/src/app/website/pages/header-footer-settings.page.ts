@@ -10,25 +10,12 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { MenuItem, SiteFooter, SiteHeader } from '@common/wire/website';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonToggle } from '@ionic/angular/ion-toggle';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { addOutline, helpCircleOutline, reorderTwo } from 'ionicons/icons';
 import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
 import { EntryToolsComponent } from '../components/entry-tools.component';
 import { isSound, type LinkTarget } from '../data/link-target';
@@ -44,24 +31,12 @@ type ListName = 'menuLinks' | 'colOneLinks' | 'colTwoLinks';
 @Component({
   selector: 'app-header-footer-settings',
   imports: [
+    ionic,
     AdvanceSelectOptionComponent,
     CdkDrag,
     CdkDragHandle,
     CdkDropList,
     EntryToolsComponent,
-    IonButton,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonInput,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSegment,
-    IonSegmentButton,
-    IonSkeletonText,
-    IonToggle,
-    IonToolbar,
     StandardHeaderComponent,
     TranslatePipe,
   ],
@@ -113,10 +88,6 @@ export class HeaderFooterSettingsPage {
     const parts = [header && this.webHeader(), footer && this.webFooter()];
     return parts.every((part) => !part || !part.showJoinNow || !part.joinLink.page || isSound(part.joinLink));
   });
-
-  constructor() {
-    addIcons({ addOutline, helpCircleOutline, reorderTwo });
-  }
 
   async canDeactivate(): Promise<boolean> {
     return (

@@ -4,14 +4,10 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClubService } from '@app/session/data/club.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { FeedbackService } from '@app/shared/data/feedback.service';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { SiteSettingsService } from '../data/site-settings.service';
 
@@ -20,7 +16,7 @@ const names = ['settingUp', 'relax', 'nameservers'] as const;
 /** The way of the site to the club's own domain. */
 @Component({
   selector: 'app-launch-progress',
-  imports: [IonButton, IonContent, IonFooter, IonInput, IonToolbar, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'website.launch.makeLive' | translate" />
     <ion-content>

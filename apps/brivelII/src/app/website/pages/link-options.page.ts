@@ -1,32 +1,12 @@
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { isLive } from '@common/members';
 import type { SitePage } from '@common/wire/website';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSearchbar } from '@ionic/angular/ion-searchbar';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  addOutline,
-  banOutline,
-  chevronBack,
-  close,
-  documentTextOutline,
-  listOutline,
-  openOutline,
-  peopleOutline,
-} from 'ionicons/icons';
 import { isLinkable, type LinkTarget, nowhere, teamPages } from '../data/link-target';
 import { WebPagesService } from '../data/web-pages.service';
 import { createPage } from '../website.screens';
@@ -37,20 +17,7 @@ const FEW = 5;
 /** Where a link may lead. */
 @Component({
   selector: 'app-select-options',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSearchbar,
-    IonTitle,
-    IonToolbar,
-    TranslatePipe,
-  ],
+  imports: [ionic, TranslatePipe],
   templateUrl: './link-options.page.html',
 })
 export class SelectOptionsComponent extends ModalScreen<LinkTarget> {
@@ -84,10 +51,6 @@ export class SelectOptionsComponent extends ModalScreen<LinkTarget> {
 
   constructor() {
     super();
-    addIcons({
-      ...{ addOutline, banOutline, chevronBack, close },
-      ...{ documentTextOutline, listOutline, openOutline, peopleOutline },
-    });
   }
 
   protected async choose({ url }: SitePage): Promise<void> {

@@ -1,17 +1,10 @@
 import { Component, input, linkedSignal, signal } from '@angular/core';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { BlockLink } from '@common/wire/website';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonToggle } from '@ionic/angular/ion-toggle';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { addOutline } from 'ionicons/icons';
 import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
 import { EntryToolsComponent, movedUp } from '../components/entry-tools.component';
 import { isSound, type LinkTarget, nowhere } from '../data/link-target';
@@ -21,19 +14,7 @@ const plain: BlockLink = { anchorText: '', page: '', externalDestination: false,
 /** Buttons in a row that lead somewhere. */
 @Component({
   selector: 'app-link-block-editor',
-  imports: [
-    AdvanceSelectOptionComponent,
-    EntryToolsComponent,
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonIcon,
-    IonInput,
-    IonToggle,
-    IonToolbar,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, AdvanceSelectOptionComponent, EntryToolsComponent, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'website.blocks.LINKS' | translate" />
     <ion-content>
@@ -107,7 +88,6 @@ export class LinkBlockEditorComponent extends ModalScreen<BlockLink[]> {
 
   constructor() {
     super();
-    addIcons({ addOutline });
   }
 
   protected targetOf({ page, externalDestination = false }: BlockLink): LinkTarget {

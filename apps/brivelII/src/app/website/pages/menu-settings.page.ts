@@ -1,18 +1,13 @@
 import { Component, input } from '@angular/core';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { checkmark } from 'ionicons/icons';
 
 /** Whether the site's menu lies on top of its pages or beside them. */
 @Component({
   selector: 'app-menu-settings',
-  imports: [IonContent, IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-content>
       <ion-list role="radiogroup" [attr.aria-label]="'website.builder.menuSettings' | translate">
@@ -35,6 +30,5 @@ export class MenuSettingsComponent extends ModalScreen<boolean> {
 
   constructor() {
     super();
-    addIcons({ checkmark });
   }
 }

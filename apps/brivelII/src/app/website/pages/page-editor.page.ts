@@ -13,31 +13,15 @@ import { mediaAddress } from '@app/platform/data/addresses';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { selectContact } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import { firstKnown } from '@common/first-known';
 import { isLive } from '@common/members';
 import type { ContentBlock, PageLayout, PageTag, SitePage, SitePageData } from '@common/wire/website';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonPopover } from '@ionic/angular/ion-popover';
-import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonTextarea } from '@ionic/angular/ion-textarea';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { addOutline, eyeOutline, imageOutline, reorderTwo, trashOutline } from 'ionicons/icons';
 import { EditBlockComponent } from '../components/edit-block.component';
 import { SiteBlocksComponent } from '../components/site-blocks.component';
 import {
@@ -66,26 +50,11 @@ const keyOf = ({ type, tagTitle, tagDataId }: PageTag) =>
 @Component({
   selector: 'app-diy-layout-one',
   imports: [
+    ionic,
     CdkDrag,
     CdkDragHandle,
     CdkDropList,
     EditBlockComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonInput,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonPopover,
-    IonSelect,
-    IonSelectOption,
-    IonSkeletonText,
-    IonTextarea,
-    IonTitle,
-    IonToolbar,
     SiteBlocksComponent,
     TranslatePipe,
   ],
@@ -157,7 +126,6 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
 
   constructor() {
     super();
-    addIcons({ addOutline, eyeOutline, imageOutline, reorderTwo, trashOutline });
   }
 
   async ngOnInit(): Promise<void> {

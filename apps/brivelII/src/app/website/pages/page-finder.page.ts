@@ -5,43 +5,13 @@ import { markup } from '@app/platform/data/markup';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { CurrentUser } from '@common/wire/session';
 import type { SitePage } from '@common/wire/website';
-import { IonBadge } from '@ionic/angular/ion-badge';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonItemOption } from '@ionic/angular/ion-item-option';
-import { IonItemOptions } from '@ionic/angular/ion-item-options';
 import { IonItemSliding } from '@ionic/angular/ion-item-sliding';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonPopover } from '@ionic/angular/ion-popover';
-import { IonSearchbar } from '@ionic/angular/ion-searchbar';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  arrowDown,
-  arrowUp,
-  calendarOutline,
-  checkmark,
-  close,
-  documentTextOutline,
-  ellipsisVertical,
-  funnelOutline,
-  homeOutline,
-  listOutline,
-  mailOutline,
-  newspaperOutline,
-  searchOutline,
-} from 'ionicons/icons';
 import { SiteWriter } from '../data/site-writer';
 import { WebPagesService } from '../data/web-pages.service';
 
@@ -58,27 +28,7 @@ type Sort = 'pageTitleSort' | 'lastEditedSort';
 /** Finds one among the pages of the club's website. */
 @Component({
   selector: 'app-page-finder',
-  imports: [
-    DateTimePipe,
-    IonBadge,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonItemOption,
-    IonItemOptions,
-    IonItemSliding,
-    IonLabel,
-    IonList,
-    IonPopover,
-    IonSearchbar,
-    IonSkeletonText,
-    IonTitle,
-    IonToolbar,
-    TranslatePipe,
-  ],
+  imports: [ionic, DateTimePipe, TranslatePipe],
   templateUrl: './page-finder.page.html',
   styleUrl: './page-finder.page.css',
 })
@@ -133,10 +83,6 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
 
   constructor() {
     super();
-    addIcons({
-      ...{ arrowDown, arrowUp, calendarOutline, checkmark, close, documentTextOutline, ellipsisVertical },
-      ...{ funnelOutline, homeOutline, listOutline, mailOutline, newspaperOutline, searchOutline },
-    });
   }
 
   protected sortBy(sort: Sort): void {

@@ -1,26 +1,15 @@
 import { Component, input, linkedSignal } from '@angular/core';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { PageTag } from '@common/wire/website';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { PageTagChecklistComponent } from '../components/page-tag-checklist.component';
 
 /** Says what an article is about, and so where it stands. Closes with all tags and their ticks. */
 @Component({
   selector: 'app-page-tags-picker',
-  imports: [
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonToolbar,
-    PageTagChecklistComponent,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, PageTagChecklistComponent, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'website.editor.tags' | translate" />
     <ion-content>

@@ -1,17 +1,13 @@
 import { Component, computed, input } from '@angular/core';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonBadge } from '@ionic/angular/ion-badge';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { PublishChoice } from '../data/publish.service';
 
 /** The ways to publish the club's website. */
 @Component({
   selector: 'app-publish-options-menu',
-  imports: [IonBadge, IonContent, IonItem, IonLabel, IonList, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-content>
       <ion-list>

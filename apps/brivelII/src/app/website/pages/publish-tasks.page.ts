@@ -9,21 +9,11 @@ import {
   viewChild,
 } from '@angular/core';
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
 import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonProgressBar } from '@ionic/angular/ion-progress-bar';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { checkmarkCircle, chevronDown, chevronUp, closeCircle, ellipseOutline } from 'ionicons/icons';
 import { type BehaviorSubject, filter, switchMap } from 'rxjs';
 import type { PublishTask } from '../data/publish-routes';
 
@@ -32,20 +22,7 @@ const ROW = 46;
 /** How far the publishing is. It closes by itself. */
 @Component({
   selector: 'app-publish-task-modal',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonProgressBar,
-    IonTitle,
-    IonToolbar,
-    TranslatePipe,
-  ],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-header>
       <ion-toolbar>
@@ -125,7 +102,6 @@ export class PublishTaskModalComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ checkmarkCircle, chevronDown, chevronUp, closeCircle, ellipseOutline });
     toObservable(this.over)
       .pipe(
         switchMap((over) => over),

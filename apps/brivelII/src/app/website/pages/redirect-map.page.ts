@@ -2,18 +2,12 @@ import { Component, computed, inject, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService } from '@app/session/data/club.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { RedirectLink, SitePage } from '@common/wire/website';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { addOutline, arrowForward, createOutline } from 'ionicons/icons';
 import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
 import { type LinkTarget, nowhere, targetName } from '../data/link-target';
 import { RedirectsService } from '../data/redirects.service';
@@ -23,17 +17,7 @@ import { createPage } from '../website.screens';
 /** Where old addresses of the club lead now. */
 @Component({
   selector: 'app-redirect-map',
-  imports: [
-    AdvanceSelectOptionComponent,
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonIcon,
-    IonInput,
-    IonToolbar,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, AdvanceSelectOptionComponent, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'website.redirects.title' | translate" />
     <ion-content>
@@ -136,7 +120,6 @@ export class RedirectMapComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ addOutline, arrowForward, createOutline });
   }
 
   protected nameOf(page: string): string {

@@ -2,44 +2,20 @@ import { Component, computed, inject, input, linkedSignal, signal } from '@angul
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RequestError } from '@app/session/data/websocket.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { SitePage, WebsiteFeature } from '@common/wire/website';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonTextarea } from '@ionic/angular/ion-textarea';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { checkmarkCircle, close, megaphoneOutline } from 'ionicons/icons';
 import { PromoteService } from '../data/promote.service';
 
 /** Asks the webmaster to show an event or a page on the first page of the club's website. */
 @Component({
   selector: 'app-request-feature',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonCheckbox,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonInput,
-    IonTextarea,
-    IonTitle,
-    IonToolbar,
-    TranslatePipe,
-  ],
+  imports: [ionic, TranslatePipe],
   templateUrl: './request-feature.page.html',
   styles: `
     .empty ion-icon {
@@ -83,7 +59,6 @@ export class RequestFeatureComponent extends ModalScreen<boolean> {
 
   constructor() {
     super();
-    addIcons({ checkmarkCircle, close, megaphoneOutline });
   }
 
   protected async send(): Promise<void> {

@@ -1,28 +1,12 @@
 import { Component, computed, inject, input, type OnInit, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ClubRecord } from '@common/wire/session';
 import type { PageTemplate, SitePage, SitePageData } from '@common/wire/website';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  calendarOutline,
-  chevronBack,
-  close,
-  documentTextOutline,
-  listOutline,
-  mailOutline,
-  newspaperOutline,
-} from 'ionicons/icons';
 import { ConfigureTemplateComponent } from '../components/configure-template.component';
 import type { TemplateChoice } from '../data/template-choice';
 
@@ -38,18 +22,7 @@ const configured = ['calendar', 'contact', 'news index'];
 /** What kind of page it becomes, and what that kind needs to know. */
 @Component({
   selector: 'app-select-template',
-  imports: [
-    ConfigureTemplateComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonTitle,
-    IonToolbar,
-    TranslatePipe,
-  ],
+  imports: [ionic, ConfigureTemplateComponent, TranslatePipe],
   template: `
     <ion-header>
       <ion-toolbar>
@@ -149,10 +122,6 @@ export class SelectTemplateComponent extends ModalScreen<TemplateChoice> impleme
 
   constructor() {
     super();
-    addIcons({
-      ...{ calendarOutline, chevronBack, close, documentTextOutline },
-      ...{ listOutline, mailOutline, newspaperOutline },
-    });
   }
 
   ngOnInit(): void {

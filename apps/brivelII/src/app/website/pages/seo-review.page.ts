@@ -2,16 +2,11 @@ import { Component, computed, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService } from '@app/session/data/club.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import type { SitePage } from '@common/wire/website';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { checkmarkCircle, createOutline } from 'ionicons/icons';
 import { reviewPages } from '../data/seo-review';
 import { WebMenuService } from '../data/web-menu.service';
 import { WebPagesService } from '../data/web-pages.service';
@@ -20,7 +15,7 @@ import { createPage } from '../website.screens';
 /** How search engines see the pages of the site. */
 @Component({
   selector: 'app-seo-review',
-  imports: [IonButton, IonContent, IonFooter, IonIcon, IonToolbar, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'website.seo.title' | translate" />
     <ion-content>
@@ -105,7 +100,6 @@ export class SeoReviewComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ checkmarkCircle, createOutline });
   }
 
   protected async editPage(pageData: SitePage): Promise<void> {

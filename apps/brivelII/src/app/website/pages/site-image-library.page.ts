@@ -20,55 +20,17 @@ import { mediaAddress } from '@app/platform/data/addresses';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { SiteImage } from '@common/wire/website';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  checkmarkCircle,
-  close,
-  cloudUploadOutline,
-  reorderTwo,
-  trashOutline,
-  videocamOutline,
-} from 'ionicons/icons';
 import { WebImagesService } from '../data/web-images.service';
 
 /** The pictures of the website: new ones, and those that are there. Answers with the chosen ones in their order. */
 @Component({
   selector: 'app-site-image-library',
-  imports: [
-    CdkDrag,
-    CdkDragHandle,
-    CdkDropList,
-    DateTimePipe,
-    DndDirective,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonLabel,
-    IonSegment,
-    IonSegmentButton,
-    IonSkeletonText,
-    IonTitle,
-    IonToolbar,
-    TranslatePipe,
-  ],
+  imports: [ionic, CdkDrag, CdkDragHandle, CdkDropList, DateTimePipe, DndDirective, TranslatePipe],
   templateUrl: './site-image-library.page.html',
   styleUrl: './site-image-library.page.css',
 })
@@ -99,7 +61,6 @@ export class SiteImageLibraryComponent extends ModalScreen<SiteImage[]> {
 
   constructor() {
     super();
-    addIcons({ checkmarkCircle, close, cloudUploadOutline, reorderTwo, trashOutline, videocamOutline });
   }
 
   protected isChosen({ uuid }: SiteImage): boolean {

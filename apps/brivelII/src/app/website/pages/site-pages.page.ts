@@ -12,31 +12,12 @@ import { Router } from '@angular/router';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubService } from '@app/session/data/club.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import type { MenuItem, SitePage } from '@common/wire/website';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonRouterOutlet } from '@ionic/angular/ion-router-outlet';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  addOutline,
-  chevronBack,
-  chevronDown,
-  chevronForward,
-  createOutline,
-  documentTextOutline,
-  helpCircleOutline,
-  openOutline,
-  optionsOutline,
-  reorderTwo,
-} from 'ionicons/icons';
 import { changeList, holdsOthers } from '../data/menu-tree';
 import { PublishService } from '../data/publish.service';
 import { SiteTourService } from '../data/site-tour.service';
@@ -52,17 +33,10 @@ const DEEPEST = 3;
 @Component({
   selector: 'app-site-pages',
   imports: [
+    ionic,
     CdkDrag,
     CdkDragHandle,
     CdkDropList,
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonRouterOutlet,
-    IonSkeletonText,
-    IonToolbar,
     NgTemplateOutlet,
     StandardHeaderComponent,
     TranslatePipe,
@@ -97,13 +71,6 @@ export class SitePagesPage {
   protected readonly noPath: readonly string[] = [];
   protected readonly keepsFirst = (to: number, _drag: CdkDrag, list: CdkDropList<readonly string[]>) =>
     list.data.length > 0 || to > 0;
-
-  constructor() {
-    addIcons({
-      ...{ addOutline, chevronBack, chevronDown, chevronForward, createOutline, documentTextOutline },
-      ...{ helpCircleOutline, openOutline, optionsOutline, reorderTwo },
-    });
-  }
 
   async ionViewDidEnter(): Promise<void> {
     if (!this.isMobile && !this.router.url.includes('/preview')) await this.preview('/');

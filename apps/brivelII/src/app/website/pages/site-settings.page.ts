@@ -18,32 +18,13 @@ import { ClubService } from '@app/session/data/club.service';
 import { ColorPickerComponent } from '@app/shared/components/color-picker.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
 import type { ClubSitesData } from '@common/wire/session';
 import type { ReelLayout, SiteSettings } from '@common/wire/website';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonToggle } from '@ionic/angular/ion-toggle';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  addOutline,
-  close,
-  copyOutline,
-  helpCircleOutline,
-  informationCircleOutline,
-  openOutline,
-} from 'ionicons/icons';
 import { DelayedSave } from '../data/delayed-save';
 import { checkRows, type EmailListRow, rowsOf } from '../data/email-lists';
 import { SiteFilesService } from '../data/site-files.service';
@@ -58,24 +39,7 @@ type Content = NonNullable<ClubSitesData['sitesContent']>;
 /** The settings of the whole website. They are saved by themselves. */
 @Component({
   selector: 'app-site-settings',
-  imports: [
-    ColorPickerComponent,
-    FormsModule,
-    IonButton,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonInput,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSelect,
-    IonSelectOption,
-    IonSkeletonText,
-    IonToggle,
-    StandardHeaderComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, ColorPickerComponent, FormsModule, StandardHeaderComponent, TranslatePipe],
   templateUrl: './site-settings.page.html',
   styleUrl: './site-settings.page.css',
 })
@@ -165,13 +129,6 @@ export class SiteSettingsPage implements OnDestroy {
   protected readonly switches = ['notThumbSlider', 'newsCardsLongHeadings', 'makeAccessible'] as const;
   protected readonly contents = ['publishedEvents', 'teamNews', 'promotedContent'] as const;
   protected readonly tones = ['primary', 'primaryContrast', 'secondary'] as const;
-
-  constructor() {
-    addIcons({
-      ...{ addOutline, close, copyOutline },
-      ...{ helpCircleOutline, informationCircleOutline, openOutline },
-    });
-  }
 
   ionViewDidEnter(): void {
     this.showTutorial();

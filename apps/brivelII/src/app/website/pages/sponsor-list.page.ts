@@ -12,27 +12,12 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { Sponsor } from '@common/wire/website';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonToggle } from '@ionic/angular/ion-toggle';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  addOutline,
-  atOutline,
-  informationCircleOutline,
-  linkOutline,
-  pencilOutline,
-  trashOutline,
-} from 'ionicons/icons';
 import { SiteSettingsService } from '../data/site-settings.service';
 import { SiteWriter } from '../data/site-writer';
 import type { SponsorGroup } from '../data/sponsor-group';
@@ -42,18 +27,7 @@ import { addSponsor, sponsorsInMail } from '../website.screens';
 /** The sponsors of one group, and where else all of them are shown. */
 @Component({
   selector: 'app-sponsor-list',
-  imports: [
-    IonButton,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonList,
-    IonSkeletonText,
-    IonToggle,
-    StandardHeaderComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, StandardHeaderComponent, TranslatePipe],
   templateUrl: './sponsor-list.page.html',
   styleUrl: './sponsor-list.page.css',
 })
@@ -90,13 +64,6 @@ export class SponsorListPage {
   protected readonly home = inject(Router).url.includes('/manage/')
     ? '/app/manage/sponsors'
     : '/app/website/sponsors';
-
-  constructor() {
-    addIcons({
-      ...{ addOutline, atOutline, informationCircleOutline },
-      ...{ linkOutline, pencilOutline, trashOutline },
-    });
-  }
 
   protected async addSponsor(sponsorData?: Sponsor): Promise<void> {
     const sponsorType = this.group() === 'headline' ? 'Headline' : 'Secondary';

@@ -3,19 +3,11 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonRouterOutlet } from '@ionic/angular/ion-router-outlet';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { NgTemplateOutlet } from '@angular/common';
-import { addIcons } from 'ionicons';
-import { helpCircleOutline, ribbonOutline, starOutline } from 'ionicons/icons';
 import { filter, map, startWith } from 'rxjs';
 import { SiteTourService } from '../data/site-tour.service';
 import { type SponsorGroup, sponsorGroups } from '../data/sponsor-group';
@@ -24,19 +16,7 @@ import { SponsorsService } from '../data/sponsors.service';
 /** The club's sponsors in two groups. On a wide window the chosen one stands beside them. */
 @Component({
   selector: 'app-sponsor',
-  imports: [
-    IonButton,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonRouterOutlet,
-    NgTemplateOutlet,
-    StandardHeaderComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, NgTemplateOutlet, StandardHeaderComponent, TranslatePipe],
   template: `
     @if (isMobile) {
       <ng-container [ngTemplateOutlet]="menu" />
@@ -103,10 +83,6 @@ export class SponsorPage {
     ? '/app/manage/sponsors'
     : '/app/website/sponsors';
   protected readonly home = this.base.replace('/sponsors', '');
-
-  constructor() {
-    addIcons({ helpCircleOutline, ribbonOutline, starOutline });
-  }
 
   async ionViewDidEnter(): Promise<void> {
     if (!this.isMobile && !this.group()) await this.navigateTo('headline');

@@ -4,15 +4,15 @@ import { mediaAddress } from '@app/platform/data/addresses';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonContent } from '@ionic/angular/ion-content';
 import { TranslatePipe } from '@ngx-translate/core';
 import { SponsorsService } from '../data/sponsors.service';
 
 /** How a mail of the club looks with its sponsors below. */
 @Component({
   selector: 'app-sponsors-in-mail',
-  imports: [IonContent, TranslatePipe, UserImageComponent, VimblyHeaderComponent],
+  imports: [ionic, TranslatePipe, UserImageComponent, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'website.sponsorPage.preview' | translate" />
     <ion-content>

@@ -1,13 +1,9 @@
 import { Component, computed, inject, input, linkedSignal, signal, viewChild } from '@angular/core';
 import { RichTextComponent } from '@app/shared/components/rich-text.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonToggle } from '@ionic/angular/ion-toggle';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { PasteCleanService } from '../data/paste-clean.service';
 import { newTable, resized, type TableData } from '../data/table-block';
@@ -18,17 +14,7 @@ const MOST_ROWS = 60;
 /** Makes a table: its size, and what is in each cell. */
 @Component({
   selector: 'app-table-block-editor',
-  imports: [
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonToggle,
-    IonToolbar,
-    RichTextComponent,
-    SafePipe,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, RichTextComponent, SafePipe, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'website.blocks.TABLE' | translate" />
     <ion-content>

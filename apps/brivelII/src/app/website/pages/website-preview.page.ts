@@ -4,16 +4,11 @@ import { mediaAddress } from '@app/platform/data/addresses';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubService } from '@app/session/data/club.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { createOutline } from 'ionicons/icons';
 import { SiteBlocksComponent } from '../components/site-blocks.component';
 import { plainAddress } from '../data/site-links';
 import { SiteSettingsService } from '../data/site-settings.service';
@@ -25,16 +20,7 @@ import { createPage } from '../website.screens';
 /** A page of the site as it is now, before anybody publishes it. */
 @Component({
   selector: 'app-website-preview',
-  imports: [
-    IonButton,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonSkeletonText,
-    SiteBlocksComponent,
-    StandardHeaderComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, SiteBlocksComponent, StandardHeaderComponent, TranslatePipe],
   templateUrl: './website-preview.page.html',
   styleUrl: './website-preview.page.css',
 })
@@ -85,10 +71,6 @@ export class WebsitePreviewPage {
   protected readonly blocks = computed(
     () => (this.parts()?.[this.part()] ?? this.parts()?.[0])?.blocks ?? [],
   );
-
-  constructor() {
-    addIcons({ createOutline });
-  }
 
   protected readonly show = (page: string): void => {
     this.part.set(0);

@@ -6,24 +6,12 @@ import { ClubService } from '@app/session/data/club.service';
 import { FeatureCardComponent } from '@app/shared/components/feature-card.component';
 import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { RingChartComponent } from '@app/shared/components/ring-chart.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  cloudUploadOutline,
-  documentTextOutline,
-  gitBranchOutline,
-  playCircleOutline,
-  settingsOutline,
-  starOutline,
-  tabletLandscapeOutline,
-} from 'ionicons/icons';
 import { PublishService } from '../data/publish.service';
 import { SiteFilesService } from '../data/site-files.service';
 import { pageFinder } from '../website.screens';
@@ -34,16 +22,7 @@ const UPDATED = 1593594000000;
 /** The webmaster's first page: who visits the site, and the tools to keep it. */
 @Component({
   selector: 'app-website',
-  imports: [
-    FeatureCardComponent,
-    IonButton,
-    IonContent,
-    IonIcon,
-    IonSkeletonText,
-    MobileHeaderSearchComponent,
-    RingChartComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, FeatureCardComponent, MobileHeaderSearchComponent, RingChartComponent, TranslatePipe],
   templateUrl: './website.page.html',
   styleUrl: './website.page.css',
 })
@@ -79,13 +58,6 @@ export class WebsitePage {
     const shown = [days[0], days[Math.floor(days.length / 2)], days.at(-1)];
     return shown.flatMap((day) => (day ? [this.dates.toFormat(day.date, 'd LLL')] : []));
   });
-
-  constructor() {
-    addIcons({
-      ...{ cloudUploadOutline, documentTextOutline, gitBranchOutline, playCircleOutline },
-      ...{ settingsOutline, starOutline, tabletLandscapeOutline },
-    });
-  }
 
   protected async options(tap: Event): Promise<void> {
     await this.publishing.publishOptions(tap);

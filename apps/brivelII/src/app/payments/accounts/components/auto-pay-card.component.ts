@@ -1,17 +1,16 @@
 import { Component, computed, inject } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { ClubService } from '@app/session/data/club.service';
-import { IonIcon } from '@ionic/angular/ion-icon';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { cardOutline, chevronForward, syncOutline } from 'ionicons/icons';
 import { AutoPayPaymentService } from '../data/auto-pay-payment.service';
 import { AutoPayService } from '../data/auto-pay.service';
 
 /** Above the newsfeed, for who has still to agree to the club's monthly payments, or to say from where they are taken. */
 @Component({
   selector: 'app-auto-pay-card',
-  imports: [IonIcon, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     @if (kind(); as kind) {
       <button type="button" class="card" (click)="open()">
@@ -54,7 +53,6 @@ export class AutoPayCardComponent {
   });
 
   constructor() {
-    addIcons({ cardOutline, chevronForward, syncOutline });
     this.clubs.eachClub
       .pipe(takeUntilDestroyed())
       .subscribe((club) => void this.autoPay.checkClubAutoPay(club));

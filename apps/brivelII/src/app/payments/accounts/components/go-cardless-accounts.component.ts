@@ -3,26 +3,20 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { GoCardlessAccount } from '@common/wire/payments/accounts';
 import type { ClubRecord } from '@common/wire/session';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { businessOutline } from 'ionicons/icons';
 import { GoCardlessService } from '../data/go-cardless.service';
 import { chooseReplacement } from '../data/replacement';
 
 /** Where the club gets what is taken from bank accounts. */
 @Component({
   selector: 'app-go-cardless-accounts',
-  imports: [DateTimePipe, IonButton, IonIcon, IonItem, IonLabel, IonList, IonSkeletonText, TranslatePipe],
+  imports: [ionic, DateTimePipe, TranslatePipe],
   templateUrl: './go-cardless-accounts.component.html',
   styleUrl: './club-accounts.css',
 })
@@ -45,10 +39,6 @@ export class GoCardlessAccountsComponent {
       return accounts && accounts.filter(({ deleted }) => deleted < 1);
     },
   });
-
-  constructor() {
-    addIcons({ businessOutline });
-  }
 
   /** The account may have been connected in another window meanwhile. */
   reload(): void {

@@ -3,19 +3,13 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import type { StripeConnectedAccount } from '@common/wire/payments/accounts';
 import type { ClubRecord } from '@common/wire/session';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { cardOutline } from 'ionicons/icons';
 import { newStripeSetup } from '../accounts.screens';
 import { StripeAccountService } from '../data/stripe-account.service';
 import { chooseReplacement } from '../data/replacement';
@@ -23,7 +17,7 @@ import { chooseReplacement } from '../data/replacement';
 /** Where the club gets what is paid by card. */
 @Component({
   selector: 'app-stripe-accounts',
-  imports: [DateTimePipe, IonButton, IonIcon, IonItem, IonLabel, IonList, IonSkeletonText, TranslatePipe],
+  imports: [ionic, DateTimePipe, TranslatePipe],
   templateUrl: './stripe-accounts.component.html',
   styleUrl: './club-accounts.css',
 })
@@ -43,10 +37,6 @@ export class StripeAccountsComponent {
     params: () => this.currentClub().club || undefined,
     loader: () => this.stripeService.getClubConnectedAccounts(),
   });
-
-  constructor() {
-    addIcons({ cardOutline });
-  }
 
   protected async connectNew(): Promise<void> {
     const done = await this.modals.open(newStripeSetup, { onBoarding: false, inModal: true });

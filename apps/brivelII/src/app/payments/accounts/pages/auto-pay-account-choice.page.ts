@@ -1,23 +1,10 @@
 import { Component, computed, inject, input, linkedSignal, resource } from '@angular/core';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { AutoPayAccount } from '@common/auto-pay';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonList } from '@ionic/angular/ion-list';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonRadio } from '@ionic/angular/ion-radio';
-import { IonRadioGroup } from '@ionic/angular/ion-radio-group';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack } from 'ionicons/icons';
 import { type AutoPaySettings, AutoPaySetUpService } from '../data/auto-pay-set-up.service';
 import { GoCardlessService } from '../data/go-cardless.service';
 import { StripeAccountService } from '../data/stripe-account.service';
@@ -26,22 +13,7 @@ import { AutoPayProductsComponent } from './auto-pay-products.page';
 /** The second step: to which account the monthly payments go. */
 @Component({
   selector: 'app-auto-pay-account-choice',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonList,
-    IonRadio,
-    IonRadioGroup,
-    IonSkeletonText,
-    IonTitle,
-    IonToolbar,
-    TranslatePipe,
-  ],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-header class="ion-no-border">
       <ion-toolbar>
@@ -126,10 +98,6 @@ export class AutoPayAccountChoiceComponent {
   protected readonly chosen = computed(() =>
     this.accounts.value()?.find(({ key }) => key === this.selected()),
   );
-
-  constructor() {
-    addIcons({ chevronBack });
-  }
 
   protected async next(): Promise<void> {
     const chosen = this.chosen();

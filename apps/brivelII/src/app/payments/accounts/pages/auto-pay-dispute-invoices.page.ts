@@ -1,23 +1,11 @@
 import { Component, computed, inject, input, linkedSignal } from '@angular/core';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack } from 'ionicons/icons';
 import { AutoPayService } from '../data/auto-pay.service';
 import type { DisputeIds } from '../data/auto-pay-statements';
 import { invoiceName, isRemoved } from '../data/statements';
@@ -25,22 +13,7 @@ import { invoiceName, isRemoved } from '../data/statements';
 /** Which invoices of a statement somebody objects to; or that they have another reason. */
 @Component({
   selector: 'app-auto-pay-dispute-invoices',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonCheckbox,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonTitle,
-    IonToolbar,
-    MoneyPipe,
-    TranslatePipe,
-  ],
+  imports: [ionic, MoneyPipe, TranslatePipe],
   template: `
     <ion-header class="ion-no-border">
       <ion-toolbar>
@@ -116,10 +89,6 @@ export class AutoPayDisputeInvoicesComponent {
   );
   protected readonly somethingIsChecked = computed(() => this.selectedAnother() || this.checked().size > 0);
   protected readonly nameOf = invoiceName;
-
-  constructor() {
-    addIcons({ chevronBack });
-  }
 
   protected choose(id: number, isChosen: boolean): void {
     if (isChosen === this.checked().has(id)) return;

@@ -4,19 +4,12 @@ import { ChatService } from '@app/chats/data/chat.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { StatementHeadingPipe } from '@app/platform/pipes/statement-heading.pipe';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonTextarea } from '@ionic/angular/ion-textarea';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AutoPayService } from '../data/auto-pay.service';
 import { invoiceName } from '../data/statements';
@@ -25,20 +18,7 @@ import { AutoPayDisputeInvoicesComponent } from './auto-pay-dispute-invoices.pag
 /** Objects to a monthly payment before it is taken. The club answers in a chat. */
 @Component({
   selector: 'app-auto-pay-dispute',
-  imports: [
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonTextarea,
-    IonToolbar,
-    MoneyPipe,
-    StatementHeadingPipe,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, MoneyPipe, StatementHeadingPipe, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [swipeClose]="false" [otherTitle]="statement().linked | statementHeading" />
     <ion-content>

@@ -1,14 +1,11 @@
 import { Component, input } from '@angular/core';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** Explains beside the list what waits in it, and what a treasurer can do about it. */
 @Component({
   selector: 'app-auto-pay-disputes-info',
-  imports: [IonContent, IonHeader, IonTitle, IonToolbar, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-header>
       <ion-toolbar>

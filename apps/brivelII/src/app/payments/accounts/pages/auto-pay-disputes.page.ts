@@ -9,18 +9,12 @@ import { StatementHeadingPipe } from '@app/platform/pipes/statement-heading.pipe
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
 import type { Contact } from '@common/wire/contacts';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
 import { PaymentCenterService } from '../../invoices/data/payment-center.service';
 import { RightPaneService } from '../../invoices/data/right-pane.service';
@@ -34,20 +28,7 @@ type Filter = 'all' | 'unresolved' | 'resolved';
 /** The monthly payments to which members objected, and those that couldn't be taken. */
 @Component({
   selector: 'app-auto-pay-disputes',
-  imports: [
-    NotLoadedComponent,
-    IonContent,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSegment,
-    IonSegmentButton,
-    IonSkeletonText,
-    MoneyPipe,
-    StatementHeadingPipe,
-    TranslatePipe,
-    UserImageComponent,
-  ],
+  imports: [ionic, NotLoadedComponent, MoneyPipe, StatementHeadingPipe, TranslatePipe, UserImageComponent],
   templateUrl: './auto-pay-disputes.page.html',
 })
 export class AutoPayDisputesPage {

@@ -1,50 +1,21 @@
 import { Component, computed, inject, input, linkedSignal, resource } from '@angular/core';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { type AutoPayAccount, canBeTakenMonthly } from '@common/auto-pay';
 import type { Product } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack, close } from 'ionicons/icons';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { type AutoPaySettings, AutoPaySetUpService } from '../data/auto-pay-set-up.service';
 
 /** The last step: which of the season's products are taken monthly. */
 @Component({
   selector: 'app-autopay-products',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonCheckbox,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSkeletonText,
-    IonTitle,
-    IonToolbar,
-    MoneyPipe,
-    TranslatePipe,
-  ],
+  imports: [ionic, MoneyPipe, TranslatePipe],
   template: `
     <ion-header class="ion-no-border">
       <ion-toolbar>
@@ -161,7 +132,6 @@ export class AutoPayProductsComponent extends ModalScreen<boolean> {
 
   constructor() {
     super();
-    addIcons({ chevronBack, close });
   }
 
   protected choose(id: number, isChosen: boolean): void {

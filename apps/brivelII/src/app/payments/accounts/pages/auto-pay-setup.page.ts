@@ -5,22 +5,12 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isCurrent, isDeletedMember, isLive } from '@common/members';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonList } from '@ionic/angular/ion-list';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
-import { IonToggle } from '@ionic/angular/ion-toggle';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { AutoPaySettings } from '../data/auto-pay-set-up.service';
 import { AutoPayAccountChoiceComponent } from './auto-pay-account-choice.page';
@@ -31,23 +21,7 @@ const least = 30;
 /** The first step of a club's monthly payments: who answers members, how much is taken, and of whom. */
 @Component({
   selector: 'app-auto-pay-setup',
-  imports: [
-    IonButton,
-    IonCheckbox,
-    IonContent,
-    IonFooter,
-    IonInput,
-    IonItem,
-    IonList,
-    IonSelect,
-    IonSelectOption,
-    IonToggle,
-    IonToolbar,
-    MoneyPipe,
-    TranslatePipe,
-    UserImageComponent,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, MoneyPipe, TranslatePipe, UserImageComponent, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [swipeClose]="false" [otherTitle]="'autoPay.setUp.title' | translate" />
     <ion-content>

@@ -11,27 +11,13 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
 import type { Person } from '@app/shared/data/person';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { inMinor, sumOf } from '@common/money';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Invoice } from '@common/wire/payments/invoices';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonDatetime } from '@ionic/angular/ion-datetime';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  alertCircleOutline,
-  calendarOutline,
-  checkmarkCircleOutline,
-  removeCircleOutline,
-} from 'ionicons/icons';
 import { InvoiceOptionsService } from '../../invoices/data/invoice-options.service';
 import { PaymentCenterService } from '../../invoices/data/payment-center.service';
 import { AutoPayService } from '../data/auto-pay.service';
@@ -41,16 +27,8 @@ import { invoiceName, isDisputedLine, isRemoved, sortDisputed } from '../data/st
 @Component({
   selector: 'app-auto-pay-statement-review',
   imports: [
+    ionic,
     DateTimePipe,
-    IonButton,
-    IonContent,
-    IonDatetime,
-    IonFooter,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonToolbar,
     MoneyPipe,
     StatementHeadingPipe,
     TranslatePipe,
@@ -146,7 +124,6 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
 
   constructor() {
     super();
-    addIcons({ alertCircleOutline, calendarOutline, checkmarkCircleOutline, removeCircleOutline });
   }
 
   /** A payment is due until the end of its day. */

@@ -5,22 +5,12 @@ import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isDeletedMember, relativeIds } from '@common/members';
 import type { Contact, ContactAddress } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { ChangedMember } from '../accounts.screens';
 
@@ -30,23 +20,7 @@ const least = 30;
 /** Asks a person to agree to the club's monthly payments, or lets an administrator change those of a member. */
 @Component({
   selector: 'app-auto-pay',
-  imports: [
-    DependantInEventComponent,
-    IonButton,
-    IonCheckbox,
-    IonContent,
-    IonFooter,
-    IonInput,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSelect,
-    IonSelectOption,
-    IonToolbar,
-    MoneyPipe,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, DependantInEventComponent, MoneyPipe, TranslatePipe, VimblyHeaderComponent],
   templateUrl: './auto-pay.page.html',
 })
 export class AutoPayModalComponent extends ModalScreen<{ updated: true } | ChangedMember[]> {

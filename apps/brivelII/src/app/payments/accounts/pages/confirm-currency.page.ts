@@ -3,16 +3,11 @@ import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.comp
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { countries } from '@common/countries';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { CurrencyUtilsService } from '../data/currency-utils.service';
 import { hasCurrency } from '../data/club-currency.service';
@@ -21,16 +16,7 @@ import { StripeAccountService } from '../data/stripe-account.service';
 /** In which country a club is, and in which money it is paid. */
 @Component({
   selector: 'app-confirm-currency',
-  imports: [
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonSelect,
-    IonSelectOption,
-    IonToolbar,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [swipeClose]="false" [otherTitle]="'manageClub.confirmCurrency.heading' | translate" />
     <ion-content>

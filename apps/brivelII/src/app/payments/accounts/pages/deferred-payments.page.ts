@@ -4,20 +4,17 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { DeferredBalance } from '@common/wire/payments/checkout';
 import type { Invoice } from '@common/wire/payments/invoices';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { checkmarkCircle, hourglassOutline, informationCircleOutline } from 'ionicons/icons';
 
 /** After a payment: what was paid, what is put off, and when that is taken. */
 @Component({
   selector: 'app-deferred-payments',
-  imports: [DateTimePipe, IonButton, IonContent, IonIcon, MoneyPipe, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, DateTimePipe, MoneyPipe, TranslatePipe, VimblyHeaderComponent],
   templateUrl: './deferred-payments.page.html',
   styleUrl: './deferred-payments.page.css',
 })
@@ -46,7 +43,6 @@ export class DeferredPaymentsModalComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ checkmarkCircle, hourglassOutline, informationCircleOutline });
   }
 
   protected async explain(event: Event): Promise<void> {

@@ -3,10 +3,8 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubCurrencyService, hasCurrency } from '../data/club-currency.service';
@@ -16,7 +14,7 @@ import { StripeAccountService } from '../data/stripe-account.service';
 /** Connects the club's account for direct debits, on the provider's own page. */
 @Component({
   selector: 'app-gocardless-setup',
-  imports: [IonButton, IonContent, IonHeader, StandardHeaderComponent, TranslatePipe],
+  imports: [ionic, StandardHeaderComponent, TranslatePipe],
   template: `
     <ion-header class="ion-no-border">
       <app-standard-header

@@ -8,20 +8,12 @@ import { ClubService, noClub } from '@app/session/data/club.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { bookOutline } from 'ionicons/icons';
 import { autoPaySetUp } from '../accounts.screens';
 import { GoCardlessAccountsComponent } from '../components/go-cardless-accounts.component';
 import { StripeAccountsComponent } from '../components/stripe-accounts.component';
@@ -33,15 +25,8 @@ import { StripeAccountService } from '../data/stripe-account.service';
 @Component({
   selector: 'app-manage-accounts',
   imports: [
+    ionic,
     GoCardlessAccountsComponent,
-    IonButton,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSkeletonText,
     MoneyPipe,
     RouterLink,
     StandardHeaderComponent,
@@ -100,7 +85,6 @@ export class ManageAccountsPage {
   });
 
   constructor() {
-    addIcons({ bookOutline });
     effect(() => {
       // Another account may have been connected on the provider's page.
       if (this.currentClub().goCardlessAccountId) untracked(() => this.debits()?.reload());

@@ -14,40 +14,19 @@ import { ClubService, noClub } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { InvalidDirective } from '@app/shared/directives/invalid.directive';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close } from 'ionicons/icons';
 import { ClubCurrencyService, hasCurrency } from '../data/club-currency.service';
 import { StripeAccountService } from '../data/stripe-account.service';
 
 /** Connects an account to which the club's card payments go. The provider asks for the rest on a page of its own. */
 @Component({
   selector: 'app-new-stripe-setup',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonInput,
-    IonTitle,
-    IonToolbar,
-    InvalidDirective,
-    TranslatePipe,
-  ],
+  imports: [ionic, InvalidDirective, TranslatePipe],
   template: `
     <ion-header class="ion-no-border">
       <ion-toolbar>
@@ -165,7 +144,6 @@ export class NewStripeSetupComponent extends ModalScreen<{ accountCreated: boole
 
   constructor() {
     super();
-    addIcons({ close });
     effect(() => {
       if (this.isAdded()) untracked(() => void this.end(true));
     });

@@ -3,20 +3,12 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { PartnerAccountCode, StripeConnectedAccount } from '@common/wire/payments/accounts';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { informationCircleOutline, trashOutline } from 'ionicons/icons';
 import { GoCardlessService } from '../data/go-cardless.service';
 import { StripeAccountService } from '../data/stripe-account.service';
 import { XeroApiService } from '../data/xero-api.service';
@@ -35,18 +27,7 @@ const withoutAccount = ['CASH', 'BACS', 'POS'];
 /** Under which codes of the books the club's payments are written, or their fees. */
 @Component({
   selector: 'app-xero-account-codes',
-  imports: [
-    IonButton,
-    IonContent,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSelect,
-    IonSelectOption,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header
       [swipeClose]="false"
@@ -201,7 +182,6 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ informationCircleOutline, trashOutline });
   }
 
   protected async deletePartnerAccountCode(

@@ -1,18 +1,10 @@
 import { Component, computed, inject, resource, signal } from '@angular/core';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { Product } from '@common/wire/payments/products';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { accountCodes, xeroStepOne } from '../accounts.screens';
@@ -21,20 +13,7 @@ import { XeroApiService } from '../data/xero-api.service';
 /** The club's accounting system: what the server writes into it, and where. */
 @Component({
   selector: 'app-xero-link',
-  imports: [
-    DateTimePipe,
-    IonButton,
-    IonContent,
-    IonHeader,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSelect,
-    IonSelectOption,
-    IonSkeletonText,
-    StandardHeaderComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, DateTimePipe, StandardHeaderComponent, TranslatePipe],
   templateUrl: './xero-link.page.html',
 })
 export class XeroLinkPage {

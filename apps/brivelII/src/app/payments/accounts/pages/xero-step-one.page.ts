@@ -1,16 +1,13 @@
 import { Component } from '@angular/core';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** What has to be done in the accounting system before it is linked. */
 @Component({
   selector: 'app-xero-step-one',
-  imports: [IonButton, IonContent, IonFooter, IonToolbar, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [swipeClose]="false" [otherTitle]="'accounting.step.title' | translate" />
     <ion-content>

@@ -3,36 +3,20 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
 import type { GoCardlessMandate } from '@common/wire/payments/accounts';
 import type { ClubRecord } from '@common/wire/session';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { businessOutline } from 'ionicons/icons';
 import { GoCardlessService } from '../../accounts/data/go-cardless.service';
 
 /** The bank accounts from which the club may take what a member owes. */
 @Component({
   selector: 'app-mandates',
-  imports: [
-    DateTimePipe,
-    IonButton,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSkeletonText,
-    SafePipe,
-    TranslatePipe,
-  ],
+  imports: [ionic, DateTimePipe, SafePipe, TranslatePipe],
   templateUrl: './mandates.component.html',
   styleUrl: './payment-methods.css',
 })
@@ -60,7 +44,6 @@ export class MandatesComponent implements OnInit {
   protected readonly refreshing = new Task(() => this.load(true));
 
   constructor() {
-    addIcons({ businessOutline });
     // The form is on a page outside the app: who comes back from it sees what became of it.
     const back = () => {
       const isOpen = this.mandates()?.some(

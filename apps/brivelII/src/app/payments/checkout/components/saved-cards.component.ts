@@ -3,36 +3,19 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.directive';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import type { StripeCard } from '@common/wire/payments/checkout';
 import type { ClubRecord } from '@common/wire/session';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { cardOutline, checkmark } from 'ionicons/icons';
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
 
 /** The cards with which a member pays. */
 @Component({
   selector: 'app-saved-cards',
-  imports: [
-    DateTimePipe,
-    IonButton,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSkeletonText,
-    SafePipe,
-    ThrottleClickDirective,
-    TranslatePipe,
-  ],
+  imports: [ionic, DateTimePipe, SafePipe, ThrottleClickDirective, TranslatePipe],
   templateUrl: './saved-cards.component.html',
   styleUrl: './payment-methods.css',
 })
@@ -51,10 +34,6 @@ export class SavedCardsComponent implements OnInit {
   protected readonly failed = signal(false);
   /** Brands of which there is no picture. */
   protected readonly unknownBrands = signal<readonly string[]>([]);
-
-  constructor() {
-    addIcons({ cardOutline, checkmark });
-  }
 
   ngOnInit(): void {
     void this.load();

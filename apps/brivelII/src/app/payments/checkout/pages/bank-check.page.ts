@@ -1,9 +1,9 @@
 import { Component, DestroyRef, inject, input } from '@angular/core';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import type { IntentRequest } from '@common/card-provider';
-import { IonContent } from '@ionic/angular/ion-content';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type CardOutcome, CardProviderService } from '../data/card-provider.service';
 
@@ -12,7 +12,7 @@ const betweenLooks = 1000;
 /** The bank asks on a page of its own, which tells nobody what was answered. So the provider is asked. */
 @Component({
   selector: 'app-bank-check',
-  imports: [IonContent, SafePipe, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, SafePipe, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'cardEntry.bank' | translate" [swipeClose]="false" />
     <ion-content [scrollY]="false">

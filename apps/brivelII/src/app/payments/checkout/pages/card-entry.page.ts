@@ -1,30 +1,17 @@
 import { Component, computed, input, linkedSignal, signal } from '@angular/core';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { InvalidDirective } from '@app/shared/directives/invalid.directive';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { CardBillingDetails, CardDetails } from '@common/card-provider';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { cardFaults, groupDigits, groupExpiry, readExpiry } from '../data/card-details';
 
 /** Takes the details of a card. They go to the provider and are kept nowhere here. */
 @Component({
   selector: 'app-card-entry',
-  imports: [
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonInput,
-    InvalidDirective,
-    IonToolbar,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, InvalidDirective, TranslatePipe, VimblyHeaderComponent],
   templateUrl: './card-entry.page.html',
   styleUrl: './card-entry.page.css',
 })

@@ -4,18 +4,11 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close } from 'ionicons/icons';
 import { switchMap } from 'rxjs';
 import { MandatesComponent } from '../components/mandates.component';
 import { SavedCardsComponent } from '../components/saved-cards.component';
@@ -23,19 +16,7 @@ import { SavedCardsComponent } from '../components/saved-cards.component';
 /** The cards and bank accounts with which a member pays: one's own, or for administrators somebody else's. */
 @Component({
   selector: 'app-details',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonTitle,
-    IonToolbar,
-    MandatesComponent,
-    SavedCardsComponent,
-    TranslatePipe,
-    UserImageComponent,
-  ],
+  imports: [ionic, MandatesComponent, SavedCardsComponent, TranslatePipe, UserImageComponent],
   templateUrl: './payment-methods.page.html',
   styles: `
     .who {
@@ -74,7 +55,6 @@ export class PaymentMethodsComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ close });
   }
 
   protected async onCancel(): Promise<void> {

@@ -8,6 +8,8 @@ import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.directive';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
@@ -19,21 +21,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason, Product } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  alertCircle,
-  calendarOutline,
-  cardOutline,
-  checkmark,
-  ellipsisHorizontal,
-  hourglassOutline,
-  swapHorizontalOutline,
-  syncOutline,
-} from 'ionicons/icons';
 import { confirmPayments } from '../../checkout/checkout.screens';
 import { InvoiceMenuService } from '../data/invoice-menu.service';
 import { InvoiceOptionsService } from '../data/invoice-options.service';
@@ -47,12 +35,10 @@ import { invoiceDetail, teamsToJoin } from '../invoices.screens';
 @Component({
   selector: 'app-contact-invoice',
   imports: [
+    ionic,
     DateTimePipe,
     DependantInEventComponent,
     EventCardComponent,
-    IonButton,
-    IonIcon,
-    IonSpinner,
     MoneyPipe,
     SafePipe,
     ThrottleClickDirective,
@@ -227,19 +213,6 @@ export class ContactInvoiceComponent {
     this.payments.setPaymentSuccess();
     if (await this.payments.payNow(invoice, true)) this.reload.emit();
   });
-
-  constructor() {
-    addIcons({
-      alertCircle,
-      calendarOutline,
-      cardOutline,
-      checkmark,
-      ellipsisHorizontal,
-      hourglassOutline,
-      swapHorizontalOutline,
-      syncOutline,
-    });
-  }
 
   protected async infoModal(): Promise<void> {
     const inputs = { invoice: this.invoice(), currentClub: this.currentClub() };

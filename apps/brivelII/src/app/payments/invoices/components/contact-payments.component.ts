@@ -7,15 +7,13 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { isCollected } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
 import { TranslatePipe } from '@ngx-translate/core';
 import { PaymentCenterService } from '../data/payment-center.service';
 import { InvoiceOptionsService } from '../data/invoice-options.service';
@@ -29,14 +27,7 @@ type Section = 'paymentsDue' | 'deferredPayments' | 'autoPay' | 'paymentsHistory
 /** What a member owes and has paid, and for administrators what they can do about it. */
 @Component({
   selector: 'app-payments-in-contact',
-  imports: [
-    IonButton,
-    IonSegment,
-    IonSegmentButton,
-    AutoPayStatementsComponent,
-    PaymentsDueComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, AutoPayStatementsComponent, PaymentsDueComponent, TranslatePipe],
   template: `
     <div class="head">
       @if (adminSource() === 'paymentsCenter' && !invoices()?.length) {

@@ -4,20 +4,16 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { isOnSale } from '@common/invoices';
 import { relativeIds } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Product, ProductGroup } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { idCardOutline, layersOutline, ticketOutline } from 'ionicons/icons';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { removeMatchingProducts } from '../../products/data/folded-products';
 import { ProductGroupService } from '../../products/data/product-group.service';
@@ -27,7 +23,7 @@ import { PaymentUtilsService } from '../data/payment-utils.service';
 /** What a member and their children can still buy: the memberships that they need, and passes. */
 @Component({
   selector: 'app-memberships',
-  imports: [DependantInEventComponent, IonIcon, IonItem, IonLabel, IonList, MoneyPipe, TranslatePipe],
+  imports: [ionic, DependantInEventComponent, MoneyPipe, TranslatePipe],
   templateUrl: './membership-options.component.html',
   styles: `
     :host,
@@ -87,7 +83,6 @@ export class MembershipOptionsComponent {
   private looks = 0;
 
   constructor() {
-    addIcons({ idCardOutline, layersOutline, ticketOutline });
     effect(() => {
       const family = this.family();
       const { club } = this.currentClub();

@@ -2,24 +2,23 @@ import { booleanAttribute, Component, computed, input } from '@angular/core';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { StoreImageComponent } from '@app/shared/components/store-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { PaymentStringPipe } from '@app/shared/pipes/payment-string.pipe';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { SiteMediaFilePipe } from '@app/shared/pipes/site-media-file.pipe';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Product } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronForward } from 'ionicons/icons';
 import type { HeldMembership } from '../data/buy-product.service';
 
 /** What the club sells, as a card among others: its picture, its name, and what it costs. */
 @Component({
   selector: 'app-membership-product',
   imports: [
+    ionic,
     DateTimePipe,
-    IonIcon,
     MoneyPipe,
     PaymentStringPipe,
     SafePipe,
@@ -129,10 +128,6 @@ export class MembershipProductCardComponent {
   });
   protected readonly teams = computed(() => this.namesOf(this.product().contactLabelIds));
   protected readonly joins = computed(() => this.namesOf(this.product().boughtContactLabelIds ?? []));
-
-  constructor() {
-    addIcons({ chevronForward });
-  }
 
   private namesOf(ids: readonly number[]): string[] {
     const labels = this.contactLabels();

@@ -3,26 +3,14 @@ import { booleanAttribute, Component, computed, input, linkedSignal, output, sig
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.directive';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { PaymentStringPipe } from '@app/shared/pipes/payment-string.pipe';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronForward, close } from 'ionicons/icons';
 import type { HeldMembership } from '../data/buy-product.service';
 import { joinedIds, joinRule, keepsRule } from '../data/join-choice';
 import type { MembershipOption } from '../data/membership-options';
@@ -42,20 +30,9 @@ export interface TeamChoice {
 @Component({
   selector: 'app-membership-product-option',
   imports: [
+    ionic,
     NgTemplateOutlet,
     ContactLabelIconComponent,
-    IonButton,
-    IonButtons,
-    IonCheckbox,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonList,
-    IonSpinner,
-    IonTitle,
-    IonToolbar,
     MoneyPipe,
     PaymentStringPipe,
     SafePipe,
@@ -111,7 +88,6 @@ export class MembershipProductComponent extends ModalScreen<MembershipOption> {
 
   constructor() {
     super();
-    addIcons({ chevronForward, close });
   }
 
   protected isChosen({ contactLabelId }: ContactLabel): boolean {

@@ -3,11 +3,9 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { sumOf } from '@common/money';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonProgressBar } from '@ionic/angular/ion-progress-bar';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { OutstandingFeesService } from '../data/outstanding-fees.service';
@@ -15,7 +13,7 @@ import { OutstandingFeesService } from '../data/outstanding-fees.service';
 /** How much the club is still owed this season, and the way to who owes it. */
 @Component({
   selector: 'app-outstanding-payments-card',
-  imports: [DateTimePipe, IonButton, IonProgressBar, IonSkeletonText, MoneyPipe, TranslatePipe],
+  imports: [ionic, DateTimePipe, MoneyPipe, TranslatePipe],
   template: `
     <div class="card">
       <div class="head">

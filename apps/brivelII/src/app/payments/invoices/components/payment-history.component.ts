@@ -20,31 +20,15 @@ import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { StatementHeadingPipe } from '@app/platform/pipes/statement-heading.pipe';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  alertCircle,
-  businessOutline,
-  cardOutline,
-  checkmark,
-  chevronDown,
-  chevronUp,
-  hourglassOutline,
-  informationCircleOutline,
-} from 'ionicons/icons';
 import { autoPayDispute } from '../../accounts/accounts.screens';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { hasFailed, isRemoved } from '../../accounts/data/statements';
@@ -62,17 +46,11 @@ import { ContactInvoiceComponent } from './contact-invoice.component';
 @Component({
   selector: 'app-payment-history',
   imports: [
+    ionic,
     NotLoadedComponent,
     ContactInvoiceComponent,
     DateTimePipe,
     DependantInEventComponent,
-    IonButton,
-    IonIcon,
-    IonLabel,
-    IonSegment,
-    IonSegmentButton,
-    IonSkeletonText,
-    IonSpinner,
     MoneyPipe,
     NgTemplateOutlet,
     StatementHeadingPipe,
@@ -151,16 +129,6 @@ export class AutoPayStatementsComponent {
   private loads = 0;
 
   constructor() {
-    addIcons({
-      alertCircle,
-      businessOutline,
-      cardOutline,
-      checkmark,
-      chevronDown,
-      chevronUp,
-      hourglassOutline,
-      informationCircleOutline,
-    });
     effect(() => {
       this.form();
       this.target();

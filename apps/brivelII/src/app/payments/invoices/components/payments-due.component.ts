@@ -14,16 +14,13 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.directive';
+import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { sumOf } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { IonBadge } from '@ionic/angular/ion-badge';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { GoCardlessService } from '../../accounts/data/go-cardless.service';
@@ -36,12 +33,9 @@ import { ContactInvoiceComponent } from './contact-invoice.component';
 @Component({
   selector: 'app-payments-due',
   imports: [
+    ionic,
     NotLoadedComponent,
     ContactInvoiceComponent,
-    IonBadge,
-    IonButton,
-    IonSkeletonText,
-    IonSpinner,
     MoneyPipe,
     ThrottleClickDirective,
     TranslatePipe,

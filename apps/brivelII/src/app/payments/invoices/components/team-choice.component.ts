@@ -1,6 +1,5 @@
 import { Component, computed, inject, input } from '@angular/core';
-import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
+import { ionic } from '@app/shared/ionic';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type FeeKind, TeamPaymentsService, WHOLE_CLUB } from '../data/team-payments.service';
@@ -8,7 +7,7 @@ import { type FeeKind, TeamPaymentsService, WHOLE_CLUB } from '../data/team-paym
 /** Whose payments a page shows, for who has several teams. */
 @Component({
   selector: 'app-team-choice',
-  imports: [IonSelect, IonSelectOption, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     @if (teams().length > 1 || isClubWide()) {
       <ion-select

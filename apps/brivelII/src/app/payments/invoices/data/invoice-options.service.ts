@@ -11,6 +11,7 @@ import { MoneyService } from '@app/platform/data/money.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
+import '@app/shared/icons';
 import { ModalService, sheet } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
 import { amountAsked, instalmentNumber } from '@common/invoices';
@@ -20,8 +21,6 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product } from '@common/wire/payments/products';
 import type { CurrentUser } from '@common/wire/session';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
-import { addIcons } from 'ionicons';
-import { cardOutline, cashOutline, swapHorizontalOutline } from 'ionicons/icons';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { creditNote, editInvoiceAmounts, markInstalmentsPaid } from '../invoices.screens';
 import { baseProductOf, priceOf } from './rates';
@@ -77,10 +76,6 @@ export class InvoiceOptionsService {
   private readonly toasts = inject(ToastService);
 
   private readonly busy = signal<ReadonlySet<number>>(new Set());
-
-  constructor() {
-    addIcons({ cardOutline, cashOutline, swapHorizontalOutline });
-  }
 
   /** Something is being done about it. Lists show that in the place of its amount. */
   isWorking({ stripeInvoiceId }: Pick<Invoice, 'stripeInvoiceId'>): boolean {

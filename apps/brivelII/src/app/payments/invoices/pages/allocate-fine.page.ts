@@ -1,35 +1,18 @@
 import { Component, inject } from '@angular/core';
 import { chooseProductMembers } from '@app/chats/chats.screens';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { ProductType } from '@common/product-type';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close, footballOutline, personOutline } from 'ionicons/icons';
 import { QuickLinksService } from '../data/quick-links.service';
 
 /** A fine for what happened at a match, or for anything else. */
 @Component({
   selector: 'app-allocate-fine',
-  imports: [
-    IonButton,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    StandardHeaderComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, StandardHeaderComponent, TranslatePipe],
   template: `
     <ion-header>
       <app-standard-header [backButton]="true" [title]="'quickLinks.allocateFine.title' | translate">
@@ -64,7 +47,6 @@ export class AllocateFineComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ close, footballOutline, personOutline });
   }
 
   protected matchDay(): Promise<void> {

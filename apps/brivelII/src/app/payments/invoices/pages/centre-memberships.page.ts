@@ -30,6 +30,8 @@ import { TagSearchComponent } from '@app/shared/components/tag-search.component'
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { autoPayLimit } from '@common/auto-pay';
 import { Environment } from '@common/environment';
@@ -40,26 +42,8 @@ import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason } from '@common/wire/payments/products';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
-import { IonBadge } from '@ionic/angular/ion-badge';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  addOutline,
-  alertCircle,
-  cardOutline,
-  checkmark,
-  chevronDown,
-  close,
-  megaphoneOutline,
-  thumbsDownOutline,
-  thumbsUpOutline,
-} from 'ionicons/icons';
 import { debounceTime } from 'rxjs';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { AutoPayUtilsService } from '../../accounts/data/auto-pay-utils.service';
@@ -97,14 +81,9 @@ const sums = ['amount', 'total'];
 @Component({
   selector: 'app-centre-memberships',
   imports: [
+    ionic,
     CentreCellDirective,
     CentreTableComponent,
-    IonBadge,
-    IonButton,
-    IonContent,
-    IonIcon,
-    IonSegment,
-    IonSegmentButton,
     MoneyPipe,
     TagSearchComponent,
     TranslatePipe,
@@ -291,17 +270,6 @@ export class PaymentCentreMembershipsPage {
   };
 
   constructor() {
-    addIcons({
-      addOutline,
-      alertCircle,
-      cardOutline,
-      checkmark,
-      chevronDown,
-      close,
-      megaphoneOutline,
-      thumbsDownOutline,
-      thumbsUpOutline,
-    });
     inject(UserActionService).recordOnce('viewedPaymentsCenterDesktop');
     effect(() => {
       const club = this.club();

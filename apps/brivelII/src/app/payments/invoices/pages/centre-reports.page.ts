@@ -18,6 +18,8 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { LongList } from '@app/shared/long-list';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
@@ -26,15 +28,7 @@ import { labelsById } from '@common/members';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product, ProductTypeRecord } from '@common/wire/payments/products';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronDown, chevronUp } from 'ionicons/icons';
 import { DeferredService } from '../../accounts/data/deferred.service';
 import { GoCardlessService } from '../../accounts/data/go-cardless.service';
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
@@ -107,17 +101,7 @@ const fields: Record<SearchType, string> = {
 /** What was asked and paid over some time, and what of it reaches the club's account. */
 @Component({
   selector: 'app-centre-reports',
-  imports: [
-    DateRangeComponent,
-    IonButton,
-    IonContent,
-    IonIcon,
-    IonSelect,
-    IonSelectOption,
-    IonSkeletonText,
-    MoneyPipe,
-    TranslatePipe,
-  ],
+  imports: [ionic, DateRangeComponent, MoneyPipe, TranslatePipe],
   templateUrl: './centre-reports.page.html',
   styleUrl: '../../../shared/components/centre-table.css',
 })
@@ -261,7 +245,6 @@ export class PaymentCentreReportsPage {
   });
 
   constructor() {
-    addIcons({ chevronDown, chevronUp });
     effect(() => {
       const club = this.club();
       if (club.club && this.members()) untracked(() => void this.runLookup.run());

@@ -4,20 +4,11 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { ProductType } from '@common/product-type';
 import type { EventFixture } from '@common/wire/events';
 import type { Product } from '@common/wire/payments/products';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonItemDivider } from '@ionic/angular/ion-item-divider';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSearchbar } from '@ionic/angular/ion-searchbar';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { productEditor, type ProductInput } from '../../products/products.screens';
@@ -34,21 +25,7 @@ const titles: Record<number, ProductInput> = {
 /** The club's products of one kind, of which an event sells some. */
 @Component({
   selector: 'app-choose-product',
-  imports: [
-    IonButton,
-    IonCheckbox,
-    IonContent,
-    IonFooter,
-    IonItem,
-    IonItemDivider,
-    IonLabel,
-    IonList,
-    IonSearchbar,
-    IonToolbar,
-    MoneyPipe,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, MoneyPipe, TranslatePipe, VimblyHeaderComponent],
   templateUrl: './choose-product.page.html',
 })
 export class ChooseProductComponent extends ModalScreen<{ selectedProductIds: number[] }> {

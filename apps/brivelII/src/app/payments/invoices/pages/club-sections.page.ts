@@ -1,17 +1,9 @@
 import { Component, input, linkedSignal } from '@angular/core';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { SectionChoice } from '../invoices.screens';
 
@@ -20,20 +12,7 @@ type Use = 'shown' | 'hidden' | 'excluded';
 /** Which of the club's sections a table shows, and whose players it leaves out. */
 @Component({
   selector: 'app-club-sections',
-  imports: [
-    ContactLabelIconComponent,
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSelect,
-    IonSelectOption,
-    IonToolbar,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, ContactLabelIconComponent, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'clubSections.title' | translate" [swipeClose]="false" />
     <ion-content>

@@ -4,6 +4,8 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { fromMinor, inMinor, sumOf } from '@common/money';
@@ -12,19 +14,8 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { add, heartOutline, shirtOutline } from 'ionicons/icons';
 import { GoCardlessService } from '../../accounts/data/go-cardless.service';
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
@@ -43,17 +34,9 @@ interface BasketLine extends BasketEntry {
 @Component({
   selector: 'app-confirm-payments',
   imports: [
+    ionic,
     ContactInvoiceComponent,
     DependantInEventComponent,
-    IonButton,
-    IonCheckbox,
-    IonContent,
-    IonFooter,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonToolbar,
     MoneyPipe,
     TranslatePipe,
     VimblyHeaderComponent,
@@ -137,7 +120,6 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
 
   constructor() {
     super();
-    addIcons({ add, heartOutline, shirtOutline });
   }
 
   protected async addDonation(product: Product): Promise<void> {

@@ -5,28 +5,15 @@ import { ClubService } from '@app/session/data/club.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { NumberInputComponent } from '@app/shared/components/number-input.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { isPaid } from '@common/invoices';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { CurrentUser } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack, close, documentTextOutline, pricetagOutline } from 'ionicons/icons';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { ContactInvoiceComponent } from '../components/contact-invoice.component';
 import type { Credit } from '../invoices.screens';
@@ -38,21 +25,9 @@ const SHORTEST_NOTE = 4;
 @Component({
   selector: 'app-credit-note',
   imports: [
+    ionic,
     ContactInvoiceComponent,
     EventCardComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonInput,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSkeletonText,
-    IonTitle,
-    IonToolbar,
     NumberInputComponent,
     TranslatePipe,
     UserImageComponent,
@@ -118,7 +93,6 @@ export class CreditNoteModalComponent extends ModalScreen<Credit> {
 
   constructor() {
     super();
-    addIcons({ chevronBack, close, documentTextOutline, pricetagOutline });
   }
 
   protected back(): void {

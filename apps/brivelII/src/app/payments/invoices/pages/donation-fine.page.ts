@@ -5,27 +5,14 @@ import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { NumberInputComponent } from '@app/shared/components/number-input.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { Product } from '@common/wire/payments/products';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonTextarea } from '@ionic/angular/ion-textarea';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack, close } from 'ionicons/icons';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import type { BasketEntry, FreeAmountResult } from '../invoices.screens';
 
@@ -37,25 +24,7 @@ type Step = 'member' | 'product' | 'form';
 /** A fine for a member, or a donation to the club: of any amount, in up to three steps. */
 @Component({
   selector: 'app-donation-fine',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonInput,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonTextarea,
-    IonTitle,
-    IonToolbar,
-    MoneyPipe,
-    NumberInputComponent,
-    TranslatePipe,
-    UserImageComponent,
-  ],
+  imports: [ionic, MoneyPipe, NumberInputComponent, TranslatePipe, UserImageComponent],
   templateUrl: './donation-fine.page.html',
   styleUrl: './donation-fine.page.css',
 })
@@ -128,7 +97,6 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
 
   constructor() {
     super();
-    addIcons({ chevronBack, close });
   }
 
   protected selectMember(member: Contact): void {

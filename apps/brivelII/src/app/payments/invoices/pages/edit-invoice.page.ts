@@ -1,15 +1,10 @@
 import { Component, computed, input, linkedSignal, signal } from '@angular/core';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { CurrencySymbolPipe } from '@app/shared/pipes/currency-symbol.pipe';
 import { isPrice } from '@common/money';
 import type { Invoice } from '@common/wire/payments/invoices';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonTextarea } from '@ionic/angular/ion-textarea';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { ChangedAmounts } from '../invoices.screens';
 
@@ -19,17 +14,7 @@ type Field = 'cardCost' | 'cashCost';
 /** Changes what one invoice asks. */
 @Component({
   selector: 'app-edit-invoice',
-  imports: [
-    CurrencySymbolPipe,
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonInput,
-    IonTextarea,
-    IonToolbar,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, CurrencySymbolPipe, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="header() | translate" [swipeClose]="false" />
     <ion-content>

@@ -31,40 +31,17 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { amountAsked } from '@common/invoices';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { EventInvoiceSummary, Invoice } from '@common/wire/payments/invoices';
 import type { InfiniteScrollCustomEvent } from '@ionic/angular';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInfiniteScroll } from '@ionic/angular/ion-infinite-scroll';
-import { IonInfiniteScrollContent } from '@ionic/angular/ion-infinite-scroll-content';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonItemDivider } from '@ionic/angular/ion-item-divider';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  chatbubbleOutline,
-  chatbubblesOutline,
-  cloudOfflineOutline,
-  close,
-  downloadOutline,
-  peopleOutline,
-} from 'ionicons/icons';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import {
@@ -97,24 +74,9 @@ const sections: ReviewSection[] = ['paid', 'refunded', 'pending', 'owing'];
 @Component({
   selector: 'app-event-payments-review',
   imports: [
+    ionic,
     NgTemplateOutlet,
     EventCardComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonInfiniteScroll,
-    IonInfiniteScrollContent,
-    IonItem,
-    IonItemDivider,
-    IonLabel,
-    IonList,
-    IonSegment,
-    IonSegmentButton,
-    IonSkeletonText,
-    IonSpinner,
-    IonToolbar,
     MoneyPipe,
     StandardHeaderComponent,
     TranslatePipe,
@@ -229,14 +191,6 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({
-      chatbubbleOutline,
-      chatbubblesOutline,
-      cloudOfflineOutline,
-      close,
-      downloadOutline,
-      peopleOutline,
-    });
     effect(() => {
       const [id, { club }] = [this.id(), this.club()];
       if (id > 0 && club) untracked(() => void this.setUpView());

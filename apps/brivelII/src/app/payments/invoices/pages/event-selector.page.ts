@@ -5,32 +5,20 @@ import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.s
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { isCancelled, isSelected } from '@common/events';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { calendarOutline, close } from 'ionicons/icons';
 import { type EventPurpose, isFitting } from '../data/quick-entries';
 
 /** For which event of a team somebody is charged, or a report is written. */
 @Component({
   selector: 'app-event-selector',
-  imports: [
-    EventCardComponent,
-    IonButton,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    StandardHeaderComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, EventCardComponent, StandardHeaderComponent, TranslatePipe],
   template: `
     <ion-header>
       <app-standard-header [backButton]="true" [title]="'quickLinks.selectEvent' | translate">
@@ -95,7 +83,6 @@ export class EventSelectorComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ calendarOutline, close });
   }
 
   protected async selectEvent(event: EventFixture): Promise<void> {

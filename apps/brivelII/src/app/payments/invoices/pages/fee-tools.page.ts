@@ -1,35 +1,18 @@
 import { Component, inject } from '@angular/core';
 import { hasPage } from '@app/home/data/tabs';
 import { Router } from '@angular/router';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
-import { addIcons } from 'ionicons';
-import { playCircleOutline } from 'ionicons/icons';
 import { OutstandingFeesComponent } from '../components/outstanding-fees.component';
 import { PaymentCenterService } from '../data/payment-center.service';
 
 /** Explains match fees and tickets, and reminds who still owes. */
 @Component({
   selector: 'app-match-fee-tickets-right-page',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonIcon,
-    IonContent,
-    IonHeader,
-    IonTitle,
-    IonToolbar,
-    OutstandingFeesComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, OutstandingFeesComponent, TranslatePipe],
   template: `
     <ion-header>
       <ion-toolbar>
@@ -74,10 +57,6 @@ export class MatchFeeTicketsRightPage {
   private readonly tutorials = inject(TutorialOpenerService);
   protected readonly navigation = inject(NavController);
   protected readonly hasTeamPayments = hasPage('teamPayments', inject(Router).config);
-
-  constructor() {
-    addIcons({ playCircleOutline });
-  }
 
   protected learnMore(): void {
     void this.tutorials.openTutorial('paymentsCenter', '');

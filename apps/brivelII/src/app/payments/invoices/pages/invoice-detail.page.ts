@@ -3,21 +3,12 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close, printOutline } from 'ionicons/icons';
 import { invoiceDocument } from '../data/invoice-document';
 import { invoiceSummary } from '../data/invoice-summary';
 import { printElement } from '../data/print-element';
@@ -25,21 +16,7 @@ import { printElement } from '../data/print-element';
 /** An invoice to read, print and keep. */
 @Component({
   selector: 'app-invoice-detail',
-  imports: [
-    DateTimePipe,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonSegment,
-    IonSegmentButton,
-    IonTitle,
-    IonToolbar,
-    MoneyPipe,
-    ClubCrestComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, DateTimePipe, MoneyPipe, ClubCrestComponent, TranslatePipe],
   templateUrl: './invoice-detail.page.html',
   styleUrl: './invoice-detail.page.css',
 })
@@ -65,7 +42,6 @@ export class InvoiceDetailComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ close, printOutline });
   }
 
   protected async printIt(): Promise<void> {

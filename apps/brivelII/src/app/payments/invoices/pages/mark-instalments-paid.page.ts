@@ -2,36 +2,16 @@ import { Component, input, signal } from '@angular/core';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { Invoice } from '@common/wire/payments/invoices';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { TakenAs } from '../data/invoice-options.service';
 
 /** Which instalments the club has received. */
 @Component({
   selector: 'app-mark-instalments-paid',
-  imports: [
-    DateTimePipe,
-    IonButton,
-    IonCheckbox,
-    IonContent,
-    IonFooter,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonToolbar,
-    MoneyPipe,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, DateTimePipe, MoneyPipe, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="header() | translate" [swipeClose]="false" />
     <ion-content>

@@ -8,19 +8,11 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
+import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import type { EventType } from '@common/wire/events';
 import type { EventFeeSummary } from '@common/wire/payments/invoices';
 import type { InfiniteScrollCustomEvent } from '@ionic/angular';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonInfiniteScroll } from '@ionic/angular/ion-infinite-scroll';
-import { IonInfiniteScrollContent } from '@ionic/angular/ion-infinite-scroll-content';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { type DateRange, DateRangeComponent, lastDays } from '../components/date-range.component';
@@ -39,21 +31,7 @@ type Report = (typeof reports)[number];
 /** What matches, trainings and socials have brought in, event by event. */
 @Component({
   selector: 'app-match-fee-tickets',
-  imports: [
-    DateRangeComponent,
-    EventCardComponent,
-    IonButton,
-    IonContent,
-    IonInfiniteScroll,
-    IonInfiniteScrollContent,
-    IonSegment,
-    IonSegmentButton,
-    IonSelect,
-    IonSelectOption,
-    IonSkeletonText,
-    MoneyPipe,
-    TranslatePipe,
-  ],
+  imports: [ionic, DateRangeComponent, EventCardComponent, MoneyPipe, TranslatePipe],
   templateUrl: './match-fee-tickets.page.html',
   styleUrl: './match-fee-tickets.page.css',
 })

@@ -14,20 +14,12 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { relativeIds } from '@common/members';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close } from 'ionicons/icons';
 import { filter, firstValueFrom } from 'rxjs';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { cardsOf } from '../data/membership-cards';
@@ -40,17 +32,10 @@ const MOST_TILT = 9;
 @Component({
   selector: 'app-membership-cards',
   imports: [
+    ionic,
     ClubCrestComponent,
     DateTimePipe,
     DependantInEventComponent,
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonSpinner,
-    IonTitle,
-    IonToolbar,
     TranslatePipe,
     UserImageComponent,
   ],
@@ -102,7 +87,6 @@ export class MembershipCardsComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ close });
   }
 
   protected slideChange(): void {

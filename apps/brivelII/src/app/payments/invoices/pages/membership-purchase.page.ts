@@ -22,6 +22,8 @@ import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
@@ -30,19 +32,10 @@ import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason, Product, ProductGroup } from '@common/wire/payments/products';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close } from 'ionicons/icons';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { removeMatchingProducts } from '../../products/data/folded-products';
 import { isForSale, liveLabelIds } from '../../products/data/offered-products';
@@ -65,14 +58,8 @@ const FEW = 5;
 @Component({
   selector: 'app-membership-product-list',
   imports: [
+    ionic,
     DateTimePipe,
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonSkeletonText,
-    IonToolbar,
     MembershipProductCardComponent,
     MembershipProductComponent,
     SafePipe,
@@ -243,7 +230,6 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
 
   constructor() {
     super();
-    addIcons({ close });
     effect(() => {
       if (this.memberId() && !this.adminView()) untracked(() => void this.checkRegistration());
     });

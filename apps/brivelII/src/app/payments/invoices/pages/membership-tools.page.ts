@@ -2,45 +2,17 @@ import { Component, computed, inject, resource } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToggle } from '@ionic/angular/ion-toggle';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  cardOutline,
-  documentsOutline,
-  downloadOutline,
-  funnelOutline,
-  helpCircleOutline,
-  megaphoneOutline,
-  optionsOutline,
-} from 'ionicons/icons';
 import { PaymentCenterService } from '../data/payment-center.service';
 
 /** What can be done with the table of memberships. */
 @Component({
   selector: 'app-membership-right-page',
-  imports: [
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonTitle,
-    IonToggle,
-    IonToolbar,
-    TranslatePipe,
-  ],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-header>
       <ion-toolbar>
@@ -101,16 +73,4 @@ export class MembershipRightPage {
       : []),
     { action: 'usefulSearches' as const, icon: 'help-circle-outline' },
   ]);
-
-  constructor() {
-    addIcons({
-      cardOutline,
-      documentsOutline,
-      downloadOutline,
-      funnelOutline,
-      helpCircleOutline,
-      megaphoneOutline,
-      optionsOutline,
-    });
-  }
 }

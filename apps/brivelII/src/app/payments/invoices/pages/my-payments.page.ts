@@ -22,24 +22,13 @@ import { noUser, UserAccountService } from '@app/session/data/user-account.servi
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { MobileConfirmationService } from '@app/sign-up/data/mobile-confirmation.service';
 import { relativeIds } from '@common/members';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { cardOutline, heartOutline, idCardOutline } from 'ionicons/icons';
 import { from } from 'rxjs';
 import { AutoPayPaymentService } from '../../accounts/data/auto-pay-payment.service';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
@@ -58,18 +47,8 @@ type Section = (typeof sections)[number];
 @Component({
   selector: 'app-my-payments',
   imports: [
+    ionic,
     AutoPayStatementsComponent,
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSegment,
-    IonSegmentButton,
-    IonToolbar,
     MembershipOptionsComponent,
     NgComponentOutlet,
     PaymentsDueComponent,
@@ -171,7 +150,6 @@ export class MyPaymentsPage {
   };
 
   constructor() {
-    addIcons({ cardOutline, heartOutline, idCardOutline });
     effect(() => {
       if (this.result() && this.isShown()) untracked(() => void this.reloadPayments());
     });

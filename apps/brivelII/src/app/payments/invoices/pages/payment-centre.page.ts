@@ -4,21 +4,11 @@ import { NavigationEnd, Router } from '@angular/router';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
-import { IonBadge } from '@ionic/angular/ion-badge';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonRouterOutlet } from '@ionic/angular/ion-router-outlet';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { desktopOutline, playCircleOutline } from 'ionicons/icons';
 import { filter, map, startWith } from 'rxjs';
 import { centrePages } from '../data/centre-pages';
 import { RightPaneService } from '../data/right-pane.service';
@@ -26,21 +16,7 @@ import { RightPaneService } from '../data/right-pane.service';
 /** Where treasurers keep the club's books: a table, and beside it what was chosen there. It needs a wide window. */
 @Component({
   selector: 'app-payment-centre',
-  imports: [
-    IonBadge,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonNav,
-    IonRouterOutlet,
-    IonSegment,
-    IonSegmentButton,
-    StandardHeaderComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, StandardHeaderComponent, TranslatePipe],
   template: `
     @if (isMobile()) {
       <ion-header>
@@ -145,7 +121,6 @@ export class PaymentCentrePage {
   protected readonly page = computed(() => /paymentCenter\/(\w+)/.exec(this.address())?.[1] ?? 'memberships');
 
   constructor() {
-    addIcons({ desktopOutline, playCircleOutline });
     effect(() => this.pane.attach(this.nav()));
     inject(DestroyRef).onDestroy(() => this.pane.attach(undefined));
   }

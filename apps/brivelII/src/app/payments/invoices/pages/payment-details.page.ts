@@ -9,6 +9,7 @@ import { ClubService, noClub } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { ChatService } from '@app/chats/data/chat.service';
@@ -16,13 +17,6 @@ import { amountAsked } from '@common/invoices';
 import { sumOf } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { invoiceName } from '../../accounts/data/statements';
 import { ClubProductsService } from '../../products/data/club-products.service';
@@ -33,15 +27,9 @@ import { InvoiceOptionsService } from '../data/invoice-options.service';
 @Component({
   selector: 'app-payment-details',
   imports: [
+    ionic,
     ContactInvoiceComponent,
     DateTimePipe,
-    IonButton,
-    IonCheckbox,
-    IonContent,
-    IonFooter,
-    IonItem,
-    IonList,
-    IonToolbar,
     MoneyPipe,
     TranslatePipe,
     UserImageComponent,

@@ -10,26 +10,14 @@ import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  albumsOutline,
-  footballOutline,
-  heartOutline,
-  idCardOutline,
-  shirtOutline,
-  stopwatchOutline,
-  ticketOutline,
-  warningOutline,
-} from 'ionicons/icons';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { type EventPurpose, quickEntries, type QuickEntry, refusalOf } from '../data/quick-entries';
 import { QuickLinksService } from '../data/quick-links.service';
@@ -38,7 +26,7 @@ import { allocateFine, membershipPurchase, sellProducts } from '../invoices.scre
 /** What managers charge for, in a few taps: fees, tickets, fines, memberships, goods and donations. */
 @Component({
   selector: 'app-payment-request',
-  imports: [IonButton, IonContent, IonIcon, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'quickLinks.title' | translate" [swipeClose]="false" />
     <ion-content>
@@ -115,16 +103,6 @@ export class PaymentRequestComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({
-      albumsOutline,
-      footballOutline,
-      heartOutline,
-      idCardOutline,
-      shirtOutline,
-      stopwatchOutline,
-      ticketOutline,
-      warningOutline,
-    });
     let isOpened = false;
     effect(() => {
       if (isOpened || this.productTarget() !== ProductType.Merchandise || !this.products.hasValue()) return;

@@ -1,13 +1,8 @@
 import { Component, input } from '@angular/core';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { cardOutline, mailOutline, pricetagOutline, warningOutline } from 'ionicons/icons';
 import type { PaymentTool } from '../invoices.screens';
 
 const icons: Record<PaymentTool, string> = {
@@ -20,7 +15,7 @@ const icons: Record<PaymentTool, string> = {
 /** What an administrator can do about a member's payments. Closes with the choice. */
 @Component({
   selector: 'app-payment-tools',
-  imports: [IonContent, IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-content>
       <ion-list>
@@ -48,6 +43,5 @@ export class PaymentToolsPage extends ModalScreen<PaymentTool> {
 
   constructor() {
     super();
-    addIcons({ cardOutline, mailOutline, pricetagOutline, warningOutline });
   }
 }

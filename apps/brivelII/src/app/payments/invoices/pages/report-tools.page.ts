@@ -1,21 +1,9 @@
 import { Component, inject, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToggle } from '@ionic/angular/ion-toggle';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
-import { addIcons } from 'ionicons';
-import { playCircleOutline } from 'ionicons/icons';
 import { PaymentCenterService } from '../data/payment-center.service';
 
 const DAY = 86_400_000;
@@ -23,21 +11,7 @@ const DAY = 86_400_000;
 /** Explains the reports, and adds up what the club can expect each day. */
 @Component({
   selector: 'app-reports-right-page',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonIcon,
-    IonContent,
-    IonHeader,
-    IonItem,
-    IonList,
-    IonSegment,
-    IonSegmentButton,
-    IonTitle,
-    IonToggle,
-    IonToolbar,
-    TranslatePipe,
-  ],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-header>
       <ion-toolbar>
@@ -97,7 +71,6 @@ export class ReportsRightPage {
   protected readonly millis = signal(7 * DAY);
 
   constructor() {
-    addIcons({ playCircleOutline });
     this.centre.mainWindowEvents.pipe(takeUntilDestroyed()).subscribe((event) => {
       if (event?.action !== 'subTotals') return;
       this.subTotals.set(event.value);

@@ -3,19 +3,12 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { ProductType } from '@common/product-type';
 import type { Product } from '@common/wire/payments/products';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close } from 'ionicons/icons';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { productEditor, productPurchase } from '../../products/products.screens';
 import { MembershipProductCardComponent } from '../components/membership-product-card.component';
@@ -24,18 +17,7 @@ import { QuickLinksService } from '../data/quick-links.service';
 /** Goods that are sold to members, or donations for which they are asked. */
 @Component({
   selector: 'app-sell-merchandise',
-  imports: [
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonSkeletonText,
-    IonToolbar,
-    MembershipProductCardComponent,
-    StandardHeaderComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, MembershipProductCardComponent, StandardHeaderComponent, TranslatePipe],
   template: `
     <ion-header>
       <app-standard-header
@@ -102,7 +84,6 @@ export class SellMerchandiseComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ close });
   }
 
   protected async sell(product: Product): Promise<void> {

@@ -1,19 +1,17 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { pricetagOutline } from 'ionicons/icons';
 import { productEditor } from '../../products/products.screens';
 import type { Refused } from '../data/refusals';
 
 /** Why something with the club's money isn't possible, and who or what can help. */
 @Component({
   selector: 'app-sorry-page',
-  imports: [IonButton, IonIcon, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="refused().title | translate" [swipeClose]="false" />
     <div class="empty">
@@ -61,7 +59,6 @@ export class SorryPageComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ pricetagOutline });
   }
 
   protected async createProduct(): Promise<void> {

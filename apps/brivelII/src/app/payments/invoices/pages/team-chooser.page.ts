@@ -1,21 +1,13 @@
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonSearchbar } from '@ionic/angular/ion-searchbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { close } from 'ionicons/icons';
 import { plain } from '../data/row-search';
 import type { EventPurpose } from '../data/quick-entries';
 import { eventSelector } from '../invoices.screens';
@@ -26,19 +18,7 @@ const FEW = 8;
 /** For which of their teams a manager wants to do something. */
 @Component({
   selector: 'app-team-chooser',
-  imports: [
-    ContactLabelIconComponent,
-    IonButton,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSearchbar,
-    StandardHeaderComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, ContactLabelIconComponent, StandardHeaderComponent, TranslatePipe],
   template: `
     <ion-header>
       <app-standard-header
@@ -90,7 +70,6 @@ export class TeamChooserPage extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ close });
   }
 
   protected async choose(myTeam: ContactLabel): Promise<void> {

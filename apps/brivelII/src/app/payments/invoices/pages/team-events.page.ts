@@ -3,10 +3,8 @@ import { NotLoadedComponent } from '@app/shared/components/not-loaded.component'
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { ionic } from '@app/shared/ionic';
 import type { EventFeeSummary } from '@common/wire/payments/invoices';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
@@ -16,11 +14,9 @@ import { TeamChoiceComponent } from '../components/team-choice.component';
 @Component({
   selector: 'app-team-payments-event-list',
   imports: [
+    ionic,
     NotLoadedComponent,
     EventCardComponent,
-    IonContent,
-    IonHeader,
-    IonSkeletonText,
     MoneyPipe,
     StandardHeaderComponent,
     TeamChoiceComponent,

@@ -18,6 +18,8 @@ import { ClubService } from '@app/session/data/club.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ProgressService } from '@app/shared/data/progress.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { sumOf } from '@common/money';
@@ -25,24 +27,7 @@ import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { checkmark, downloadOutline, megaphoneOutline } from 'ionicons/icons';
 import { invoiceName } from '../../accounts/data/statements';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { TeamChoiceComponent } from '../components/team-choice.component';
@@ -73,22 +58,8 @@ const productIds = ({ stripeInvoiceItems }: Invoice): number[] =>
 @Component({
   selector: 'app-team-payments-individuals',
   imports: [
+    ionic,
     NotLoadedComponent,
-    IonButton,
-    IonCheckbox,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSegment,
-    IonSegmentButton,
-    IonSelect,
-    IonSelectOption,
-    IonSkeletonText,
-    IonToolbar,
     MoneyPipe,
     StandardHeaderComponent,
     TeamChoiceComponent,
@@ -166,10 +137,6 @@ export class TeamPaymentsIndividualsPage {
   );
   private readonly chosenRows = computed(() => this.rows().filter(({ key }) => this.chosen()?.has(key)));
   protected readonly nameOf = invoiceName;
-
-  constructor() {
-    addIcons({ checkmark, downloadOutline, megaphoneOutline });
-  }
 
   protected async openDetails(row: Row): Promise<void> {
     if (this.chosen()) return this.choose(row);

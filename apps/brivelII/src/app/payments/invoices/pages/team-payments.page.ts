@@ -1,24 +1,8 @@
 import { Component, inject } from '@angular/core';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  footballOutline,
-  heartOutline,
-  idCardOutline,
-  peopleOutline,
-  pricetagOutline,
-  shirtOutline,
-  ticketOutline,
-  timerOutline,
-  wineOutline,
-} from 'ionicons/icons';
 import { OutstandingFeesComponent } from '../components/outstanding-fees.component';
 import { type FeeKind, feeKinds, TeamPaymentsService } from '../data/team-payments.service';
 
@@ -37,17 +21,7 @@ const icons: Record<FeeKind, string> = {
 /** What the members of one's teams owe and have paid, by what it is for. */
 @Component({
   selector: 'app-team-payments',
-  imports: [
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    OutstandingFeesComponent,
-    StandardHeaderComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, OutstandingFeesComponent, StandardHeaderComponent, TranslatePipe],
   template: `
     <ion-header class="ion-no-border">
       <app-standard-header
@@ -81,20 +55,6 @@ export class TeamPaymentsPage {
   protected readonly isTreasurer = this.teamPayments.isTreasurer;
   protected readonly kinds = feeKinds;
   protected readonly icons = icons;
-
-  constructor() {
-    addIcons({
-      footballOutline,
-      heartOutline,
-      idCardOutline,
-      peopleOutline,
-      pricetagOutline,
-      shirtOutline,
-      ticketOutline,
-      timerOutline,
-      wineOutline,
-    });
-  }
 
   protected loadFees(kind: FeeKind): Promise<void> {
     return this.teamPayments.loadFees(kind);

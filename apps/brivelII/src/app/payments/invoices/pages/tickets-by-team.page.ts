@@ -3,35 +3,18 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { amountAsked } from '@common/invoices';
 import type { EventFixture, EventUser } from '@common/wire/events';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonButtons } from '@ionic/angular/ion-buttons';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonTitle } from '@ionic/angular/ion-title';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack, close } from 'ionicons/icons';
 import { type PaymentReviewRow, ticketsByTeam, type TeamTicketGroup } from '../data/event-review';
 
 /** Who of an event's teams has a ticket: the teams, and of one of them its people. */
 @Component({
   selector: 'app-tickets-by-team',
-  imports: [
-    IonButton,
-    IonButtons,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonTitle,
-    IonToolbar,
-    MoneyPipe,
-    TranslatePipe,
-  ],
+  imports: [ionic, MoneyPipe, TranslatePipe],
   template: `
     <ion-header>
       <ion-toolbar>
@@ -149,7 +132,6 @@ export class TicketsByTeamPage extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ chevronBack, close });
   }
 
   protected name({ name }: TeamTicketGroup): string {

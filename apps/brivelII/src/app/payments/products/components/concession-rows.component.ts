@@ -1,19 +1,11 @@
 import { Component, computed, inject, input, type OnInit, output, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { currencySymbol } from '@app/shared/data/texts';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ConcessionType, Product } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
-import { IonTextarea } from '@ionic/angular/ion-textarea';
-import { IonToggle } from '@ionic/angular/ion-toggle';
 import { TranslatePipe } from '@ngx-translate/core';
 import { SelectTextDirective } from './select-text.directive';
 import { ExplainComponent } from './explain.component';
@@ -36,20 +28,7 @@ type Price = 'cost' | 'costCash' | 'instalmentCost' | 'instalmentCostCash' | 'to
 /** The same product for less: for students, for children, for goalkeepers. */
 @Component({
   selector: 'app-concession-rows',
-  imports: [
-    ExplainComponent,
-    IonButton,
-    IonInput,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSelect,
-    IonSelectOption,
-    IonTextarea,
-    IonToggle,
-    SelectTextDirective,
-    TranslatePipe,
-  ],
+  imports: [ionic, ExplainComponent, SelectTextDirective, TranslatePipe],
   templateUrl: './concession-rows.component.html',
   styleUrls: ['../pages/product-steps.css', './fields.css'],
 })

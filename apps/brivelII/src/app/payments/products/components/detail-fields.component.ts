@@ -6,21 +6,12 @@ import { XeroApiService } from '@app/payments/accounts/data/xero-api.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { currencySymbol } from '@app/shared/data/texts';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubSeason, Product, ProductTypeRecord } from '@common/wire/payments/products';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
-import { IonTextarea } from '@ionic/angular/ion-textarea';
-import { IonToggle } from '@ionic/angular/ion-toggle';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { chevronDown, chevronUp } from 'ionicons/icons';
 import { map } from 'rxjs';
 import { ExplainComponent } from './explain.component';
 import { ProductImagesComponent } from './product-images.component';
@@ -45,22 +36,7 @@ const NEARLY_FULL = 250;
 /** What a product is: its kind first, then its name, pictures and season. It begins with the product of the form service. */
 @Component({
   selector: 'app-detail-fields',
-  imports: [
-    ExplainComponent,
-    IonButton,
-    IonIcon,
-    IonInput,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSelect,
-    IonSelectOption,
-    IonTextarea,
-    IonToggle,
-    ProductImagesComponent,
-    ReactiveFormsModule,
-    TranslatePipe,
-  ],
+  imports: [ionic, ExplainComponent, ProductImagesComponent, ReactiveFormsModule, TranslatePipe],
   templateUrl: './detail-fields.component.html',
   styleUrls: ['../pages/product-steps.css', './fields.css'],
 })
@@ -136,7 +112,7 @@ export class DetailFieldsComponent implements OnInit {
   );
 
   constructor() {
-    addIcons({ ...kindIcons, chevronDown, chevronUp });
+    addIcons({ ...kindIcons });
     const product = this.forms.fullProduct.value;
     if (!product) throw new Error('There is no product to edit');
     this.localProduct = { ...product };

@@ -1,16 +1,14 @@
 import { Component, inject, input } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { informationCircleOutline } from 'ionicons/icons';
 
 /** Explains a field beside it: `productEditor.explain.<about>` has a heading and a message. */
 @Component({
   selector: 'app-explain',
-  imports: [IonButton, IonIcon, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-button
       fill="clear"
@@ -29,10 +27,6 @@ export class ExplainComponent {
 
   protected get name(): string {
     return this.text('heading');
-  }
-
-  constructor() {
-    addIcons({ informationCircleOutline });
   }
 
   protected async show(event: Event): Promise<void> {

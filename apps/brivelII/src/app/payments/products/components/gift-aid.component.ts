@@ -6,18 +6,15 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RequestError } from '@app/session/data/websocket.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { checkmarkCircle } from 'ionicons/icons';
 
 /** Connects a British club with the agency that claims the tax on donations. */
 @Component({
   selector: 'app-gift-aid',
-  imports: [IonButton, IonIcon, IonSkeletonText, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <div class="card">
       @if (known.isLoading()) {
@@ -86,10 +83,6 @@ export class GiftAidComponent {
       return true;
     },
   });
-
-  constructor() {
-    addIcons({ checkmarkCircle });
-  }
 
   protected async openSwiftAidLogin(): Promise<void> {
     await this.browser.browserOpenUrl(this.pages.login);

@@ -3,14 +3,11 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { isOnSale } from '@common/invoices';
 import type { EventFixture } from '@common/wire/events';
 import type { Product } from '@common/wire/payments/products';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
 import { PaymentUtilsService } from '../../invoices/data/payment-utils.service';
 import { ClubProductsService } from '../data/club-products.service';
@@ -25,16 +22,7 @@ const SHOWN = 4;
 /** A pass: which days it opens, who has it, and for whom it can be bought. */
 @Component({
   selector: 'app-pass-card',
-  imports: [
-    DateTimePipe,
-    IonButton,
-    IonSelect,
-    IonSelectOption,
-    IonSkeletonText,
-    MoneyPipe,
-    TranslatePipe,
-    UserImageComponent,
-  ],
+  imports: [ionic, DateTimePipe, MoneyPipe, TranslatePipe, UserImageComponent],
   templateUrl: './pass-card.component.html',
   styleUrl: './pass-card.component.css',
 })

@@ -7,17 +7,9 @@ import { StripeAccountService } from '@app/payments/accounts/data/stripe-account
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { currencySymbol } from '@app/shared/data/texts';
+import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
 import type { Product } from '@common/wire/payments/products';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSegment } from '@ionic/angular/ion-segment';
-import { IonSegmentButton } from '@ionic/angular/ion-segment-button';
-import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
-import { IonToggle } from '@ionic/angular/ion-toggle';
 import { TranslatePipe } from '@ngx-translate/core';
 import { map, startWith, switchMap } from 'rxjs';
 import { ExplainComponent } from './explain.component';
@@ -40,17 +32,9 @@ type Amount = 'cost' | 'costCash' | 'instalmentCost' | 'instalmentCostCash' | 't
 @Component({
   selector: 'app-payment-fields',
   imports: [
+    ionic,
     ExplainComponent,
     GiftAidComponent,
-    IonInput,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSegment,
-    IonSegmentButton,
-    IonSelect,
-    IonSelectOption,
-    IonToggle,
     ReactiveFormsModule,
     SelectTextDirective,
     TranslatePipe,

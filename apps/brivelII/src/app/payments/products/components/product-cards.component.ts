@@ -7,13 +7,13 @@ import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
 import { ProductType } from '@common/product-type';
 import type { ClubMedia } from '@common/wire/media';
 import type { ClubRecord } from '@common/wire/session';
 import type { Product, ProductGroup, ProductPlace } from '@common/wire/payments/products';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { confirmPayments } from '../../checkout/checkout.screens';
@@ -36,7 +36,7 @@ const goods = { tag: 'merchandise', icon: 'shirt-outline' } as const;
 /** What the club sells, on cards side by side, where people read news or pay. */
 @Component({
   selector: 'app-product-cards',
-  imports: [IonIcon, MoneyPipe, TranslatePipe],
+  imports: [ionic, MoneyPipe, TranslatePipe],
   templateUrl: './product-cards.component.html',
   styleUrl: './product-cards.component.css',
 })

@@ -1,17 +1,15 @@
 import { Component, computed, type ElementRef, input, signal, viewChild } from '@angular/core';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
 import type { ClubMedia } from '@common/wire/media';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { chevronBack, chevronForward } from 'ionicons/icons';
 import { inOrder } from '../data/product-form.service';
 
 /** The pictures of a product, one after the other. */
 @Component({
   selector: 'app-product-gallery',
-  imports: [IonButton, IonIcon, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <div #strip class="strip" tabindex="0" role="group" [attr.aria-label]="name()" (scroll)="onSlideChange()">
       @for (item of pictures(); track item.clubMediaId) {
@@ -80,10 +78,6 @@ export class ProductGalleryComponent {
   private readonly strip = viewChild.required<ElementRef<HTMLElement>>('strip');
   protected readonly current = signal(0);
   protected readonly pictures = computed(() => inOrder(this.clubMedias()));
-
-  constructor() {
-    addIcons({ chevronBack, chevronForward });
-  }
 
   protected address({ thumbsDirectory, originalFileLocation, mimeType }: ClubMedia): string {
     const path = mimeType.includes('svg') ? originalFileLocation : `${thumbsDirectory}/original.png`;

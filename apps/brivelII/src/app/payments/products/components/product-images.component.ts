@@ -8,14 +8,11 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
 import type { ClubMedia } from '@common/wire/media';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonProgressBar } from '@ionic/angular/ion-progress-bar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { addOutline, closeCircle, cloudUploadOutline, playCircle } from 'ionicons/icons';
 import { filter, firstValueFrom } from 'rxjs';
 
 /** More than that nobody looks at. */
@@ -24,7 +21,7 @@ const MOST = 5;
 /** The pictures of a product, the first of which stands for it. They can be dragged into another order. */
 @Component({
   selector: 'app-product-images',
-  imports: [CdkDrag, CdkDropList, IonButton, IonIcon, IonProgressBar, TranslatePipe],
+  imports: [ionic, CdkDrag, CdkDropList, TranslatePipe],
   templateUrl: './product-images.component.html',
   styleUrl: './product-images.component.css',
 })
@@ -46,10 +43,6 @@ export class ProductImagesComponent {
 
   protected readonly progress = signal<number | undefined>(undefined);
   protected readonly canAdd = computed(() => !this.single() || !this.clubMedias().length);
-
-  constructor() {
-    addIcons({ addOutline, closeCircle, cloudUploadOutline, playCircle });
-  }
 
   protected picture({ thumbsDirectory, mimeType, originalFileLocation }: ClubMedia): string {
     const path = mimeType.includes('svg') ? originalFileLocation : `${thumbsDirectory}/b.png`;

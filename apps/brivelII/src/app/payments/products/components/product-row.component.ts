@@ -3,15 +3,12 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { markup } from '@app/platform/data/markup';
 import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
 import type { Product } from '@common/wire/payments/products';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { alertCircleOutline, calculatorOutline, syncCircleOutline } from 'ionicons/icons';
 import { isAskedFor } from '../data/concession-rows';
 import { planTotal } from '@common/invoices';
 import { inOrder } from '../data/product-form.service';
@@ -20,7 +17,7 @@ import { iconOf, kindIcons } from '../data/product-kinds';
 /** A product in a list for those who look after them. */
 @Component({
   selector: 'app-product-row',
-  imports: [IonButton, IonIcon, IonItem, IonLabel, MoneyPipe, TranslatePipe],
+  imports: [ionic, MoneyPipe, TranslatePipe],
   template: `
     <ion-item button lines="none" (click)="open.emit()">
       @if (picture(); as address) {
@@ -111,7 +108,7 @@ export class ProductRowComponent {
   });
 
   constructor() {
-    addIcons({ ...kindIcons, alertCircleOutline, calculatorOutline, syncCircleOutline });
+    addIcons({ ...kindIcons });
   }
 
   protected async showError(event: Event): Promise<void> {

@@ -12,22 +12,14 @@ import { ClubService, noClub } from '@app/session/data/club.service';
 import { ChangeSeasonComponent } from '@app/shared/components/change-season.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { firstKnown } from '@common/first-known';
 import { isLive } from '@common/members';
 import type { ClubSeason, Product, ProductGroup } from '@common/wire/payments/products';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { addOutline, albumsOutline, ellipsisHorizontal, pricetagsOutline } from 'ionicons/icons';
 import { ExplainComponent } from '../components/explain.component';
 import { ProductRowComponent } from '../components/product-row.component';
 import { ClubProductsService } from '../data/club-products.service';
@@ -53,16 +45,9 @@ const SEEN = 'SEEN_DEFERRED_PAYMENTS';
 @Component({
   selector: 'app-products',
   imports: [
+    ionic,
     ChangeSeasonComponent,
     ExplainComponent,
-    IonButton,
-    IonContent,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSkeletonText,
     ProductRowComponent,
     StandardHeaderComponent,
     TranslatePipe,
@@ -135,7 +120,6 @@ export class ClubProductsPage {
   );
 
   constructor() {
-    addIcons({ addOutline, albumsOutline, ellipsisHorizontal, pricetagsOutline });
     effect(() => {
       const account = this.xeroConnectedAccount.value();
       const isLinked = !!account && account.linked > 0 && !(account.unlinked > 0);

@@ -2,34 +2,17 @@ import { Component, computed, inject, resource } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ConcessionType } from '@common/wire/payments/products';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { createOutline, trashOutline } from 'ionicons/icons';
 import { ClubProductsService } from '../data/club-products.service';
 
 /** For whom the club asks for less, whatever it sells. */
 @Component({
   selector: 'app-concession-list',
-  imports: [
-    IonButton,
-    IonContent,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSkeletonText,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'concessionList.title' | translate" [swipeClose]="false" />
     <ion-content>
@@ -80,7 +63,6 @@ export class ConcessionListModalComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ createOutline, trashOutline });
   }
 
   protected async rename({ stripeConcessionId, concessionType }: ConcessionType): Promise<void> {

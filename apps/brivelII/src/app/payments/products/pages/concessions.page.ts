@@ -1,12 +1,9 @@
 import { Component, inject, input, viewChild } from '@angular/core';
+import { ionic } from '@app/shared/ionic';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ConcessionType } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ConcessionRowsComponent } from '../components/concession-rows.component';
 import { StepHeaderComponent } from '../components/step-header.component';
@@ -14,15 +11,7 @@ import { StepHeaderComponent } from '../components/step-header.component';
 /** The same product for less: for students, for children, for goalkeepers. */
 @Component({
   selector: 'app-concessions',
-  imports: [
-    ConcessionRowsComponent,
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonToolbar,
-    StepHeaderComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, ConcessionRowsComponent, StepHeaderComponent, TranslatePipe],
   template: `
     <app-step-header title="productEditor.addConcessions" (back)="back()" />
     <ion-content>

@@ -2,18 +2,10 @@ import { Component, computed, inject, input, linkedSignal } from '@angular/core'
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { ClubSeason } from '@common/wire/payments/products';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonTextarea } from '@ionic/angular/ion-textarea';
-import { IonToggle } from '@ionic/angular/ion-toggle';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ExplainComponent } from '../components/explain.component';
 import { ClubProductsService } from '../data/club-products.service';
@@ -23,20 +15,7 @@ type Edge = 'startTimestamp' | 'endTimestamp';
 /** A year of the club: when it is, and who sees it already. */
 @Component({
   selector: 'app-create-edit-season-modal',
-  imports: [
-    ExplainComponent,
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonInput,
-    IonItem,
-    IonList,
-    IonTextarea,
-    IonToggle,
-    IonToolbar,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, ExplainComponent, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header
       [otherTitle]="

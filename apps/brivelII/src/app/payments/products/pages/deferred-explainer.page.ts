@@ -3,15 +3,10 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { cardOutline, optionsOutline, timeOutline } from 'ionicons/icons';
 import { deferredLimits } from '../products.screens';
 
 const slides = {
@@ -23,7 +18,7 @@ const slides = {
 /** How payments are put off: for members, and for who sets the limits. */
 @Component({
   selector: 'app-deferred-payments-explainer',
-  imports: [IonButton, IonContent, IonFooter, IonIcon, IonToolbar, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, TranslatePipe, VimblyHeaderComponent],
   templateUrl: './deferred-explainer.page.html',
   styleUrl: './deferred-explainer.page.css',
 })
@@ -47,7 +42,6 @@ export class DeferredPaymentsExplainerComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    addIcons({ cardOutline, optionsOutline, timeOutline });
   }
 
   protected slideNext(): void {

@@ -3,15 +3,10 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { NumberInputComponent } from '@app/shared/components/number-input.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { fromMinor, inMinor } from '@common/money';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** For clubs that have yet to decide. */
@@ -20,17 +15,7 @@ const USUAL = { limit: 30, days: 60 };
 /** How much members can put off, and for how long. */
 @Component({
   selector: 'app-deferred-limits-modal',
-  imports: [
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonInput,
-    IonSkeletonText,
-    IonToolbar,
-    NumberInputComponent,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, NumberInputComponent, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'deferred.limits' | translate" [swipeClose]="false" />
     <ion-content>

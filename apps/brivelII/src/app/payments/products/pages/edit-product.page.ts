@@ -8,23 +8,12 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserActionService } from '@app/shared/data/user-action.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import type { Product } from '@common/wire/payments/products';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonToggle } from '@ionic/angular/ion-toggle';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { eyeOutline, trashOutline } from 'ionicons/icons';
 import { ConcessionRowsComponent } from '../components/concession-rows.component';
 import { DetailFieldsComponent } from '../components/detail-fields.component';
 import { ExplainComponent } from '../components/explain.component';
@@ -44,20 +33,10 @@ const actionOf: Partial<Record<ProductKey, string>> = { matchfee: 'MatchFee', me
 @Component({
   selector: 'app-edit-product',
   imports: [
+    ionic,
     ConcessionRowsComponent,
     DetailFieldsComponent,
     ExplainComponent,
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonHeader,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSkeletonText,
-    IonToggle,
-    IonToolbar,
     PaymentFieldsComponent,
     StandardHeaderComponent,
     TranslatePipe,
@@ -131,10 +110,6 @@ export class EditProductPage {
     this.forms.reset();
     await this.onCancel();
   });
-
-  constructor() {
-    addIcons({ eyeOutline, trashOutline });
-  }
 
   async canDeactivate(): Promise<boolean> {
     // Once it is saved or gone, there is nothing to lose.

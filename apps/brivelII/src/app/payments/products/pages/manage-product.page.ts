@@ -9,6 +9,8 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService, noClub } from '@app/session/data/club.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
@@ -23,24 +25,11 @@ import type {
   ProductDisplayOptions,
 } from '@common/wire/payments/products';
 import type { ReorderEndCustomEvent } from '@ionic/angular';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonReorder } from '@ionic/angular/ion-reorder';
-import { IonReorderGroup } from '@ionic/angular/ion-reorder-group';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { eyeOutline, trashOutline } from 'ionicons/icons';
 import { ExplainComponent } from '../components/explain.component';
 import { StepHeaderComponent } from '../components/step-header.component';
 import { ClubProductsService } from '../data/club-products.service';
@@ -64,25 +53,7 @@ type Step = 'clubProducts' | 'clubPayments' | 'setTeams' | 'editConcession' | 'p
 /** All about one product of the club. Each part opens a page of its own; only here it is saved. */
 @Component({
   selector: 'app-manage-product',
-  imports: [
-    DateTimePipe,
-    ExplainComponent,
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonIcon,
-    IonInput,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonReorder,
-    IonReorderGroup,
-    IonSkeletonText,
-    IonToolbar,
-    MoneyPipe,
-    StepHeaderComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, DateTimePipe, ExplainComponent, MoneyPipe, StepHeaderComponent, TranslatePipe],
   templateUrl: './manage-product.page.html',
   styleUrls: ['./product-steps.css', './manage-product.page.css'],
 })
@@ -159,7 +130,7 @@ export class ManageProductPage extends ModalScreen<Product> {
 
   constructor() {
     super();
-    addIcons({ ...kindIcons, eyeOutline, trashOutline });
+    addIcons({ ...kindIcons });
     this.forms.reset();
     effect(() => this.forms.current.set(this.product()));
     effect(() => {

@@ -5,13 +5,7 @@ import { ManageService } from '@app/manage-club/data/manage.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ExplainComponent } from '../components/explain.component';
 import { ClubProductsService } from '../data/club-products.service';
@@ -19,18 +13,7 @@ import { ClubProductsService } from '../data/club-products.service';
 /** Whose members have to hold a membership this season, and by when. */
 @Component({
   selector: 'app-membership-requirements',
-  imports: [
-    ExplainComponent,
-    IonContent,
-    IonHeader,
-    IonInput,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSkeletonText,
-    StandardHeaderComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, ExplainComponent, StandardHeaderComponent, TranslatePipe],
   template: `
     <ion-header>
       <app-standard-header

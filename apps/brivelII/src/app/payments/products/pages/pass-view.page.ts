@@ -1,15 +1,15 @@
 import { Component, input } from '@angular/core';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { Product } from '@common/wire/payments/products';
-import { IonContent } from '@ionic/angular/ion-content';
 import { TranslatePipe } from '@ngx-translate/core';
 import { PassDetailsComponent } from '../components/pass-details.component';
 
 /** All about one pass, over other pages. */
 @Component({
   selector: 'app-pass-view',
-  imports: [IonContent, PassDetailsComponent, TranslatePipe, VimblyHeaderComponent],
+  imports: [ionic, PassDetailsComponent, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="'pass.title' | translate" [swipeClose]="false" />
     <ion-content>

@@ -1,8 +1,6 @@
 import { Component, computed, inject, input, resource } from '@angular/core';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { PassDetailsComponent } from '../components/pass-details.component';
 import { ClubProductsService } from '../data/club-products.service';
@@ -10,14 +8,7 @@ import { ClubProductsService } from '../data/club-products.service';
 /** A pass, from the page of one's payments. */
 @Component({
   selector: 'app-pass-page',
-  imports: [
-    IonContent,
-    IonHeader,
-    IonSkeletonText,
-    PassDetailsComponent,
-    StandardHeaderComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, PassDetailsComponent, StandardHeaderComponent, TranslatePipe],
   template: `
     <ion-header>
       <app-standard-header

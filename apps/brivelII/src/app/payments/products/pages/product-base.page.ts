@@ -1,4 +1,5 @@
 import { Component, computed, inject, input, viewChild } from '@angular/core';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { EventFixture } from '@common/wire/events';
 import type { Product } from '@common/wire/payments/products';
@@ -10,7 +11,7 @@ import { ManageProductPage } from './manage-product.page';
 /** The editor of a product and the pages that it opens: a page of its own, or over others. */
 @Component({
   selector: 'app-product-base',
-  imports: [IonNav],
+  imports: [ionic],
   template: '<ion-nav class="productBase" [root]="rootPage" [rootParams]="rootParams()" />',
 })
 export class ProductBaseComponent extends ModalScreen<Product> {

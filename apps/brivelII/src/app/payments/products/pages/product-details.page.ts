@@ -1,11 +1,8 @@
 import { Component, inject, input, viewChild } from '@angular/core';
+import { ionic } from '@app/shared/ionic';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubSeason, ProductTypeRecord } from '@common/wire/payments/products';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { DetailFieldsComponent } from '../components/detail-fields.component';
 import { StepHeaderComponent } from '../components/step-header.component';
@@ -16,15 +13,7 @@ import { ProductPaymentDetailsComponent } from './product-payment-details.page';
 /** What a product is. For a new one the price comes next. */
 @Component({
   selector: 'app-product-details',
-  imports: [
-    DetailFieldsComponent,
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonToolbar,
-    StepHeaderComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, DetailFieldsComponent, StepHeaderComponent, TranslatePipe],
   template: `
     <app-step-header title="productEditor.details" [busy]="fields().uploading()" (back)="back()" />
     <ion-content>

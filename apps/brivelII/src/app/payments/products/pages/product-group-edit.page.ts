@@ -1,24 +1,13 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { ClubMedia } from '@common/wire/media';
 import type { LinkedProduct, Product, ProductGroup } from '@common/wire/payments/products';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonCheckbox } from '@ionic/angular/ion-checkbox';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonTextarea } from '@ionic/angular/ion-textarea';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { createOutline } from 'ionicons/icons';
 import { ProductImagesComponent } from '../components/product-images.component';
 import { ClubProductsService } from '../data/club-products.service';
 
@@ -27,22 +16,7 @@ const SHORTEST = 3;
 /** Several products that members see as one. */
 @Component({
   selector: 'app-product-group-edit',
-  imports: [
-    IonButton,
-    IonCheckbox,
-    IonContent,
-    IonFooter,
-    IonIcon,
-    IonInput,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonTextarea,
-    IonToolbar,
-    ProductImagesComponent,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, ProductImagesComponent, TranslatePipe, VimblyHeaderComponent],
   templateUrl: './product-group-edit.page.html',
   styleUrl: './product-steps.css',
 })
@@ -90,7 +64,6 @@ export class ProductGroupEditModalComponent extends ModalScreen<ProductGroup> {
 
   constructor() {
     super();
-    addIcons({ createOutline });
   }
 
   protected isLinked({ stripeProductId }: Product): boolean {

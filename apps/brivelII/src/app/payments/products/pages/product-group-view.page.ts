@@ -1,14 +1,11 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, panel } from '@app/shared/modal.service';
 import { planTotal } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { Product, ProductGroup } from '@common/wire/payments/products';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ProductGalleryComponent } from '../components/product-gallery.component';
 import { PassService } from '../data/pass.service';
@@ -17,16 +14,7 @@ import { productPurchase, type PurchaseResult } from '../products.screens';
 /** The products of a group, of which a member chooses one. */
 @Component({
   selector: 'app-product-group-view',
-  imports: [
-    IonContent,
-    IonItem,
-    IonLabel,
-    IonList,
-    MoneyPipe,
-    ProductGalleryComponent,
-    TranslatePipe,
-    VimblyHeaderComponent,
-  ],
+  imports: [ionic, MoneyPipe, ProductGalleryComponent, TranslatePipe, VimblyHeaderComponent],
   template: `
     <app-vimbly-header [otherTitle]="productGroup().heading" [swipeClose]="false" />
     <ion-content>

@@ -4,14 +4,10 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ManageService } from '@app/manage-club/data/manage.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { ionic } from '@app/shared/ionic';
 import { ModalService, panel } from '@app/shared/modal.service';
 import { ProductType } from '@common/product-type';
 import type { Product, ProductGroup } from '@common/wire/payments/products';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonHeader } from '@ionic/angular/ion-header';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ProductGalleryComponent } from '../components/product-gallery.component';
@@ -27,17 +23,7 @@ const groupable: number[] = [ProductType.Membership, ProductType.Pass, ProductTy
 /** A group of products, for those who look after them. */
 @Component({
   selector: 'app-product-group-page',
-  imports: [
-    IonButton,
-    IonContent,
-    IonHeader,
-    IonList,
-    IonSkeletonText,
-    ProductGalleryComponent,
-    ProductRowComponent,
-    StandardHeaderComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, ProductGalleryComponent, ProductRowComponent, StandardHeaderComponent, TranslatePipe],
   template: `
     <ion-header>
       <app-standard-header

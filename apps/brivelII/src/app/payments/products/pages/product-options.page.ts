@@ -1,28 +1,15 @@
 import { Component, computed, inject, input, resource } from '@angular/core';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import {
-  addOutline,
-  archiveOutline,
-  copyOutline,
-  createOutline,
-  downloadOutline,
-  hourglassOutline,
-  pricetagOutline,
-} from 'ionicons/icons';
 import { ClubProductsService } from '../data/club-products.service';
 import type { ProductChoice } from '../products.screens';
 
 /** What else can be done with a season and its products. Closes with the choice. */
 @Component({
   selector: 'app-product-options',
-  imports: [IonContent, IonIcon, IonItem, IonLabel, IonList, TranslatePipe],
+  imports: [ionic, TranslatePipe],
   template: `
     <ion-content>
       <ion-list>
@@ -59,9 +46,5 @@ export class ProductOptionsComponent extends ModalScreen<ProductChoice> {
 
   constructor() {
     super();
-    addIcons({
-      ...{ addOutline, archiveOutline, copyOutline, createOutline },
-      ...{ downloadOutline, hourglassOutline, pricetagOutline },
-    });
   }
 }

@@ -1,9 +1,6 @@
 import { Component, inject, viewChild } from '@angular/core';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
+import { ionic } from '@app/shared/ionic';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { PaymentFieldsComponent } from '../components/payment-fields.component';
 import { StepHeaderComponent } from '../components/step-header.component';
@@ -12,15 +9,7 @@ import { ProductFormService } from '../data/product-form.service';
 /** What a product costs. Nothing of it counts before the person goes on. */
 @Component({
   selector: 'app-product-payment-details',
-  imports: [
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonToolbar,
-    PaymentFieldsComponent,
-    StepHeaderComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, PaymentFieldsComponent, StepHeaderComponent, TranslatePipe],
   template: `
     <app-step-header title="productEditor.payment" (back)="back()" />
     <ion-content>

@@ -12,6 +12,8 @@ import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { noUser, UserAccountService } from '@app/session/data/user-account.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { selectContact } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
@@ -19,20 +21,8 @@ import { isDeletedMember } from '@common/members';
 import { fromMinor, inMinor } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
 import type { Price, Product } from '@common/wire/payments/products';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addIcons } from 'ionicons';
-import { addOutline, personAddOutline, removeOutline, shirtOutline } from 'ionicons/icons';
 import { filter, firstValueFrom, merge, timer } from 'rxjs';
 import { PaymentUtilsService } from '../../invoices/data/payment-utils.service';
 import { ProductGalleryComponent } from '../components/product-gallery.component';
@@ -48,16 +38,7 @@ const ORDERS = 'teamPayments/';
 @Component({
   selector: 'app-product-purchase-modal',
   imports: [
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonIcon,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonSelect,
-    IonSelectOption,
-    IonToolbar,
+    ionic,
     MoneyPipe,
     ProductGalleryComponent,
     TranslatePipe,
@@ -115,7 +96,6 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
 
   constructor() {
     super();
-    addIcons({ addOutline, personAddOutline, removeOutline, shirtOutline });
   }
 
   protected updateQuantity(change: number): void {

@@ -1,16 +1,8 @@
 import { Component, computed, inject, input, signal } from '@angular/core';
+import { ionic } from '@app/shared/ionic';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Product } from '@common/wire/payments/products';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonInput } from '@ionic/angular/ion-input';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonToggle } from '@ionic/angular/ion-toggle';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ExplainComponent } from '../components/explain.component';
 import { StepHeaderComponent } from '../components/step-header.component';
@@ -23,20 +15,7 @@ type Bound = 'minJoinTeams' | 'maxJoinTeams';
 /** For which teams a product is, and which ones a buyer joins. */
 @Component({
   selector: 'app-product-teams',
-  imports: [
-    ExplainComponent,
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonInput,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonToggle,
-    IonToolbar,
-    StepHeaderComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, ExplainComponent, StepHeaderComponent, TranslatePipe],
   templateUrl: './product-teams.page.html',
   styleUrl: './product-steps.css',
 })

@@ -1,13 +1,7 @@
 import { Component, computed, inject, input, signal } from '@angular/core';
+import { ionic } from '@app/shared/ionic';
 import type { Product } from '@common/wire/payments/products';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonFooter } from '@ionic/angular/ion-footer';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonList } from '@ionic/angular/ion-list';
 import { IonNav } from '@ionic/angular/ion-nav';
-import { IonToggle } from '@ionic/angular/ion-toggle';
-import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ExplainComponent } from '../components/explain.component';
 import { StepHeaderComponent } from '../components/step-header.component';
@@ -19,18 +13,7 @@ type Place = (typeof places)[number];
 /** Where members come across a product. */
 @Component({
   selector: 'app-promote-product',
-  imports: [
-    ExplainComponent,
-    IonButton,
-    IonContent,
-    IonFooter,
-    IonItem,
-    IonList,
-    IonToggle,
-    IonToolbar,
-    StepHeaderComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, ExplainComponent, StepHeaderComponent, TranslatePipe],
   template: `
     <app-step-header title="productEditor.promotion" (back)="back()" />
     <ion-content>
