@@ -1,9 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { cleanFileName, largestUpload, uploadFault, type UploadKind, uploadKind } from '@common/uploads';
 import type { ClubMedia, MediaMethods, ResourceTag } from '@common/wire/media';
+import type { NewsfeedPost } from '@common/wire/newsfeed';
 import type { Method, Push } from '@common/wire/wire';
 import { directoryOf } from '../contacts/state';
+import { eventsOf } from '../events/state';
 import { type Handlers, insist, Refusal, Session } from '../handlers';
+import { feedOf } from '../newsfeed/feed';
 import { areaState, type World } from '../world';
 import { demoMedia } from './demo-media';
 import { storageOf } from './storage';
@@ -91,17 +94,20 @@ export const mediaHandlers: Handlers<MediaMethods> = {
 
   addResourceTags: ({ tags }, session) => {
     const places = tags.map((tag) => taggable(session, tag));
+    for (const tag of tags) insist(isOfClub(session, tag), 'This is nobody and nothing of this club');
     const saved = tags.map((tag) => ({
       ...tag,
       resourceTagId: session.world.nextId('resourceTag'),
       tagged: Date.now(),
       taggedById: session.userId,
     }));
-    for (const [index, item] of places.entries()) item.resourceTags.push(saved[index] as ResourceTag);
+    for (const [index, place] of places.entries()) {
+      place.resourceTags = [...(place.resourceTags ?? []), saved[index] as ResourceTag];
+    }
     return { tags: saved };
   },
   removeResourceTags: ({ resourceTagIds }, session) => {
-    const removed: number[] = [];
+    const removed = removePostTags(session, resourceTagIds);
     for (const item of itemsOf(session)) {
       const gone = item.resourceTags.filter(({ resourceTagId = 0 }) =>
         resourceTagIds.includes(resourceTagId),
@@ -211,9 +217,44 @@ function changeable(session: Session, clubMediaId: number): ClubMedia {
   return item;
 }
 
-function taggable(session: Session, { resourceType, resourceId = 0 }: ResourceTag): ClubMedia {
-  insist(resourceType === 'CLUB_MEDIA', 'Only pictures and videos can be tagged');
-  return changeable(session, resourceId);
+/** A picture or video, or one's own post and what is in it. */
+function taggable(
+  session: Session,
+  { resourceType, resourceId = 0 }: ResourceTag,
+): { resourceTags?: ResourceTag[] } {
+  if (resourceType === 'CLUB_MEDIA') return changeable(session, resourceId);
+  const posts = ownPosts(session);
+  const place =
+    resourceType === 'POST_ITEM'
+      ? posts.flatMap(({ postItems }) => postItems).find(({ postItemId }) => postItemId === resourceId)
+      : posts.find(({ newsfeedPostId }) => newsfeedPostId === resourceId);
+  insist(place, 'Only your own posts, pictures and videos can be tagged');
+  return place;
+}
+
+function ownPosts({ world, userId, clubRecord }: Session): NewsfeedPost[] {
+  return [...feedOf(world).values()]
+    .map(({ post }) => post)
+    .filter(
+      ({ userAccountId, addressBookId }) =>
+        userAccountId === userId && addressBookId === clubRecord.addressBookId,
+    );
+}
+
+function removePostTags(session: Session, ids: number[]): number[] {
+  const places = ownPosts(session).flatMap((post) => [post, ...post.postItems]);
+  return places.flatMap((place) => {
+    const gone = (place.resourceTags ?? []).filter(({ resourceTagId = 0 }) => ids.includes(resourceTagId));
+    if (gone.length) place.resourceTags = place.resourceTags?.filter((tag) => !gone.includes(tag));
+    return gone.map(({ resourceTagId = 0 }) => resourceTagId);
+  });
+}
+
+/** Nobody's name gets onto another club's pictures. */
+function isOfClub({ world, club }: Session, { targetType, targetId }: ResourceTag): boolean {
+  if (targetType === 'USER_ACCOUNT') return !!world.membership(club, targetId);
+  if (targetType === 'CONTACT_LABEL') return world.teams.get(targetId)?.club === club;
+  return targetType === 'EVENT_FIXTURE' && eventsOf(world)(club).has(targetId);
 }
 
 /** Takes a while, then tells those who see the item. */

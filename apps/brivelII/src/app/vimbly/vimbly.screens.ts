@@ -3,6 +3,7 @@ import type { Modal } from '@app/shared/modal.service';
 import type { ClubRecord } from '@common/wire/session';
 import type { VimblyPost, VimblySectionType } from '@common/wire/vimbly';
 import type { PostUpdater } from './data/sections';
+import type { PickedTag } from './data/resource-tags';
 
 /** Pictures and videos on their way to the club's media library. */
 export const pendingUploads: Modal<object, void> = () =>
@@ -31,3 +32,12 @@ export const sectionScreens: Partial<Record<VimblySectionType, () => Promise<Typ
 /** Says that ideas are welcome. Open it with `VimblyService`. */
 export const vimblyFeedback: Modal<object, 'contact'> = () =>
   import('./pages/vimbly-feedback.page').then((m) => m.VimblyFeedbackComponent);
+/** Makes one post of many photos and videos. */
+export const mediaUpload: Modal<object, void> = () =>
+  import('./pages/media-publish-footer.page').then((m) => m.MediaPublishFooterComponent);
+
+/** Picks members, teams and events. */
+export const tagPicker: Modal<
+  { checkedList: readonly PickedTag[]; fromVimbly: boolean; isMediaFilter?: boolean; isWalkon?: boolean },
+  { checkedList: PickedTag[] }
+> = () => import('./pages/media-tag-picker.page').then((m) => m.MediaTagPickerComponent);

@@ -140,6 +140,12 @@ export class NewsfeedListComponent {
     await this.modals.open(newPost, {}, { cssClass: 'inset-growing-modal' });
   }
 
+  /** Many photos and videos, with captions and tags of their own. */
+  protected async startUpload(): Promise<void> {
+    const { MediaService } = await import('@app/vimbly/data/media.service');
+    await this.injector.get(MediaService).createModal();
+  }
+
   protected async openCard(cardData: NewsfeedPost, commentsFocused = false): Promise<void> {
     const inputs = {
       cardData,

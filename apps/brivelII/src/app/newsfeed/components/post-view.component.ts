@@ -8,7 +8,7 @@ import type { NewsfeedPost, PostItem } from '@common/wire/newsfeed';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { countComments } from '../data/comments';
-import { exists } from '../data/newsfeed-posts';
+import { exists, textOf } from '../data/newsfeed-posts';
 import { type Author, NewsfeedService } from '../data/newsfeed.service';
 import { countReactions, type ReactionType } from '../data/reactions';
 import { LinkPreviewComponent } from './link-preview.component';
@@ -56,6 +56,7 @@ export class PostViewComponent {
   protected readonly hasFixture = computed(
     () => exists(this.post().eventFixtureId) && !!this.currentClub().club,
   );
+  protected readonly text = computed(() => textOf(this.post()));
   protected readonly reactions = computed(() => countReactions(this.post().userReactions));
   protected readonly comments = computed(() =>
     countComments(this.post().comments, !!this.currentUser().voucherAdministrator),

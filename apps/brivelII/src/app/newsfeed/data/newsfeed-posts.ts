@@ -9,6 +9,10 @@ export const isSocial = ({ isFBFeed, isInstaFeed, isTweet }: NewsfeedPost) =>
 /** A member wrote it, and the server knows it by its id. */
 export const isMembersPost = (post: NewsfeedPost) => !post.brivelPost && !isSocial(post);
 
+/** A collection of photos has a text of its own, else it is that of its first item. */
+export const textOf = ({ mainMessage, multiPostCaption, postItems }: NewsfeedPost): string =>
+  mainMessage || multiPostCaption || postItems[0]?.caption || '';
+
 /** None is -1, 0 or nothing at all. */
 export const exists = (id: number | undefined): id is number => (id ?? 0) > 0;
 

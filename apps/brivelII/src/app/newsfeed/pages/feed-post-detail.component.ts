@@ -19,7 +19,7 @@ import { PostEventFixtureComponent } from '../components/post-event-fixture.comp
 import { PostHeadComponent } from '../components/post-head.component';
 import { ReactionDirective } from '../components/reaction.directive';
 import { countComments, withComment } from '../data/comments';
-import { exists, isMembersPost } from '../data/newsfeed-posts';
+import { exists, isMembersPost, textOf } from '../data/newsfeed-posts';
 import { type Author, NewsfeedService } from '../data/newsfeed.service';
 import { countReactions, reactionOf, type ReactionType } from '../data/reactions';
 
@@ -74,6 +74,7 @@ export class FeedPostDetailComponent extends ModalScreen<void> {
     return known ?? this.said() ?? this.cardData();
   });
 
+  protected readonly text = computed(() => textOf(this.post()));
   protected readonly isMembers = computed(() => isMembersPost(this.post()));
   protected readonly isCollection = computed(() => this.isMembers() && this.post().postItems.length > 1);
   protected readonly hasFixture = computed(

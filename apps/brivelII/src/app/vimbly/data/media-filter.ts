@@ -1,10 +1,10 @@
 import type { ClubMedia, MediaKind, ResourceTag } from '@common/wire/media';
 
 /** Stand among the tags of a filter for what an item is good for. */
-export const kindTags: readonly { targetId: number; kind: MediaKind }[] = [
-  { targetId: 97, kind: 'BACKGROUND' },
-  { targetId: 98, kind: 'ACTION' },
-  { targetId: 99, kind: 'WALKON' },
+export const kindTags: readonly { targetId: number; kind: MediaKind; label: string }[] = [
+  { targetId: 97, kind: 'BACKGROUND', label: 'Background' },
+  { targetId: 98, kind: 'ACTION', label: 'Action' },
+  { targetId: 99, kind: 'WALKON', label: 'Walk-On' },
 ];
 
 /** Items of any of the chosen kinds that show any of the chosen members, teams or events. */

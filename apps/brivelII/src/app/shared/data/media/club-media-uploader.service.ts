@@ -11,6 +11,8 @@ import { ClubMediaUpload } from './club-media-upload';
 
 const { CLUB_MEDIA_UPLOADS } = StoreCollection;
 
+const GOES_ON_AFTER = 20_000;
+
 /** What the device keeps of an upload. The file lies beside it. */
 interface KeptUpload {
   clubMediaId: number;
@@ -41,6 +43,9 @@ export class ClubMediaUploaderService {
   /** Ends the hold of this window on an upload. */
   private readonly held = new Map<ClubMediaUpload, () => void>();
 
+  /** Kept once what an earlier start left is pending again. */
+  readonly broughtBack: Promise<void>;
+
   constructor() {
     inject(NetworkService)
       .connected.pipe(filter(Boolean))
@@ -55,11 +60,22 @@ export class ClubMediaUploaderService {
         skip(1),
       )
       .subscribe(() => this.forgetOthers());
-    this.store.isLoaded.pipe(filter(Boolean)).subscribe(() => void this.bringBack());
+    this.broughtBack = new Promise((resolve) => {
+      this.store.isLoaded.pipe(filter(Boolean)).subscribe(() => void this.bringBack().finally(resolve));
+    });
   }
 
   /** Uploads that may go on now, from before a restart or since the network is back. */
   readonly restart = new Subject<ClubMediaUpload>();
+
+  /** The connection broke, which the device may not notice: tries by itself. */
+  goOnLater(upload: ClubMediaUpload): void {
+    setTimeout(() => {
+      if (upload.interrupted && upload.status === 'FAILED' && this.pending.includes(upload)) {
+        this.restart.next(upload);
+      }
+    }, GOES_ON_AFTER);
+  }
 
   getBackgroundUploader(): BackgroundUploader {
     return this.uploader;
@@ -125,7 +141,8 @@ export class ClubMediaUploaderService {
     this.held.delete(upload);
     upload.dispose();
     await this.store.removeRows(CLUB_MEDIA_UPLOADS, [upload.clubMediaId]);
-    if (upload.filePath) await this.files.remove('data', upload.filePath);
+    // While the device still writes it, nobody can: `storeBackgroundUpload` does it then.
+    if (upload.filePath) await this.files.remove('data', upload.filePath).catch(() => undefined);
   }
 
   /** Another person has signed in, and what the device kept is gone. */

@@ -8,7 +8,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
 import type { ClubMedia } from '@common/wire/media';
-import type { Observable } from 'rxjs';
+import { type Observable, Subject } from 'rxjs';
 import { FileHandlingService } from '../files/file-handling.service';
 import { ClubMediaUpload } from './club-media-upload';
 import { ClubMediaUploaderService } from './club-media-uploader.service';
@@ -18,6 +18,12 @@ export type Picked = File | Event;
 /** What a file is for, when it doesn't simply belong to the library. */
 type UploadTag = 'WALKON' | 'PRODUCT';
 type Video = HTMLVideoElement | ElementRef<HTMLVideoElement>;
+
+/** What became of a file: the item of the library, or nothing when it didn't arrive. It may be tried again. */
+export interface UploadOutcome {
+  upload: ClubMediaUpload;
+  clubMedia?: ClubMedia;
+}
 
 /** How pictures and videos get into a club's library. `ClubMediaService` has all of this. */
 export abstract class MediaUploads {
@@ -32,6 +38,8 @@ export abstract class MediaUploads {
   /** What no library has yet. */
   readonly pendingUploads: Observable<readonly ClubMediaUpload[]> =
     this.uploader.getBackgroundUploadsPending();
+  /** Of every club, also of uploads from before a restart. */
+  readonly outcomes = new Subject<UploadOutcome>();
   private readonly registering = new Set<ClubMediaUpload>();
 
   constructor() {
@@ -217,6 +225,12 @@ export abstract class MediaUploads {
     await this.discard(upload.clubMediaId, upload.club);
   }
 
+  /** Those that an earlier start of the app left, once they are known. */
+  async untilBroughtBack(): Promise<readonly ClubMediaUpload[]> {
+    await this.uploader.broughtBack;
+    return this.uploader.pending;
+  }
+
   clearPending(): void {
     for (const upload of this.uploader.pending) void this.cancelUpload(upload);
   }
@@ -244,7 +258,10 @@ export abstract class MediaUploads {
   private async register(upload: ClubMediaUpload): Promise<void> {
     this.registering.add(upload);
     try {
-      if (!(await upload.uploadSuccess())) return;
+      if (!(await upload.uploadSuccess())) {
+        if (upload.interrupted) this.uploader.goOnLater(upload);
+        return this.outcomes.next({ upload });
+      }
       upload.hasArrived = true;
       await this.uploader.note(upload);
       const { clubMediaId, originalClubMediaId, originalWidth: width, originalSize: fileSize, club } = upload;
@@ -256,12 +273,14 @@ export abstract class MediaUploads {
       if (!clubMedia.mediaDirectory) throw new Error(this.language.text('upload.refused'));
       upload.wsUploadSuccessDone(true);
       if (club === this.clubs.getCurrentClub().club) this.publishUpdate(clubMedia);
+      this.outcomes.next({ upload, clubMedia });
       await this.uploader.remove(upload);
     } catch (error) {
       upload.fail(error);
       // If the file is gone, it takes another record to send it again.
       upload.hasArrived = await isStored(upload.getClubMedia());
       upload.expired = upload.status === 'FAILED' && !upload.hasArrived && !upload.interrupted;
+      this.outcomes.next({ upload });
     } finally {
       this.registering.delete(upload);
     }

@@ -1,0 +1,98 @@
+import { Component, computed, inject, input, output } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { TranslatePipe } from '@ngx-translate/core';
+import { map, of, switchMap } from 'rxjs';
+import { type PickedTag, targetOf } from '../data/resource-tags';
+import { UnpublishedComponent } from './unpublished.component';
+
+/** Whom or what a photo shows. The screen around it takes the tag away. */
+@Component({
+  selector: 'app-resource-tag',
+  imports: [ionic, TranslatePipe, UnpublishedComponent],
+  template: `
+    @if (shown(); as shown) {
+      <span class="chip">
+        @if (shown.icon) {
+          <ion-icon [name]="shown.icon" aria-hidden="true" />
+        }
+        <span class="clip">{{ shown.name | translate }}</span>
+        <app-unpublished [contact]="member()" />
+        @if (!fixed()) {
+          <button
+            type="button"
+            [attr.aria-label]="'mediaTags.remove' | translate: { name: shown.name }"
+            (click)="remove.emit()"
+          >
+            <ion-icon name="close" />
+          </button>
+        }
+      </span>
+    }
+  `,
+  styles: `
+    :host {
+      display: contents;
+    }
+    .chip {
+      min-block-size: 32px;
+      max-inline-size: 100%;
+    }
+    button {
+      display: grid;
+      place-items: center;
+      inline-size: 44px;
+      block-size: 44px;
+      margin: -6px -12px -6px -10px;
+    }
+  `,
+})
+export class ResourceTagComponent {
+  private readonly book = inject(AddressBookService);
+  private readonly events = inject(EventFixtureService);
+  private readonly members = toSignal(this.book.viewAddressBook);
+  private readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
+
+  readonly tag = input.required<PickedTag>();
+  /** Only to be read. */
+  readonly fixed = input(false);
+  readonly remove = output<void>();
+
+  private readonly target = computed(() => targetOf(this.tag()));
+  private readonly title = toSignal(
+    toObservable(this.target).pipe(
+      switchMap(({ targetId, targetType }) =>
+        targetType === 'EVENT_FIXTURE' && !this.tag().title ? this.events.getEvent(targetId) : of(undefined),
+      ),
+      map((event) => (event && event.title) || ''),
+    ),
+    { initialValue: '' },
+  );
+  protected readonly member = computed(() => {
+    const { targetId, targetType } = this.target();
+    return targetType === 'USER_ACCOUNT' && this.members() ? this.book.getContactSync(targetId) : undefined;
+  });
+
+  protected readonly shown = computed(() => {
+    const { targetId, targetType } = this.target();
+    const tag = this.tag();
+    if (targetType === 'USER_ACCOUNT') {
+      const { firstName, lastName } = this.member() ?? tag;
+      return firstName || lastName ? { icon: 'person-outline', name: `${firstName} ${lastName}` } : undefined;
+    }
+    if (targetType === 'CONTACT_LABEL') {
+      const { name, displayTeam } =
+        this.labels()?.find(({ contactLabelId }) => contactLabelId === targetId) ?? tag;
+      return name ? { icon: displayTeam ? 'shirt-outline' : 'people-outline', name } : undefined;
+    }
+    if (targetType === 'EVENT_FIXTURE') {
+      const name = tag.title || this.title();
+      return name ? { icon: 'calendar-outline', name } : undefined;
+    }
+    return tag.label ? { icon: '', name: `mediaTags.kinds.${tag.targetId}` } : undefined;
+  });
+}

@@ -1,0 +1,591 @@
+import { inject, Injectable, Injector } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
+import { markup } from '@app/platform/data/markup';
+import { PlatformService } from '@app/platform/data/platform.service';
+import { ClubService } from '@app/session/data/club.service';
+import { StoreCollection } from '@app/session/data/store/schema';
+import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { ClubMediaService } from '@app/shared/data/media/club-media.service';
+import type { ClubMediaUpload } from '@app/shared/data/media/club-media-upload';
+import { ModalService, panel } from '@app/shared/modal.service';
+import { Environment } from '@common/environment';
+import { uploadFault } from '@common/uploads';
+import type { ClubMedia } from '@common/wire/media';
+import type { NewsfeedPost } from '@common/wire/newsfeed';
+import { ModalController } from '@ionic/angular/modal-controller';
+import { BehaviorSubject, combineLatest, distinctUntilChanged, map, type Observable, skip } from 'rxjs';
+import { mediaUpload } from '../vimbly.screens';
+import { PickedMediaService } from './picked-media.service';
+import {
+  emptyData,
+  hasArrived,
+  isSameFile,
+  isVideo,
+  itemOf,
+  type PostData,
+  progressOf,
+  type PostUpload,
+  type TempPostItem,
+  withoutAddresses,
+} from './post-upload';
+import { getTagArray, type PickedTag } from './resource-tags';
+
+const { POST_UPLOADS } = StoreCollection;
+const UPLOAD_MODAL = 'media-upload-modal';
+
+/**
+ * Photos and videos that become one post of the newsfeed. They are uploaded as soon as they are picked, and each club
+ * has its own collection, which waits while the person is in another one. What was not published before the app was
+ * closed is offered at its next start.
+ */
+@Injectable({ providedIn: 'root' })
+export class MediaService {
+  private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
+  private readonly clubs = inject(ClubService);
+  private readonly injector = inject(Injector);
+  private readonly language = inject(LanguageService);
+  private readonly media = inject(ClubMediaService);
+  private readonly modals = inject(ModalController);
+  private readonly platform = inject(PlatformService);
+  private readonly picked = inject(PickedMediaService);
+  private readonly screens = inject(ModalService);
+  private readonly store = inject(StoreWorkerAdapterService);
+  private readonly wss = inject(WebsocketService);
+
+  /** By club. */
+  private readonly batches = new BehaviorSubject<ReadonlyMap<string, PostUpload>>(new Map());
+  private readonly banner = new BehaviorSubject('');
+  /** Files whose upload the server doesn't know yet, by the keys of their items. */
+  private readonly files = new Map<string, File>();
+  private readonly uploads = new Map<string, ClubMediaUpload>();
+  private readonly following = new WeakMap<ClubMediaUpload, string>();
+  /** Of collections of which the person knows that something failed. */
+  private readonly uploadFailed = new Set<string>();
+  private readonly chains = new Set<string>();
+  private readonly lookedUp = new Set<string>();
+  /** Of collections that the device keeps. */
+  private readonly written = new Set<string>();
+
+  /** The collection of the current club; undefined while nothing was picked there. */
+  readonly currentNewsfeedPost: Observable<PostUpload | undefined> = combineLatest([
+    this.batches,
+    this.clubs.currentClub,
+  ]).pipe(
+    map(([batches, { club }]) => batches.get(club)),
+    distinctUntilChanged(),
+  );
+  /** "show-banner" while a post waits for its files, then "completed" or "failed". */
+  readonly mediaUploadProgress: Observable<string> = this.banner;
+
+  constructor() {
+    this.media.outcomes.subscribe(({ upload, clubMedia }) => this.settled(upload, clubMedia));
+    this.clubs.eachClub.pipe(skip(1)).subscribe(({ club }) => void this.enter(club));
+    this.account.currentUser
+      .pipe(
+        map(({ userAccountId }) => userAccountId),
+        distinctUntilChanged(),
+        skip(1),
+      )
+      .subscribe(() => this.batches.next(new Map()));
+  }
+
+  async createModal(): Promise<void> {
+    const cssClass = [...(this.platform.isNative ? [] : ['modal-fullscreen-right']), UPLOAD_MODAL];
+    await this.screens.open(mediaUpload, {}, { ...panel, id: UPLOAD_MODAL, cssClass });
+  }
+
+  /** Takes up picked files. Those that can't be read are named, and the others go on. */
+  async addMedia(files: readonly File[]): Promise<void> {
+    const { club } = this.clubs.getCurrentClub();
+    const refused: string[] = [];
+    const refuse = ({ name }: File, why: string) => refused.push(`${name}: ${this.language.text(why)}`);
+    const taken = files.filter((file) => {
+      const fault = file.type.includes('pdf') ? 'type' : uploadFault(file.type, file.size);
+      if (fault) refuse(file, `upload.${fault}`);
+      return !fault;
+    });
+    const items = this.place(club, taken);
+    // One after another: a phone can't hold forty large photos at once.
+    for (const [key, file] of items) {
+      if (!this.find(key)) continue;
+      const found = await this.picked.look(file);
+      if ('fault' in found) {
+        refuse(file, found.fault);
+        this.drop(key);
+        continue;
+      }
+      this.changeItem(key, found);
+      void this.start(key, file);
+    }
+    if (!refused.length) return;
+    const alert = await this.alerts.create({
+      header: 'mediaLibrary.notAdded',
+      message: refused.join('\n'),
+      buttons: ['Ok'],
+    });
+    await alert.present();
+  }
+
+  theCaption(caption: string): void {
+    this.change(this.clubs.getCurrentClub().club, () => ({ caption }));
+  }
+
+  captionOf(key: string, caption: string): void {
+    this.changeItem(key, { caption });
+    this.save(key);
+  }
+
+  /** Of one item, or without a key of the whole collection. */
+  updateCheckedList(displayTags: readonly PickedTag[], key?: string): void {
+    if (!key) return this.change(this.clubs.getCurrentClub().club, () => ({ displayTags }));
+    this.changeItem(key, { displayTags });
+    this.save(key);
+  }
+
+  /** Stops its upload, or takes it out of the library again. */
+  async remove(key: string): Promise<void> {
+    const item = this.find(key);
+    const upload = this.uploads.get(key);
+    if (!item) return;
+    this.drop(key);
+    if (upload) return this.media.cancelUpload(upload);
+    if (!item.clubMediaId) return;
+    await this.media.rmClubMedia(item.clubMediaId).catch((error: unknown) => {
+      if (!(error instanceof RequestError)) throw error;
+    });
+  }
+
+  /** The upload was given up elsewhere. */
+  removeUpload(upload: ClubMediaUpload): void {
+    const key = this.following.get(upload);
+    if (key) this.drop(key);
+  }
+
+  uploadOf(key: string): ClubMediaUpload | undefined {
+    return this.uploads.get(key);
+  }
+
+  /** Sends again what didn't arrive. */
+  async retry(key: string): Promise<void> {
+    const upload = this.uploads.get(key);
+    const file = this.files.get(key);
+    this.changeItem(key, { error: undefined });
+    if (upload) await this.media.reTryUpload(upload).catch((error: unknown) => upload.fail(error));
+    else if (file) await this.start(key, file);
+  }
+
+  /** The post appears as soon as everything is there. */
+  async checkHasFinishedUpload(): Promise<void> {
+    const { club } = this.clubs.getCurrentClub();
+    const batch = this.batches.value.get(club);
+    if (!batch?.data.tempPostItems.length) return;
+    this.uploadFailed.delete(batch.uuid);
+    this.put({ ...batch, publishing: true });
+    this.save();
+    this.banner.next('show-banner');
+    for (const { key, error } of batch.data.tempPostItems) {
+      if (error || this.uploads.get(key)?.status === 'FAILED') void this.retry(key);
+    }
+    await this.finish(club);
+  }
+
+  /** Offers to finish what was not published when the app was closed. */
+  async finishPendingPosts(): Promise<void> {
+    const { club } = this.clubs.getCurrentClub();
+    if (!club || this.lookedUp.has(club)) return;
+    this.lookedUp.add(club);
+    try {
+      await this.store.whenReady(POST_UPLOADS);
+      const rows = (await this.store.getCollectionData(POST_UPLOADS)) as unknown as PostUpload[];
+      const left: PostUpload[] = [];
+      for (const row of rows) if (await isFree(row.uuid)) left.push({ ...row, club });
+      if (!left.length) return;
+      const count = left.length;
+      const question = this.language.text('mediaUpload.pendingPosts', { count });
+      if (await this.alerts.confirm('', question, 'Yes', 'No')) await this.takeUp(left);
+      else
+        await this.store.removeRows(
+          POST_UPLOADS,
+          left.map(({ uuid }) => uuid),
+        );
+    } catch (error) {
+      // The person turned to another club: there is another time.
+      if (!(error instanceof RequestError)) throw error;
+      this.lookedUp.delete(club);
+    }
+  }
+
+  /** What was complete and waits for nothing but the server is published; else the person goes on with it. */
+  private async takeUp(rows: readonly PostUpload[]): Promise<void> {
+    for (const row of rows) {
+      const { club } = row;
+      // One collection at a time: the others are offered again at the next start.
+      if (this.batches.value.get(club)?.data.tempPostItems.length) continue;
+      hold(row.uuid);
+      this.written.add(row.uuid);
+      this.put(row);
+      await this.recall(row);
+      if (!this.batches.value.get(club)?.publishing) {
+        void this.createModal();
+        continue;
+      }
+      this.banner.next('show-banner');
+      await this.finish(club);
+    }
+  }
+
+  /** Finds out what became of each file since. */
+  private async recall({ club, data }: PostUpload): Promise<void> {
+    const pending = await this.media.untilBroughtBack();
+    for (const { key, clubMediaId } of data.tempPostItems) {
+      const upload = pending.find((one) => clubMediaId && one.clubMediaId === clubMediaId);
+      if (!upload) continue;
+      this.follow(key, upload);
+      if (upload.file) void this.showAgain(key, upload.file);
+    }
+    const unknown = data.tempPostItems.filter(
+      (item) => !hasArrived(item) && !pending.some(({ clubMediaId }) => clubMediaId === item.clubMediaId),
+    );
+    if (!unknown.length) return;
+    const { userAccountId } = this.account.getCurrentUser();
+    const { userClubMedia } = await this.wss.request('getUserClubMedia', {
+      userAccountId,
+      excludeCreatomate: true,
+    });
+    for (const item of unknown) {
+      const stored = userClubMedia.find(({ clubMediaId }) => clubMediaId === item.clubMediaId);
+      const lost = { clubMediaId: undefined, progress: 0, missing: true };
+      this.changeItem(item.key, stored?.mediaDirectory ? withRecord(item, stored) : lost);
+    }
+    const batch = this.batches.value.get(club);
+    // Without all of its photos it is for the person to say that it may go.
+    if (batch?.data.tempPostItems.some(({ missing }) => missing)) this.put({ ...batch, publishing: false });
+    this.save();
+  }
+
+  private async showAgain(key: string, file: Blob): Promise<void> {
+    const found = await this.picked.look(file);
+    if ('imageSrc' in found) this.changeItem(key, found);
+  }
+
+  /** The person is in this club again, or for the first time. */
+  private async enter(club: string): Promise<void> {
+    const batch = this.batches.value.get(club);
+    if (!batch) return this.finishPendingPosts();
+    await this.store.whenReady(POST_UPLOADS);
+    this.save();
+    for (const { key, clubMediaId } of batch.data.tempPostItems) {
+      const file = this.files.get(key);
+      if (file && !clubMediaId) void this.start(key, file);
+    }
+    await this.finish(club);
+  }
+
+  /** Gives each file an item; one that was picked before and got lost is found again. */
+  private place(club: string, files: readonly File[]): [string, File][] {
+    const lost = (this.batches.value.get(club)?.data.tempPostItems ?? []).filter(({ missing }) => missing);
+    const added: TempPostItem[] = [];
+    const placed = files.map((file): [string, File] => {
+      const at = lost.findIndex((item) => isSameFile(item, file));
+      const [found] = at < 0 ? [] : lost.splice(at, 1);
+      if (!found) added.push(itemOf(file));
+      const key = (found ?? (added.at(-1) as TempPostItem)).key;
+      this.files.set(key, file);
+      return [key, file];
+    });
+    const keys = new Set(placed.map(([key]) => key));
+    this.change(club, ({ tempPostItems }) => ({
+      tempPostItems: [
+        ...tempPostItems.map((item) => (keys.has(item.key) ? { ...item, missing: false } : item)),
+        ...added,
+      ],
+    }));
+    return placed;
+  }
+
+  private async start(key: string, file: File): Promise<void> {
+    const batch = this.batchOf(key);
+    const item = this.find(key);
+    // In another club it waits until the person is back.
+    if (!batch || !item || item.clubMediaId || !this.isHere(batch)) return;
+    try {
+      const upload = isVideo(item)
+        ? await this.media.uploadVideoSelected(file, undefined, batch.uuid)
+        : await this.media.uploadImgSelected(file, batch.uuid);
+      if (!upload) throw new RequestError(this.language.text('upload.type'));
+      if (!this.find(key) || upload.club !== batch.club) return void this.media.cancelUpload(upload);
+      this.files.delete(key);
+      this.follow(key, upload);
+      this.save(key);
+    } catch (error) {
+      if (!this.isHere(batch) || !this.find(key)) return;
+      this.changeItem(key, { error: error instanceof Error ? error.message : '' });
+      await this.showErrorMessage(batch);
+    }
+  }
+
+  private follow(key: string, upload: ClubMediaUpload): void {
+    this.uploads.set(key, upload);
+    this.following.set(upload, key);
+    const { clubMediaId, originalFileName } = upload;
+    this.changeItem(key, { clubMediaId, originalFileName });
+    upload.getUploadProgress().subscribe((fraction) => {
+      const progress = Math.floor(fraction * 100);
+      const item = this.find(key);
+      if (!item || hasArrived(item)) return;
+      // It may be sent again as a new one.
+      const isNew = item.clubMediaId !== upload.clubMediaId;
+      if (isNew || item.progress !== progress) {
+        this.changeItem(key, { progress, clubMediaId: upload.clubMediaId });
+      }
+      if (isNew) this.save(key);
+    });
+  }
+
+  private settled(upload: ClubMediaUpload, clubMedia: ClubMedia | undefined): void {
+    const key = this.following.get(upload);
+    const batch = key && this.batchOf(key);
+    const item = key && this.find(key);
+    if (!batch || !item) return;
+    if (!clubMedia) {
+      // A broken connection comes back by itself.
+      if (!upload.interrupted) void this.showErrorMessage(batch);
+      return;
+    }
+    this.uploads.delete(key);
+    this.picked.forget(item);
+    this.changeItem(key, { ...withRecord(item, clubMedia), imageSrc: undefined });
+    this.save(key);
+    void this.finish(batch.club);
+  }
+
+  /** Once everything is there, and while the person is in the club. */
+  private async finish(club: string): Promise<void> {
+    const batch = this.batches.value.get(club);
+    const items = batch?.data.tempPostItems ?? [];
+    if (!batch?.publishing || !items.every(hasArrived)) return;
+    if (!items.length) {
+      this.put({ ...batch, publishing: false });
+      return this.banner.next('');
+    }
+    if (!this.isHere(batch) || this.chains.has(batch.uuid) || this.uploadFailed.has(batch.uuid)) return;
+    this.chains.add(batch.uuid);
+    try {
+      const post = await this.startNewsfeedPost(batch);
+      await this.updateTags(batch, post);
+      await this.updatePostItems(batch, post);
+      await this.doPublish(batch, post);
+    } catch (error) {
+      if (!(error instanceof RequestError)) console.error('An error occurred:', error);
+      if (this.isHere(batch)) await this.showErrorMessage(batch);
+    } finally {
+      this.chains.delete(batch.uuid);
+    }
+  }
+
+  /** Goes on with the post of an earlier try, as long as it holds the same. */
+  private async startNewsfeedPost(batch: PostUpload): Promise<NewsfeedPost> {
+    const { caption, tempPostItems } = batch.data;
+    const ids = tempPostItems.flatMap(({ clubMediaId }) => clubMediaId ?? []);
+    const made = batch.newsfeedPost;
+    const isSame =
+      made?.multiPostCaption === caption &&
+      made.postItems.map(({ clubMediaId }) => clubMediaId).join() === ids.join();
+    if (isSame) return made;
+    const post = answered(await this.media.createNewsfeedPost(ids, caption));
+    this.made(batch, post);
+    return post;
+  }
+
+  private async updateTags(batch: PostUpload, post: NewsfeedPost): Promise<void> {
+    const { tempPostItems, displayTags } = batch.data;
+    const ofItems = tempPostItems.flatMap((item) =>
+      item.displayTags.map((tag) => ({ ...tag, clubMediaId: item.clubMediaId })),
+    );
+    const wanted = getTagArray([...ofItems, ...displayTags], post);
+    const name = ({ resourceId, resourceType, targetId, targetType }: PickedTag) =>
+      [resourceType, resourceId, targetType, targetId].join();
+    const saved = new Map((post.resourceTags ?? []).map((tag) => [name(tag), tag]));
+    const missing = wanted.filter((tag) => !saved.has(name(tag)));
+    const names = new Set(wanted.map(name));
+    const gone = [...saved.values()].filter((tag) => !names.has(name(tag)));
+    const tags = missing.length ? answered(await this.media.addMediaTags(missing)) : [];
+    if (gone.length)
+      await this.media.removeResourceTags(gone.flatMap(({ resourceTagId }) => resourceTagId ?? []));
+    const kept = [...saved.values()].filter((tag) => !gone.includes(tag));
+    if (tags.length || gone.length) this.made(batch, { ...post, resourceTags: [...kept, ...tags] });
+  }
+
+  private async updatePostItems({ data }: PostUpload, post: NewsfeedPost): Promise<void> {
+    await Promise.all(
+      data.tempPostItems.map(async ({ clubMediaId = 0, caption }) => {
+        if (!caption.trim()) return;
+        const { postItemId } = post.postItems.find((item) => item.clubMediaId === clubMediaId) ?? {};
+        answered(postItemId && (await this.media.updatePostItem(postItemId, caption.trim(), clubMediaId)));
+      }),
+    );
+  }
+
+  private async doPublish(batch: PostUpload, { newsfeedPostId }: NewsfeedPost): Promise<void> {
+    const post = answered(await this.media.publishNewsfeed(newsfeedPostId));
+    // What was picked in the last moment begins the next collection.
+    const keys = new Set(batch.data.tempPostItems.map(({ key }) => key));
+    const rest = (this.batches.value.get(batch.club)?.data.tempPostItems ?? []).filter(
+      ({ key }) => !keys.has(key),
+    );
+    const next = newBatch(batch.club);
+    this.put({ ...next, data: { ...next.data, tempPostItems: rest, progress: progressOf(rest) } });
+    this.banner.next('completed');
+    await this.store.removeRows(POST_UPLOADS, [batch.uuid]);
+    this.save();
+    const { NewsfeedService } = await import('@app/newsfeed/data/newsfeed.service');
+    const feed = this.injector.get(NewsfeedService);
+    await feed.mergeNew([post], { older: true });
+    const top = await this.modals.getTop();
+    if (top?.id === UPLOAD_MODAL && !rest.length) await top.dismiss();
+    const [first] = batch.data.tempPostItems;
+    const picture = `${Environment.mediaStorage}/${first?.thumbsDirectory}/d.png`;
+    const alert = await this.alerts.create({
+      id: 'uploaded-alert',
+      cssClass: 'media-upload-alert',
+      header: 'mediaUpload.done',
+      message: markup`<img src="${picture}" alt="">`,
+      buttons: [
+        { text: 'mediaUpload.dismiss', cssClass: 'dismiss-button' },
+        {
+          text: 'mediaUpload.view',
+          cssClass: 'view-button',
+          handler: () => void feed.openPost(newsfeedPostId),
+        },
+      ],
+    });
+    await alert.present();
+  }
+
+  private async showErrorMessage(batch: PostUpload): Promise<void> {
+    if (this.uploadFailed.has(batch.uuid)) return;
+    this.uploadFailed.add(batch.uuid);
+    this.banner.next('failed');
+    const current = this.batches.value.get(batch.club);
+    if (current?.uuid === batch.uuid) this.put({ ...current, publishing: false });
+    const alert = await this.alerts.create({
+      header: 'Error Saving Post',
+      message: 'Please open the post to edit and try again',
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'mediaUpload.openPost', role: 'open' },
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    if (role === 'open' && (await this.modals.getTop())?.id !== UPLOAD_MODAL) await this.createModal();
+  }
+
+  private made(batch: PostUpload, newsfeedPost: NewsfeedPost): void {
+    const current = this.batches.value.get(batch.club);
+    if (current?.uuid !== batch.uuid) return;
+    this.put({ ...current, newsfeedPost });
+    this.save();
+  }
+
+  private isHere({ club }: PostUpload): boolean {
+    return this.clubs.getCurrentClub().club === club;
+  }
+
+  private batchOf(key: string): PostUpload | undefined {
+    return [...this.batches.value.values()].find(({ data }) =>
+      data.tempPostItems.some((item) => item.key === key),
+    );
+  }
+
+  private find(key: string): TempPostItem | undefined {
+    return this.batchOf(key)?.data.tempPostItems.find((item) => item.key === key);
+  }
+
+  private put(batch: PostUpload): void {
+    this.batches.next(new Map(this.batches.value).set(batch.club, batch));
+  }
+
+  private change(club: string, edit: (data: PostData) => Partial<PostData>): void {
+    const batch = this.batches.value.get(club) ?? newBatch(club);
+    const data = { ...batch.data, ...edit(batch.data) };
+    this.put({ ...batch, data: { ...data, progress: progressOf(data.tempPostItems) } });
+    this.save();
+  }
+
+  /** How far it is, or what is known of it: `save` writes it down. */
+  private changeItem(key: string, change: Partial<TempPostItem>): void {
+    const batch = this.batchOf(key);
+    if (!batch) return;
+    const tempPostItems = batch.data.tempPostItems.map((item) =>
+      item.key === key ? { ...item, ...change } : item,
+    );
+    this.put({ ...batch, data: { ...batch.data, tempPostItems, progress: progressOf(tempPostItems) } });
+  }
+
+  private drop(key: string): void {
+    const batch = this.batchOf(key);
+    const item = this.find(key);
+    if (!batch || !item) return;
+    this.picked.forget(item);
+    this.files.delete(key);
+    this.uploads.delete(key);
+    this.change(batch.club, ({ tempPostItems }) => ({
+      tempPostItems: tempPostItems.filter((other) => other.key !== key),
+    }));
+    void this.finish(batch.club);
+  }
+
+  /** Writes the current club's collection down. That of another club is written when the person is there again. */
+  private save(key?: string): void {
+    const { club } = this.clubs.getCurrentClub();
+    const batch = this.batches.value.get(club);
+    if (!batch || (key && this.batchOf(key) !== batch)) return;
+    const { data, uuid } = batch;
+    const isEmpty = !data.tempPostItems.length && !data.caption && !data.displayTags.length;
+    if (isEmpty && !this.written.delete(uuid)) return;
+    if (!isEmpty) this.written.add(uuid);
+    const done = isEmpty
+      ? this.store.removeRows(POST_UPLOADS, [uuid])
+      : this.store.updateStore({ collectionName: POST_UPLOADS, row: { ...withoutAddresses(batch) } });
+    done.catch((error: unknown) => {
+      if (!(error instanceof RequestError)) console.error('The collection was not stored', error);
+    });
+  }
+}
+
+function newBatch(club: string): PostUpload {
+  const uuid = crypto.randomUUID();
+  hold(uuid);
+  return { uuid, club, data: emptyData };
+}
+
+/** What the person wrote stays. */
+const withRecord = (item: TempPostItem, clubMedia: ClubMedia): TempPostItem => ({
+  ...clubMedia,
+  ...item,
+  ...{ clubMediaId: clubMedia.clubMediaId, mediaDirectory: clubMedia.mediaDirectory },
+  ...{ thumbsDirectory: clubMedia.thumbsDirectory, totalStorageSize: clubMedia.totalStorageSize },
+  ...{ progress: 100, error: undefined, missing: false },
+});
+
+function answered<T>(answer: T | undefined | 0): T {
+  if (!answer) throw new RequestError('No answer');
+  return answer;
+}
+
+const lockOf = (uuid: string) => `post-${uuid}`;
+
+/** As long as this window is open, no other offers to finish the collection. */
+function hold(uuid: string): void {
+  void navigator.locks?.request(lockOf(uuid), () => new Promise(() => undefined));
+}
+
+async function isFree(uuid: string): Promise<boolean> {
+  if (!navigator.locks) return true;
+  return navigator.locks.request(lockOf(uuid), { ifAvailable: true }, (lock) => !!lock);
+}

@@ -1,0 +1,36 @@
+import type { NewsfeedPost } from '@common/wire/newsfeed';
+import { expect, it } from 'vitest';
+import { isSameTarget, getTagArray } from './resource-tags';
+
+const post = {
+  newsfeedPostId: 5,
+  postItems: [
+    { postItemId: 50, clubMediaId: 7 },
+    { postItemId: 51, clubMediaId: 8 },
+  ],
+} as NewsfeedPost;
+
+it.each([
+  ['a member on a photo', { userAccountId: 3, clubMediaId: 8 }, [51, 'POST_ITEM', 3, 'USER_ACCOUNT']],
+  ['a team on the post', { contactLabelId: 4 }, [5, 'NEWSFEED_POST', 4, 'CONTACT_LABEL']],
+  [
+    'an event on an item',
+    { eventFixtureId: 6, clubMediaId: 8, fromVimbly: true },
+    [8, 'CLUB_MEDIA', 6, 'EVENT_FIXTURE'],
+  ],
+  ['a kind', { label: 'Walk-On', targetType: 'Filter', targetId: 99 }, [-1, 'FILTER', 99, 'Filter']],
+  [
+    'one that was saved',
+    { resourceTagId: 1, resourceId: 9, resourceType: 'CLUB_MEDIA', targetId: 3, targetType: 'USER_ACCOUNT' },
+    [9, 'CLUB_MEDIA', 3, 'USER_ACCOUNT'],
+  ],
+])('saves %s', (_, picked, expected) => {
+  const [tag] = getTagArray([picked, { targetId: -1 }], post);
+  expect([tag?.resourceId, tag?.resourceType, tag?.targetId, tag?.targetType]).toEqual(expected);
+});
+
+it('tells a team from the member with the same number', () => {
+  const saved = { resourceTagId: 1, targetId: 100, targetType: 'CONTACT_LABEL' };
+  expect(isSameTarget(saved, { contactLabelId: 100 })).toBe(true);
+  expect(isSameTarget(saved, { userAccountId: 100 })).toBe(false);
+});

@@ -1,0 +1,49 @@
+import { foldText } from '@app/shared/data/words';
+import { isLiveEvent, startOf } from '@common/events';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
+
+export type Found = { person: Contact } | { team: ContactLabel } | { event: EventFixture };
+export type TagKind = 'People' | 'Teams/Groups' | 'Events';
+export type Row = Found | { heading: TagKind };
+
+interface Taggable {
+  people: readonly Contact[];
+  /** The names of a person's teams. */
+  teamsOf: (person: Contact) => string;
+  teams: readonly ContactLabel[];
+  events: readonly EventFixture[];
+}
+
+/** What can be tagged, by name. The kind of which there are fewer comes first, events last. */
+export function searchTags(term: string, { people, teamsOf, teams, events }: Taggable): Row[] {
+  const wanted = foldText(term.trim());
+  if (!wanted) return [];
+  const has = (...texts: (string | undefined)[]) =>
+    texts.some((text) => foldText(text ?? '').includes(wanted));
+  const isPerson = (one: Contact) =>
+    has(
+      `${one.firstName} ${one.lastName}`,
+      teamsOf(one),
+      ...(one.dravoVouchers ?? []).map(({ club }) => club),
+    ) || one.userAccountId === Number(wanted);
+  const peopleFound = people.filter(isPerson).map((person): Found => ({ person }));
+  const teamsFound = teams
+    .filter((team) => has(team.name, team.emailUserName))
+    .map((team): Found => ({ team }));
+  const eventsFound = nearestFirst(events.filter((event) => has(event.title))).map((event): Found => ({
+    event,
+  }));
+  const byPeople: [TagKind, Found[]] = ['People', peopleFound];
+  const byTeams: [TagKind, Found[]] = ['Teams/Groups', teamsFound];
+  const order = teamsFound.length < peopleFound.length ? [byTeams, byPeople] : [byPeople, byTeams];
+  return [...order, ['Events', eventsFound] as [TagKind, Found[]]].flatMap(([heading, found]) =>
+    found.length ? [{ heading }, ...found] : [],
+  );
+}
+
+/** Photos are of what was just played, or is about to be. */
+function nearestFirst(events: readonly EventFixture[]): EventFixture[] {
+  const away = (event: EventFixture) => Math.abs(startOf(event) - Date.now());
+  return events.filter(isLiveEvent).sort((one, other) => away(one) - away(other));
+}

@@ -1,0 +1,97 @@
+import { Component, computed, inject } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AlertsService } from '@app/platform/data/alerts.service';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ionic } from '@app/shared/ionic';
+import { ModalScreen } from '@app/shared/modal.service';
+import { IonNav } from '@ionic/angular/ion-nav';
+import { TranslatePipe } from '@ngx-translate/core';
+import { MediaService } from '../data/media.service';
+import { emptyData } from '../data/post-upload';
+import { MediaCollectionComponent } from './media-collection.page';
+import { MediaUploadPage } from './media-upload.page';
+
+/** Makes one post of many photos and videos: pages on a stack, and below them the button that publishes. */
+@Component({
+  selector: 'app-media-publish-footer',
+  imports: [ionic, IonNav, MediaCollectionComponent, TranslatePipe],
+  template: `
+    @if (isLarge()) {
+      <app-media-collection class="side" />
+    }
+    <ion-nav id="upload-media-nav" [root]="isLarge() ? uploadPage : collectionPage" />
+    <footer>
+      @if (needsTags()) {
+        <p class="soft">{{ 'Vimbly.builder.components.uploadMedia.noTags' | translate }}</p>
+      }
+      @if (lost(); as count) {
+        <p class="soft">{{ 'mediaUpload.missing' | translate: { count } }}</p>
+      }
+      <ion-button
+        expand="block"
+        [class.disabled-publishButton1]="isDisabled()"
+        [disabled]="isDisabled()"
+        [style.--done.%]="progress()"
+        (click)="checkForTags()"
+      >
+        {{
+          (post()?.publishing ? 'mediaUpload.publishing' : 'Vimbly.builder.components.uploadMedia.publish')
+            | translate
+        }}
+      </ion-button>
+    </footer>
+  `,
+  styleUrl: './media-publish-footer.page.css',
+  host: { '[class.large]': 'isLarge()' },
+})
+export class MediaPublishFooterComponent extends ModalScreen<void> {
+  private readonly alerts = inject(AlertsService);
+  private readonly media = inject(MediaService);
+
+  protected readonly collectionPage = MediaCollectionComponent;
+  protected readonly uploadPage = MediaUploadPage;
+  protected readonly isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
+  private readonly currentUser = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
+  protected readonly post = toSignal(this.media.currentNewsfeedPost, { requireSync: true });
+  private readonly newsfeedPost = computed(() => this.post()?.data ?? emptyData);
+  protected readonly progress = computed(() => Math.max(0, this.newsfeedPost().progress));
+  protected readonly lost = computed(
+    () => this.newsfeedPost().tempPostItems.filter(({ missing }) => missing).length,
+  );
+  protected readonly needsTags = computed(
+    () => !this.currentUser().voucherAdministrator && !this.newsfeedPost().displayTags.length,
+  );
+  protected readonly isDisabled = computed(
+    () =>
+      !this.newsfeedPost().tempPostItems.length ||
+      this.needsTags() ||
+      this.lost() > 0 ||
+      !!this.post()?.publishing,
+  );
+
+  /** It shows what is on its way, so the sign in the corner doesn't. */
+  protected ionViewDidEnter(): void {
+    document.documentElement.classList.add('pendingOpen');
+  }
+
+  protected ionViewWillLeave(): void {
+    document.documentElement.classList.remove('pendingOpen');
+  }
+
+  protected async checkForTags(): Promise<void> {
+    const isUntagged = !this.newsfeedPost().displayTags.length;
+    const goOn =
+      !isUntagged ||
+      (await this.alerts.confirm(
+        'This has no tags!',
+        'Without tags this will be published to the main club newsfeed',
+      ));
+    if (goOn) await this.publish();
+  }
+
+  private async publish(): Promise<void> {
+    await this.close();
+    await this.media.checkHasFinishedUpload();
+  }
+}

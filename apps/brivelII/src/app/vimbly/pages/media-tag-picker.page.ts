@@ -1,0 +1,197 @@
+import { CdkFixedSizeVirtualScroll, CdkVirtualForOf, CdkVirtualScrollViewport } from '@angular/cdk/scrolling';
+import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
+import { reachable } from '@app/contacts/data/member-picker';
+import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
+import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { ClubService } from '@app/session/data/club.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
+import { ContactRowComponent } from '@app/shared/components/contact-row.component';
+import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
+import { rowHeight } from '@app/shared/data/row-height';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { ModalScreen } from '@app/shared/modal.service';
+import { isLive, labelsById, relativeIds } from '@common/members';
+import { TranslatePipe } from '@ngx-translate/core';
+import { asyncScheduler, throttleTime } from 'rxjs';
+import { ResourceTagComponent } from '../components/resource-tag.component';
+import { UnpublishedComponent } from '../components/unpublished.component';
+import { kindTags } from '../data/media-filter';
+import { MediaService } from '../data/media.service';
+import {
+  getTagArray,
+  isSameTarget,
+  pickedEvent,
+  pickedMember,
+  pickedTeam,
+  type PickedTag,
+} from '../data/resource-tags';
+import { type Found, type Row, searchTags } from '../data/tag-search';
+import { popFromUploads } from './upload-stack';
+
+/** The address book changes many times while it loads. */
+const atMostEvery = 1000;
+
+/** Picks the members, teams and events that a photo, a collection or a search in the library is about. */
+@Component({
+  selector: 'app-media-tag-picker',
+  imports: [
+    CdkFixedSizeVirtualScroll,
+    CdkVirtualForOf,
+    CdkVirtualScrollViewport,
+    ContactLabelIconComponent,
+    ContactRowComponent,
+    DateTimePipe,
+    ionic,
+    ResourceTagComponent,
+    TranslatePipe,
+    UnpublishedComponent,
+    VimblyHeaderComponent,
+  ],
+  templateUrl: './media-tag-picker.page.html',
+  styleUrl: './media-tag-picker.page.css',
+  host: { class: 'ion-page' },
+})
+export class MediaTagPickerComponent extends ModalScreen<{ checkedList: PickedTag[] }> {
+  private readonly clubs = inject(ClubService);
+  private readonly labelService = inject(ContactLabelService);
+  private readonly drafts = inject(EventFixtureUtilsService);
+  private readonly media = inject(MediaService);
+  private readonly teamChooser = inject(ChooseTeamService);
+  private readonly utils = inject(ContactUtilsService);
+
+  readonly checkedList = input<readonly PickedTag[]>([]);
+  /** The key of the photo that is tagged; none for the whole collection. */
+  readonly newsfeedItem = input<string>();
+  /** Over another screen, not among the pages of an upload. */
+  readonly fromVimbly = input(false);
+  readonly isMediaFilter = input<boolean>();
+  /** One person, and nothing else. */
+  readonly isWalkon = input<boolean>();
+
+  private readonly book = toSignal(
+    inject(AddressBookService)
+      .watchViewAddressBook()
+      .pipe(throttleTime(atMostEvery, asyncScheduler, { leading: true, trailing: true })),
+  );
+  private readonly labels = toSignal(this.labelService.currentContactLabels);
+  private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
+  private readonly club = toSignal(this.clubs.currentClub, { requireSync: true });
+  private readonly viewEvents = toSignal(inject(EventFixtureService).viewEvents);
+
+  protected readonly row = rowHeight(24, 44);
+  protected readonly kinds = kindTags;
+  protected readonly searchTerm = signal('');
+  protected readonly picked = linkedSignal(() => [...this.checkedList()]);
+  protected readonly isReady = computed(() => !!this.book() && !!this.labels());
+  /** Taking the last tag away is a change like any other. */
+  protected readonly canFinish = computed(() => this.picked().length > 0 || this.checkedList().length > 0);
+
+  private readonly contacts = computed(() => {
+    const [book = [], labels] = [this.book(), this.labels()];
+    if (!labels) return [];
+    const user = this.user();
+    const near = reachable(book, {
+      ...{ action: 'inviteToEvent', user, labels, club: this.club(), excluded: new Set<number>() },
+      administrator: !!user.voucherAdministrator,
+      manages: (id) => this.labelService.isContactLabelManager(user.addressLabels, [id], user),
+    });
+    const family = new Set([user.userAccountId, ...relativeIds(user.dependants, this.club().addressBookId)]);
+    const known = new Set(near);
+    const own = book.filter((contact) => family.has(contact.userAccountId) && !known.has(contact));
+    return this.utils.sortContacts([...own, ...near]);
+  });
+  /** Those that the person manages, and those on which the family plays. */
+  private readonly managed = resource({
+    params: () => (this.labels() ? this.user() : undefined),
+    loader: ({ params }) => this.teamChooser.chooseTeam(params, 'broadcast'),
+  });
+  private readonly teams = computed(() => {
+    const byId = labelsById((this.labels() ?? []).filter(isLive));
+    const family = new Set([
+      this.user().userAccountId,
+      ...relativeIds(this.user().dependants, this.club().addressBookId),
+    ]);
+    const own = (this.book() ?? [])
+      .filter(({ userAccountId }) => family.has(userAccountId))
+      .flatMap(({ addressLabels }) => addressLabels.filter(isLive))
+      .flatMap(({ contactLabelId }) => byId.get(contactLabelId) ?? [])
+      .filter(({ displayTeam, displayRegistration }) => displayTeam || !displayRegistration);
+    const all = [...(this.managed.value() ?? []), ...own];
+    return [...new Map(all.map((team) => [team.contactLabelId, team])).values()];
+  });
+  private readonly events = computed(() =>
+    this.drafts.filterDraftEvents(
+      (this.viewEvents() ?? []).filter(
+        ({ addressBookId }) => !addressBookId || addressBookId === this.club().addressBookId,
+      ),
+      this.user(),
+    ),
+  );
+  protected readonly withTeams = computed(() =>
+    this.utils.teamsNamer(this.labels() ?? [], this.club().addressBookId),
+  );
+  protected readonly currentMasterList = computed(() => {
+    if (!this.searchTerm().trim()) return [];
+    const teamsOf = this.utils.teamsTeller(this.labels() ?? [], this.club().addressBookId);
+    const others = this.isWalkon()
+      ? { teams: [], events: [] }
+      : { teams: this.teams(), events: this.events() };
+    return searchTags(this.searchTerm(), { people: this.contacts(), teamsOf, ...others });
+  });
+
+  protected readonly byKey = (_: number, row: Row): string | number => {
+    if ('heading' in row) return row.heading;
+    if ('person' in row) return `person ${row.person.userAccountId}`;
+    return 'team' in row ? `team ${row.team.contactLabelId}` : `event ${row.event.eventFixtureId}`;
+  };
+
+  protected isChecked(found: Found): boolean {
+    const tag = tagOf(found);
+    return this.picked().some((one) => isSameTarget(one, tag));
+  }
+
+  protected checkIt(found: Found): void {
+    const tag = tagOf(found);
+    if (this.isChecked(found)) this.remove(tag);
+    else this.picked.update((picked) => (this.isWalkon() ? [tag] : [...picked, tag]));
+  }
+
+  protected remove(tag: PickedTag): void {
+    this.picked.update((picked) => picked.filter((one) => !isSameTarget(one, tag)));
+  }
+
+  protected hasKind(targetId: number): boolean {
+    return this.picked().some((tag) => tag.targetType === 'Filter' && tag.targetId === targetId);
+  }
+
+  protected toggleTag(targetId: number, label: string): void {
+    const tag = { label, targetType: 'Filter', targetId };
+    if (this.hasKind(targetId)) this.remove(tag);
+    else this.picked.update((picked) => [...picked, tag]);
+  }
+
+  protected async done(): Promise<void> {
+    const checkedList = this.picked();
+    if (this.isMediaFilter()) return this.close({ checkedList: getTagArray(checkedList) });
+    if (this.fromVimbly()) return this.close({ checkedList });
+    this.media.updateCheckedList(checkedList, this.newsfeedItem());
+    await popFromUploads();
+  }
+
+  protected back(): Promise<void> {
+    return popFromUploads();
+  }
+}
+
+function tagOf(found: Found): PickedTag {
+  if ('person' in found) return pickedMember(found.person);
+  return 'team' in found ? pickedTeam(found.team) : pickedEvent(found.event);
+}

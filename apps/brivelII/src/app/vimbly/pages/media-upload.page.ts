@@ -1,0 +1,56 @@
+import { Component, computed, inject } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { ResolutionService } from '@app/platform/data/resolution.service';
+import { DndDirective } from '@app/shared/directives/dnd.directive';
+import '@app/shared/icons';
+import { ionic } from '@app/shared/ionic';
+import { TranslatePipe } from '@ngx-translate/core';
+import { MediaPreviewComponent } from '../components/media-preview.component';
+import { ResourceTagComponent } from '../components/resource-tag.component';
+import { MediaService } from '../data/media.service';
+import { emptyData, hasArrived, type TempPostItem } from '../data/post-upload';
+import type { PickedTag } from '../data/resource-tags';
+import { MediaTagPickerComponent } from './media-tag-picker.page';
+import { popFromUploads, pushToUploads } from './upload-stack';
+
+/** Each photo and video of a collection, with a caption and tags of its own. */
+@Component({
+  selector: 'app-media-upload',
+  imports: [DndDirective, ionic, MediaPreviewComponent, ResourceTagComponent, TranslatePipe],
+  templateUrl: './media-upload.page.html',
+  styleUrl: './media-upload.page.css',
+  host: { class: 'ion-page' },
+})
+export class MediaUploadPage {
+  protected readonly media = inject(MediaService);
+
+  protected readonly isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
+  private readonly post = toSignal(this.media.currentNewsfeedPost, { requireSync: true });
+  protected readonly files = computed(() => (this.post()?.data ?? emptyData).tempPostItems);
+  protected readonly hasArrived = hasArrived;
+
+  protected addMedia(files: FileList | null, field?: HTMLInputElement): void {
+    const picked = [...(files ?? [])];
+    if (field) field.value = '';
+    if (picked.length) void this.media.addMedia(picked);
+  }
+
+  /** Why it isn't on its way, and whether that can be tried again. */
+  protected trouble({ key, error }: TempPostItem): string {
+    const upload = this.media.uploadOf(key);
+    return error ?? (upload?.status === 'FAILED' ? upload.error() || 'Failed' : '');
+  }
+
+  protected openTags({ key, displayTags }: TempPostItem): Promise<void> {
+    return pushToUploads(MediaTagPickerComponent, { newsfeedItem: key, checkedList: displayTags });
+  }
+
+  protected removeTag({ key, displayTags }: TempPostItem, tag: PickedTag): void {
+    const rest = displayTags.filter((other) => other !== tag);
+    this.media.updateCheckedList(rest, key);
+  }
+
+  protected back(): Promise<void> {
+    return popFromUploads();
+  }
+}

@@ -1,0 +1,124 @@
+import type { Page } from '@playwright/test';
+import sharp from 'sharp';
+import { feedOf } from '../../apps/server/src/newsfeed/feed';
+import { expect, test } from '../journey';
+
+test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
+
+/** Each in a colour of its own. */
+const photos = (count: number) =>
+  Promise.all(
+    Array.from({ length: count }, async (_, at) => {
+      const background = { r: (at * 37) % 256, g: (at * 91) % 256, b: 120 };
+      const picture = sharp({ create: { width: 800, height: 600, channels: 3, background } });
+      return { name: `match-${at + 1}.jpg`, mimeType: 'image/jpeg', buffer: await picture.jpeg().toBuffer() };
+    }),
+  );
+
+const upload = (page: Page) => page.locator('app-media-publish-footer');
+
+/** What the device has of the club, as text. */
+const kept = (page: Page) =>
+  page.evaluate(async () => {
+    const request = indexedDB.open('managerDB-saltmarsh');
+    await new Promise((opened) => (request.onsuccess = opened));
+    const all = request.result.transaction('chunks').objectStore('chunks').getAll();
+    await new Promise((read) => (all.onsuccess = read));
+    request.result.close();
+    return JSON.stringify(all.result);
+  });
+
+async function open(page: Page) {
+  await page.goto('/');
+  await page.getByRole('button', { name: 'Photos' }).click();
+  await expect(upload(page)).toBeVisible();
+}
+
+async function tag(page: Page, name: string) {
+  const picker = page.locator('app-media-tag-picker');
+  await picker.getByRole('searchbox').fill(name);
+  await picker.getByRole('checkbox', { name }).first().click();
+  await picker.getByRole('button', { name: 'Done' }).click();
+  await expect(picker).toBeHidden();
+}
+
+test('forty photos with captions and tags become one post', async ({ page, server }) => {
+  const alert = page.getByRole('alertdialog');
+  const broken = { name: 'rain.jpg', mimeType: 'image/jpeg', buffer: Buffer.from('drops') };
+  await open(page);
+  await upload(page)
+    .locator('input[type=file]')
+    .first()
+    .setInputFiles([broken, ...(await photos(40))]);
+  await expect(alert).toContainText('rain.jpg: This picture can’t be read');
+  await alert.getByRole('button').click();
+  await upload(page).getByRole('textbox', { name: 'Caption of the collection' }).fill('Cup day in the sun');
+  await expect(upload(page).getByRole('button', { name: 'Publish' })).toBeDisabled();
+  await upload(page).getByRole('button', { name: 'Tags', exact: true }).first().click();
+  await tag(page, 'Under 12 Otters');
+  await upload(page).getByRole('button', { name: 'Edit 40' }).click();
+  const third = upload(page).getByRole('listitem').nth(2);
+  await third.getByRole('textbox').fill('Sami makes it three');
+  await third.getByRole('button', { name: 'Tags', exact: true }).click();
+  await tag(page, 'Sami Haddad');
+  await upload(page)
+    .getByRole('listitem')
+    .first()
+    .getByRole('button', { name: 'Remove match-1.jpg' })
+    .click();
+  server.trouble('savePostItem', { refuse: 'Not today' });
+  await upload(page).getByRole('button', { name: 'Publish' }).click();
+  await expect(alert).toContainText('Error Saving Post');
+  await alert.getByRole('button', { name: 'Open Post' }).click();
+  await upload(page).getByRole('button', { name: 'Publish' }).click();
+
+  await expect(alert).toContainText('Media uploaded');
+  await alert.getByRole('button', { name: 'View' }).click();
+  const post = page.locator('app-feed-post-detail');
+  await expect(post).toContainText('Cup day in the sun');
+  await expect(
+    post.locator('article > app-newsfeed-post-item').nth(1).locator('+ app-post-caption'),
+  ).toHaveText('Sami makes it three');
+  expect(server.received('createNewsfeedPost')).toHaveLength(1);
+  expect(server.received('addResourceTags')).toHaveLength(1);
+  const { postItems = [], resourceTags = [] } = [...feedOf(server.world).values()].at(-1)?.post ?? {};
+  expect([postItems.length, resourceTags.length, postItems[1]?.resourceTags?.length]).toEqual([39, 1, 1]);
+});
+
+test('an upload that breaks goes on after a reload, and what got lost is named', async ({
+  page,
+  server,
+  announced,
+}) => {
+  announced.push(/ERR_FAILED/);
+  const [one, two, three] = await photos(3);
+  await open(page);
+  await page.route('**/storage/uploads/**', (route) => route.abort());
+  const field = upload(page).locator('input[type=file]').first();
+  await field.setInputFiles([one, two] as NonNullable<typeof one>[]);
+  await expect.poll(() => server.received('initUpload').length).toBe(2);
+  // The third is picked in a dead spot: the server hears nothing of it.
+  server.trouble('initUpload', { delay: 600_000 });
+  await field.setInputFiles(three as NonNullable<typeof three>);
+  await upload(page).getByRole('button', { name: 'Tags', exact: true }).first().click();
+  await tag(page, 'Under 12 Otters');
+  if (test.info().project.name === 'phone')
+    await upload(page).getByRole('button', { name: 'Edit 3' }).click();
+  await upload(page).getByRole('textbox', { name: 'Caption of match-3.jpg' }).fill('What a save');
+  await upload(page).getByRole('button', { name: 'Publish' }).click();
+  await expect.poll(() => kept(page)).toContain('What a save');
+
+  await page.unroute('**/storage/uploads/**');
+  await page.reload();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Yes' }).click();
+  if (test.info().project.name === 'phone')
+    await upload(page).getByRole('button', { name: 'Edit 3' }).click();
+  await expect(upload(page)).toContainText('match-3.jpg didn’t get away');
+  await field.setInputFiles(three as NonNullable<typeof three>);
+  await expect(upload(page).getByRole('textbox', { name: 'Caption of match-3.jpg' })).toHaveValue(
+    'What a save',
+  );
+  await upload(page).getByRole('button', { name: 'Publish' }).click();
+  await expect(page.getByRole('alertdialog')).toContainText('Media uploaded');
+  expect(server.received('publishNewsfeedPost')).toHaveLength(1);
+});
