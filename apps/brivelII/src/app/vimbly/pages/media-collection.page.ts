@@ -21,7 +21,7 @@ const SHOWN = 4;
 /** A person's collection of photos and videos, as the post that it becomes: its caption and its tags. */
 @Component({
   selector: 'app-media-collection',
-  imports: [DndDirective, ionic, MediaPreviewComponent, ResourceTagComponent, TranslatePipe],
+  imports: [ionic, DndDirective, MediaPreviewComponent, ResourceTagComponent, TranslatePipe],
   templateUrl: './media-collection.page.html',
   styleUrl: './media-collection.page.css',
   host: { class: 'ion-page' },

@@ -5,7 +5,6 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 import { MediaService } from '../data/media.service';
 import { emptyData } from '../data/post-upload';
@@ -15,7 +14,7 @@ import { MediaUploadPage } from './media-upload.page';
 /** Makes one post of many photos and videos: pages on a stack, and below them the button that publishes. */
 @Component({
   selector: 'app-media-publish-footer',
-  imports: [ionic, IonNav, MediaCollectionComponent, TranslatePipe],
+  imports: [ionic, MediaCollectionComponent, TranslatePipe],
   template: `
     @if (isLarge()) {
       <app-media-collection class="side" />

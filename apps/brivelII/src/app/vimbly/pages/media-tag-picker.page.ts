@@ -43,13 +43,13 @@ const atMostEvery = 1000;
 @Component({
   selector: 'app-media-tag-picker',
   imports: [
+    ionic,
     CdkFixedSizeVirtualScroll,
     CdkVirtualForOf,
     CdkVirtualScrollViewport,
     ContactLabelIconComponent,
     ContactRowComponent,
     DateTimePipe,
-    ionic,
     ResourceTagComponent,
     TranslatePipe,
     UnpublishedComponent,

@@ -16,7 +16,7 @@ import { popFromUploads, pushToUploads } from './upload-stack';
 /** Each photo and video of a collection, with a caption and tags of its own. */
 @Component({
   selector: 'app-media-upload',
-  imports: [DndDirective, ionic, MediaPreviewComponent, ResourceTagComponent, TranslatePipe],
+  imports: [ionic, DndDirective, MediaPreviewComponent, ResourceTagComponent, TranslatePipe],
   templateUrl: './media-upload.page.html',
   styleUrl: './media-upload.page.css',
   host: { class: 'ion-page' },
