@@ -419,6 +419,7 @@ export abstract class Sending extends Messages {
 
   private async showSent(): Promise<void> {
     await this.loader.withLoader(() => wait(SENT_SHOWS), 10_000, {
+      offline: true,
       spinner: null,
       translucent: true,
       message: markup`<ion-icon name="paper-plane"></ion-icon>`,

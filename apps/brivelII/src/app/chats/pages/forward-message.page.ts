@@ -394,6 +394,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
       if (!(await this.forwarding.forwardIt(recipients, this.copyOf(message)))) return;
       await this.close({ messageRecipients: recipients });
       void this.loader.withLoader(() => new Promise((later) => setTimeout(later, SENT_SHOWS)), 10_000, {
+        offline: true,
         spinner: null,
         translucent: true,
         message: markup`<ion-icon name="paper-plane"></ion-icon>`,

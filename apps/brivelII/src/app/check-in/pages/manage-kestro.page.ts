@@ -206,7 +206,13 @@ export class ManageKestroPage {
     const [venue, code] = [this.venue(), this.code.value()];
     if (!venue || !code) return;
     try {
-      await this.loader.withLoader(() => this.posters.savePoster(this.currentClub(), venue, code));
+      await this.loader.withLoader(
+        () => this.posters.savePoster(this.currentClub(), venue, code),
+        undefined,
+        {
+          offline: true,
+        },
+      );
     } catch (error) {
       console.warn('The poster could not be made', error);
       void this.toasts.presentToast('manageClub.kestro.noPoster');

@@ -33,7 +33,7 @@ export class PlayCricketOptInComponent extends ModalScreen<'yes'> {
   protected readonly save = new Task(async () => {
     const yes = this.ecbAnswer() === 'yes';
     const saved = this.isUser() ? await this.saveMember(yes) : await this.saveClub(yes);
-    if (!saved) this.save.error.set('playCricket.notSaved');
+    if (!saved) this.save.showError('playCricket.notSaved');
     else await this.close(yes && !this.isUser() ? 'yes' : undefined);
   });
 

@@ -153,7 +153,7 @@ export class ClubRolesService {
 
   private async showPayments(): Promise<void> {
     const soon = () => new Promise((later) => setTimeout(later, 1000));
-    await this.loader.withLoader(soon, 2000, { spinner: 'bubbles' });
+    await this.loader.withLoader(soon, 2000, { offline: true, spinner: 'bubbles' });
     await this.router.navigateByUrl('/app/payments');
   }
 

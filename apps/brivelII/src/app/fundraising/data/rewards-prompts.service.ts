@@ -38,6 +38,7 @@ export class RewardsPromptsService {
   /** A paper plane leaves. */
   async showSent(): Promise<void> {
     await this.loader.withLoader(() => new Promise((over) => setTimeout(over, 2000)), 10_000, {
+      offline: true,
       spinner: null,
       translucent: true,
       message: markup`<ion-icon name="paper-plane"></ion-icon>`,

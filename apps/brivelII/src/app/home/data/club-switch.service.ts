@@ -33,7 +33,7 @@ export class ClubSwitchService {
           return this.account.setCurrentClubByCode(club.club);
         },
         20_000,
-        { spinner: 'bubbles' },
+        { offline: true, spinner: 'bubbles' },
       );
       if (!changed) throw new Error(`${club.title} could not be opened`);
     } catch (error) {

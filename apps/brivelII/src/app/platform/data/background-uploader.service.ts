@@ -4,6 +4,7 @@ import { Environment } from '@common/environment';
 import { uploadFault, type UploadFault, uploadPart } from '@common/uploads';
 import { BehaviorSubject, firstValueFrom, last, type Observable, Subject, takeUntil, tap } from 'rxjs';
 import { LanguageService } from './language.service';
+import { ReadableError } from './readable-error';
 
 /** How many files travel at the same time. */
 const atOnce = 4;
@@ -15,7 +16,7 @@ const partTakes = 300_000;
 export type UploadFailure = UploadFault | 'interrupted' | 'refused' | 'ended' | 'cancelled';
 
 /** Says in words for the person why a file didn't arrive. All but a refusal may be tried again. */
-export class UploadError extends Error {
+export class UploadError extends ReadableError {
   constructor(
     readonly reason: UploadFailure,
     message: string,

@@ -3,9 +3,16 @@ import type { LoadingOptions } from '@ionic/angular';
 import { LoadingController } from '@ionic/angular/loading-controller';
 import { escapeMarkup, type Markup } from './markup';
 import { LanguageService } from './language.service';
+import { ReadableError } from './readable-error';
 
-/** The work took longer than it was given. It may still end well. */
-export class TimeOutError extends Error {}
+/** The work took longer than it was given, and may still end well; or it didn't begin, without a connection. */
+export class TimeOutError extends ReadableError {}
+
+type Look = Omit<LoadingOptions, 'message'> & {
+  message?: string | Markup;
+  /** The work needs no server. */
+  offline?: boolean;
+};
 
 /** Holds the screen still while something short runs. Where the layout is known, show its shape instead. */
 @Injectable({ providedIn: 'root' })
@@ -13,23 +20,30 @@ export class LoaderService {
   private readonly controller = inject(LoadingController);
   private readonly language = inject(LanguageService);
 
-  /** Shows a loader until the work answers, fails, or has taken `limit` milliseconds. */
+  /** Whether the server can be asked. The connection to it says so. */
+  isConnected = () => Promise.resolve(true);
+
+  /**
+   * Shows a loader until the work answers, fails, or has taken `limit` milliseconds. Without a connection the work
+   * doesn't begin.
+   */
   async withLoader<T>(
     work: () => Promise<T>,
     limit = 20_000,
-    { message = '', ...options }: Omit<LoadingOptions, 'message'> & { message?: string | Markup } = {},
+    { message = '', offline = false, ...options }: Look = {},
   ): Promise<T> {
     const loader = await this.controller.create({
       ...options,
       message: typeof message === 'string' ? escapeMarkup(this.language.text(message)) : message,
     });
     let timer: ReturnType<typeof setTimeout> | undefined;
-    const late = new Promise<never>((_, reject) => {
-      const text = this.language.text('platform.tookTooLong');
-      timer = setTimeout(() => reject(new TimeOutError(text)), limit);
-    });
+    const failure = (why: string) => new TimeOutError(this.language.text(`platform.${why}`));
     try {
       await loader.present();
+      if (!offline && !(await this.isConnected())) throw failure('noConnection');
+      const late = new Promise<never>((_, reject) => {
+        timer = setTimeout(() => reject(failure('tookTooLong')), limit);
+      });
       return await Promise.race([work(), late]);
     } finally {
       clearTimeout(timer);

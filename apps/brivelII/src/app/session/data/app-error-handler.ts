@@ -1,5 +1,6 @@
 import { ErrorHandler, inject, Injectable, Injector } from '@angular/core';
 import { LibToastService } from '@app/platform/data/lib-toast.service';
+import { TimeOutError } from '@app/platform/data/loader.service';
 import { RequestError } from './request-error';
 
 /** So long the same trouble is told once. */
@@ -23,7 +24,10 @@ export class AppErrorHandler extends ErrorHandler {
     // Without a connection, or after a change of the club, much ends that nobody waits for any more.
     if (error instanceof RequestError && error.reason !== 'refused') console.info(error.message);
     else if (isMissingFile(error)) void this.tellMissing(error);
-    else super.handleError(error);
+    // The person has looked at a loader.
+    else if (error instanceof TimeOutError) {
+      void this.injector.get(LibToastService).presentToast(error.message);
+    } else super.handleError(error);
   }
 
   /** The person tapped on something whose files aren't here: there is no connection, or the app was updated meanwhile. */

@@ -2,6 +2,7 @@ import { HttpClient } from '@angular/common/http';
 import { inject, Injectable, type OnDestroy } from '@angular/core';
 import { AppStateService } from '@app/platform/data/app-state.service';
 import { EndpointHostsService } from '@app/platform/data/endpoint-hosts.service';
+import { LoaderService } from '@app/platform/data/loader.service';
 import { NetworkService } from '@app/platform/data/network.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -18,10 +19,12 @@ import {
   filter,
   firstValueFrom,
   map,
+  merge,
   type Observable,
   of,
   tap,
   timeout,
+  timer,
 } from 'rxjs';
 import { SocketClient, type SocketEnd } from './socket-client';
 
@@ -34,6 +37,8 @@ const longestPing = 5000;
 const justNow = 1000;
 const longestSilence = 60_000;
 const reachabilityLasts = 15_000;
+/** Somebody has tapped, and looks at a loader. */
+const longestLook = 4000;
 /** Somebody waits for the answer: a server that needs longer can't be worked with. */
 const longestReach = 10_000;
 /** A server that sends us away again and again is told of once in this time. */
@@ -88,6 +93,7 @@ export abstract class Connection implements OnDestroy {
   private pingAnswered: (alive: boolean) => void = () => undefined;
 
   constructor() {
+    inject(LoaderService).isConnected = () => this.isThere();
     this.deviceNetwork.connected.subscribe((connected) => void this.networkChanged(connected));
     inject(AppStateService).paused.subscribe((paused) => this.paused(paused));
     addEventListener('pagehide', () => this.leave());
@@ -169,6 +175,18 @@ export abstract class Connection implements OnDestroy {
     return this.status(app === 'CORVANE').pipe(
       tap((status) => status !== 'superConnected' && message && this.tellOffline(message, header)),
     );
+  }
+
+  /** Whether the server can be asked now; who isn't signed in needs only a network. Tries for a connection first. */
+  private isThere(): Promise<boolean> {
+    if (!this.deviceNetwork.isConnected) return Promise.resolve(false);
+    if (!this.wanted || this.connected === 'isOpenWs') return Promise.resolve(true);
+    this.maybeReconnect();
+    const tried = combineLatest([this.state, this.attempting]).pipe(
+      filter(([state, attempting]) => state === 'isOpenWs' || !attempting),
+      map(([state]) => state === 'isOpenWs'),
+    );
+    return firstValueFrom(merge(tried, timer(longestLook).pipe(map(() => false))));
   }
 
   /** A browser can only tell by its network; on a device the server is asked, at most every 15 seconds. */

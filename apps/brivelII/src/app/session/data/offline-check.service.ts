@@ -21,7 +21,9 @@ export class OfflineCheckService {
     const check = firstValueFrom(this.wss.superConnectCheck('', '', 'BRIVEL'));
     const late = new Promise<'late'>((resolve) => setTimeout(() => resolve('late'), atOnce));
     if ((await Promise.race([check, late])) === 'late') {
-      await this.loader.withLoader(() => check, undefined, { spinner: 'dots' }).catch(() => undefined);
+      await this.loader
+        .withLoader(() => check, undefined, { offline: true, spinner: 'dots' })
+        .catch(() => undefined);
     }
     const offline = !(await check);
     // One notice is enough for all that ask at the same time.
@@ -35,6 +37,7 @@ export class OfflineCheckService {
       () => new Promise<void>((gone) => setTimeout(gone, noticeLasts)),
       undefined,
       {
+        offline: true,
         spinner: null,
         translucent: true,
         cssClass: 'offlineWarning',

@@ -1,3 +1,5 @@
+import { ReadableError } from '@app/platform/data/readable-error';
+
 /**
  * Why it failed:
  * - `refused`: the server said no, and did nothing
@@ -9,7 +11,7 @@
 export type Failure = 'refused' | 'club' | 'lost' | 'late' | 'signedOut';
 
 /** Why a request brought nothing, in words for the person who waits for it. */
-export class RequestError extends Error {
+export class RequestError extends ReadableError {
   override readonly name = 'RequestError';
 
   constructor(

@@ -242,7 +242,10 @@ export class UserAccountService {
     // Otherwise the device's copy would go, and nothing could take its place.
     if ((await this.offlineCheck.checkNow()).offline) return;
     try {
-      await this.loader.withLoader(() => this.reload(), 10_000, { message: 'session.reloading' });
+      await this.loader.withLoader(() => this.reload(), 10_000, {
+        offline: true,
+        message: 'session.reloading',
+      });
       await this.navigation.navigateRoot('/app/dashboard');
     } catch (error) {
       console.error('reinit', error);

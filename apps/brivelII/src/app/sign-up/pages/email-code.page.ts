@@ -28,7 +28,7 @@ export class EmailCodePage extends ModalScreen<CodeProof> {
     await this.close({ userAccountId: user.userAccountId, userHash: user.userHash });
   });
   protected readonly sendAgain = new Task(async () => {
-    this.check.error.set('');
+    this.check.showError('');
     await this.codes.sendAgain({ email: this.email(), purpose: 'login', remember: false }, '');
     this.boxes().clear();
     await this.toast.presentToast('signUp.code.sentAgain');

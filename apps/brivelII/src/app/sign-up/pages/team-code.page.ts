@@ -44,7 +44,7 @@ export class TeamCodePage implements ViewDidEnter {
   protected readonly sendAgain = new Task(async () => {
     const sent = this.sent();
     if (!sent) return this.goBack();
-    this.submmitTeamCode.error.set('');
+    this.submmitTeamCode.showError('');
     await this.codes.sendAgain(sent);
     this.boxes().clear();
     await this.toast.presentToast('signUp.code.sentAgain');

@@ -149,7 +149,9 @@ export class StrivoBoxComponent {
 
   /** Takes part once the phone has given access. */
   private async connect(): Promise<void> {
-    const days = await this.loader.withLoader(() => this.health.getHealth(this.monday));
+    const days = await this.loader.withLoader(() => this.health.getHealth(this.monday), undefined, {
+      offline: true,
+    });
     if (days && (await this.saveAddress({ fitnessLeagueOptIn: Date.now(), fitnessLeagueOptOut: -1 }))) {
       this.found.reload();
     }

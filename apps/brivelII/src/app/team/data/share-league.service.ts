@@ -37,11 +37,12 @@ export class ShareLeagueService {
     const format = (time: number, as: string) => this.dates.toFormat(time, as);
     const dates = `${format(start, 'd LLL')} - ${format(startOfDay(start, 6), 'd LLL yy')}`;
     const results = { contactLabel, dates, ...podium(rows, type) };
-    const card = await this.loader.withLoader(async () => {
+    const draw = async () => {
       const drawn = await this.sharing.strivoLeaderBoard(results, type, application);
       await new Promise((later) => setTimeout(later, DRAWN));
       return drawn;
-    });
+    };
+    const card = await this.loader.withLoader(draw, undefined, { offline: true });
     const loader = { dismiss: () => Promise.resolve() };
     await this.sharing.shareNow(card, `strivo_${contactLabel.name}`, loader, user);
   }

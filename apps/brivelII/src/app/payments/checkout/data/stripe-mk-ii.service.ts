@@ -213,7 +213,7 @@ export class StripeMkIIService {
     const text = this.language.text('checkout.paymentCompleted');
     const shown = new Promise<void>((gone) => setTimeout(gone, successLasts));
     await this.loader.withLoader(() => shown, undefined, {
-      ...{ spinner: null, translucent: true, cssClass: 'paymentPopSuccess' },
+      ...{ offline: true, spinner: null, translucent: true, cssClass: 'paymentPopSuccess' },
       message: markup`<svg viewBox="0 0 52 52"><circle cx="26" cy="26" r="24" /><path d="M14 27l8 8 16-17" /></svg>${text}`,
     });
   }

@@ -105,7 +105,9 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   protected async pickAssignee(): Promise<void> {
     // On a new device the book begins with oneself.
     const isWhole = this.book.full2022AddressBookReady.pipe(filter(Boolean));
-    await this.loader.withLoader(() => firstValueFrom(merge(isWhole, timer(5000))));
+    await this.loader.withLoader(() => firstValueFrom(merge(isWhole, timer(5000))), undefined, {
+      offline: true,
+    });
     const members = this.book.getViewAddressBook().filter((member) => !isDeletedMember(member));
     const picked = await this.modals.open(selectContact, { members });
     if (picked && picked !== 'none') this.assignee.set(picked);

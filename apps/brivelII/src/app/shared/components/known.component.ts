@@ -1,0 +1,90 @@
+import { Component, computed, input, output, type Resource } from '@angular/core';
+import type { Known } from '@common/first-known';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonIcon } from '@ionic/angular/ion-icon';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
+import { TranslatePipe } from '@ngx-translate/core';
+import { NotLoadedComponent } from './not-loaded.component';
+
+/**
+ * Stands beside what a screen shows of something it asked for, and speaks while there is nothing to show: its shape
+ * until it is known, a failure with another try, or that there is none, with the next step. What is put inside takes
+ * the place of the usual shape.
+ */
+@Component({
+  selector: 'app-known',
+  imports: [IonButton, IonIcon, IonItem, IonList, IonSkeletonText, NotLoadedComponent, TranslatePipe],
+  template: `
+    @switch (state()) {
+      @case ('unknown') {
+        <ng-content>
+          <ion-list aria-busy="true">
+            @for (line of [70, 50, 60]; track line) {
+              <ion-item><ion-skeleton-text [style.inline-size.%]="line" /></ion-item>
+            }
+          </ion-list>
+        </ng-content>
+      }
+      @case ('failed') {
+        <app-not-loaded role="alert" (again)="again.emit()" />
+      }
+      @case ('none') {
+        @if (none()) {
+          <div class="empty">
+            @if (icon()) {
+              <ion-icon [name]="icon()" aria-hidden="true" />
+            }
+            <h2>{{ none() | translate }}</h2>
+            @if (help()) {
+              <p>{{ help() | translate }}</p>
+            }
+            @if (next()) {
+              <ion-button (click)="go.emit()">{{ next() | translate }}</ion-button>
+            }
+          </div>
+        }
+      }
+    }
+  `,
+  styles: `
+    :host {
+      display: contents;
+    }
+    .empty ion-icon {
+      font-size: 56px;
+      color: var(--ink-soft);
+    }
+  `,
+})
+export class KnownComponent {
+  readonly of = input.required<Known<unknown> | Resource<unknown>>();
+  /** What it means that there is none, and more about it. */
+  readonly none = input('');
+  readonly help = input('');
+  readonly icon = input('');
+  /** The next step, on a button. */
+  readonly next = input('');
+  readonly go = output<void>();
+  readonly again = output<void>();
+
+  protected readonly state = computed(() => {
+    const known = valueOf(this.of());
+    if (known === undefined) return 'unknown';
+    if (known === false) return 'failed';
+    return known === null || (Array.isArray(known) && !known.length) ? 'none' : 'known';
+  });
+}
+
+function valueOf(known: Known<unknown> | Resource<unknown>): unknown {
+  if (!isResource(known)) return known;
+  if (known.status() === 'error') return false;
+  const value = known.hasValue() ? known.value() : undefined;
+  // What failed and is asked for again isn't known.
+  return value === false && known.isLoading() ? undefined : value;
+}
+
+function isResource(known: unknown): known is Resource<unknown> {
+  return typeof known === 'object' && known !== null && 'hasValue' in known && 'status' in known;
+}
