@@ -51,6 +51,7 @@ test('another person on the same device sees only their own', async ({ page, bro
   await expect(page.locator('.band').first()).toContainText('Saltmarsh');
   await expect.poll(async () => (await kept(page))['managerMasterDB']).toContain('Bo');
   const { managerMasterDB: own = '' } = await kept(page);
-  expect(own).not.toContain('Noor');
+  // A chat of his may name her.
+  expect(own).not.toContain(server.world.personNamed('Noor Haddad').email);
   expect(own).not.toContain('Tern Point');
 });

@@ -2,9 +2,11 @@ import type { Contact } from '@common/wire/contacts';
 import type { Method, Reply, Request } from '@common/wire/wire';
 import { expect, it } from 'vitest';
 import { Answering } from '../answering';
+import { chatsOf } from '../chats/state';
 import { calendarPaths } from '../events/calendar-file';
 import type { File, PathRequest } from '../handlers';
 import { World } from '../world';
+import { rolesOf } from './roles';
 
 function setUp() {
   const world = new World();
@@ -192,4 +194,29 @@ it('gives a team’s calendar to its people, for programs that can’t sign in',
   expect(lines.every((line) => Buffer.byteLength(line) <= 75)).toBe(true);
   expect(lines).toContain('SUMMARY:Training');
   expect(lines.filter((line) => line === 'BEGIN:VEVENT').length).toBeGreaterThan(10);
+});
+
+it('lets who was asked onto a team by its manager join it, alone or with their family', async () => {
+  const { ask, id, world, otters } = setUp();
+  const [noor, bo] = [id('Noor Haddad'), id('Bo Li')];
+  const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Vets')?.teamId ?? otters;
+  const chats = chatsOf(world);
+  const chat = chats.start('saltmarsh', [noor, bo, id(administrator)]);
+  const link = `<a class="internalLink" data-link="join:team:${team}">Join us</a>`;
+  const write = (userAccountId: number) => chats.add(chat, { userAccountId, message: link });
+  const join = (
+    targetUserId: number,
+    { conversationMessageId }: { conversationMessageId: number },
+    role = 'Player',
+  ) =>
+    ask('Noor Haddad', 'labelUser', {
+      ...{ targetUserId, contactLabelId: team, sendNotifications: true, conversationMessageId },
+      clubRoleId: rolesOf(world, 'saltmarsh').find(({ name }) => name === role)?.clubRoleId ?? 0,
+    });
+  const asked = write(id(administrator));
+  await expect(join(noor, write(bo))).rejects.toThrow('managers');
+  await expect(join(bo, asked)).rejects.toThrow('managers');
+  await expect(join(noor, asked, 'Manager')).rejects.toThrow();
+  await expect(join(id('Laila Haddad'), asked)).resolves.toBeTruthy();
+  await expect(join(noor, asked)).resolves.toMatchObject({ addressLabel: { contactLabelId: team } });
 });

@@ -1,4 +1,6 @@
+import { isDeletedMessage } from '@common/conversations';
 import type { AddressLabel, ClubRole, ContactsMethods, MembersAddressLabel } from '@common/wire/contacts';
+import { chatsOf } from '../chats/state';
 import { type Handlers, insist, type Session } from '../handlers';
 import type { Member, World } from '../world';
 import { Contacts } from './records';
@@ -12,17 +14,21 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     return { clubRole: addRole(session, role) };
   },
 
-  labelUser: ({ targetUserId, contactLabelId, clubRoleId, ...described }, session) => {
+  labelUser: (request, session) => {
+    const { targetUserId, contactLabelId, clubRoleId, conversationMessageId, ...described } = request;
     const { world, club } = session;
     const member = world.membership(club, targetUserId);
     const team = world.teams.get(contactLabelId);
     insist(member && team?.club === club, 'There is no such member or team');
-    insist(session.manages(contactLabelId), 'Only managers of this team may do this');
+    const isAsked = asksToJoin(session, conversationMessageId, contactLabelId) && isOfFamily(session, member);
+    insist(session.manages(contactLabelId) || isAsked, 'Only managers of this team may do this');
     const { name, isManager = false, isPlayer = false } = described;
     const known = rolesOf(world, club).find((role) =>
       clubRoleId === -1 ? role.name === name : role.clubRoleId === clubRoleId,
     );
     insist(known || (clubRoleId === -1 && name?.trim()), 'There is no such role');
+    const mayHave = session.manages(contactLabelId) || (known && !known.isManager);
+    insist(mayHave, 'Only managers of this team may do this');
     const role = known ?? addRole(session, { name: name as string, isManager, isPlayer });
     const addressLabelId = putOn(world, member, contactLabelId, role);
     return { addressLabel: addressLabel(session, member, addressLabelId) };
@@ -56,6 +62,33 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     return { addressLabels: places.map((place) => addressLabel(session, member, place.addressLabelId)) };
   },
 };
+
+/** Whether a message that the person got invites its readers onto the team, from somebody who manages it. */
+function asksToJoin(
+  { world, club, userId }: Session,
+  messageId: number | undefined,
+  teamId: number,
+): boolean {
+  if (!messageId) return false;
+  const chats = chatsOf(world);
+  const message = chats
+    .of(userId)
+    .flatMap((chat) => chats.seenBy(chat, userId))
+    .find(({ conversationMessageId }) => conversationMessageId === messageId);
+  const isInvitation =
+    !!message &&
+    !isDeletedMessage(message) &&
+    new RegExp(`data-link="join:team.${teamId}"`).test(message.message);
+  return isInvitation && world.manages(club, message.userAccountId, teamId);
+}
+
+/** Oneself, one's children, and the other guardians of these, who stand beside them. */
+function isOfFamily(session: Session, { userAccountId }: Member): boolean {
+  if (session.speaksFor(userAccountId)) return true;
+  return session.world
+    .members(session.club)
+    .some(({ guardianIds }) => guardianIds.includes(userAccountId) && guardianIds.includes(session.userId));
+}
 
 export function rolesOf(world: World, club: string): ClubRole[] {
   return directoryOf(world).roles.get(club) ?? [];

@@ -459,7 +459,7 @@ export class ChatMessageComponent {
       copy: () => this.clipboard.write({ string: plainText(this.text()) }, plainText(this.text())),
       markUnread: () => this.chats.markUnread(message.conversationId),
       forward: () => this.forwardMessage(),
-      removeUnsent: () => this.chats.removeUnsent(message),
+      removeUnsent: () => this.attaching.removeUnsent(message),
       info: () => this.openMessageDetail(),
       delete: () => this.markDeleted.emit(message),
     };

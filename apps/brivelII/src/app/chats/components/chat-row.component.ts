@@ -7,7 +7,7 @@ import { isMuted } from '@common/conversations';
 import { ChatType, type Conversation } from '@common/wire/chats';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { Observable } from 'rxjs';
-import { isUnknownPoll } from '../data/chat-list';
+import { isUnknownPoll, lastWord, unsent } from '../data/chat-list';
 import { ChatIconComponent } from './chat-icon.component';
 
 /** A conversation on one line of a list: who it is with, what was said last, how much is new. */
@@ -37,6 +37,15 @@ import { ChatIconComponent } from './chat-icon.component';
           @if (chat.info?.message; as status) {
             <span class="clip status">{{ status }}</span>
           } @else {
+            @if (unsent(); as state) {
+              <ion-icon
+                size="small"
+                role="img"
+                [class]="state"
+                [name]="state === 'failed' ? 'alert-circle' : 'time-outline'"
+                [attr.aria-label]="'chatView.ticks.' + state | translate"
+              />
+            }
             <span class="clip soft">{{
               isPoll()
                 ? ('chatsPage.poll' | translate)
@@ -105,7 +114,11 @@ import { ChatIconComponent } from './chat-icon.component';
       font-weight: 600;
     }
     ion-icon {
+      flex: none;
       color: var(--ink-soft);
+    }
+    .failed {
+      color: var(--no);
     }
     ion-badge {
       flex: none;
@@ -131,11 +144,11 @@ export class ChatRowComponent {
 
   protected readonly icon = computed(() => ({ ...this.conversation(), newMessages: 0 }));
   protected readonly muted = computed(() => isMuted(this.conversation()));
+  protected readonly unsent = computed(() => unsent(this.conversation()));
   /** The question isn't known yet. */
   protected readonly isPoll = computed(() => isUnknownPoll(this.conversation()));
   protected readonly time = computed(() => {
-    const { latestMessage, startDateTimestamp } = this.conversation();
-    const time = latestMessage?.sentTimestamp ?? startDateTimestamp;
+    const time = lastWord(this.conversation());
     const days = this.dates
       .getLocal()
       .startOf('day')

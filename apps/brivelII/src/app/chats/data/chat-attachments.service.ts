@@ -1,5 +1,8 @@
 import { inject, Injectable } from '@angular/core';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { UploadError } from '@app/platform/data/background-uploader.service';
+import { CameraService } from '@app/platform/data/camera.service';
+import { DeviceFilesService } from '@app/platform/data/device-files.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import {
@@ -26,12 +29,18 @@ interface Extras {
   shown?: () => void;
 }
 
+/** The folder of files whose messages are on their way. */
+const UNSENT = 'unsent';
+
 /** Messages with files: they show at once, and leave when their files have arrived. */
 @Injectable({ providedIn: 'root' })
 export class ChatAttachmentsService {
   private readonly chats = inject(ChatService);
   private readonly picker = inject(AttachmentPickerService);
   private readonly toasts = inject(ToastService);
+  private readonly alerts = inject(AlertsService);
+  private readonly camera = inject(CameraService);
+  private readonly files = inject(DeviceFilesService);
 
   /** Sends a text with the files that wait for the chat. Without either, nothing happens. */
   async sendMessage(
@@ -51,9 +60,15 @@ export class ChatAttachmentsService {
       await sent;
       return;
     }
-    const waiting = { ...message, pendingAttachments: files.map(forMessage) };
+    const waiting = {
+      ...message,
+      // Whoever goes on with it after a restart sends the same message.
+      sendUuid: crypto.randomUUID(),
+      pendingAttachments: files.map(forMessage),
+    };
     await this.chats.preSendMessage(waiting, chat, bot);
     shown?.();
+    void this.keep(message.sentLocal, files);
     await this.upload(waiting, chat, bot);
   }
 
@@ -65,9 +80,85 @@ export class ChatAttachmentsService {
     }
     if (!message.pendingAttachments?.length) return this.chats.resendMessage(message);
     // The app was started anew meanwhile.
-    void this.toasts.presentToastWithOptions('chat.filesLost', 'chat.cantSendTitle');
-    if (message.message) await this.chats.resendMessage({ ...message, pendingAttachments: [] });
-    else await this.chats.removeUnsent(message);
+    const files = await this.kept(message);
+    if (files.length) return this.uploadAgain(message, chat, files);
+    await this.askForFiles(message, chat);
+  }
+
+  /** Goes on after a restart with a message whose files were on their way. */
+  async goOn(message: ConversationMessage): Promise<void> {
+    const chat = this.chats.known.find(({ conversationId }) => conversationId === message.conversationId);
+    const files = chat ? await this.kept(message) : [];
+    if (chat && files.length) await this.uploadAgain(message, chat, files);
+    else await this.chats.messageFailed(message);
+  }
+
+  /** Takes away a message that never went out, with its files. */
+  async removeUnsent(message: ConversationMessage): Promise<void> {
+    await this.chats.removeUnsent(message);
+    await this.forget(message.sentLocal);
+  }
+
+  private async uploadAgain(message: ConversationMessage, chat: Conversation, picked: File[]): Promise<void> {
+    const { sentLocal } = message;
+    const ids = { currentChatId: sentLocal };
+    this.picker.fileSelected(ids, picked);
+    const files = this.picker.take(ids, sentLocal);
+    const waiting = { ...message, sendFailed: undefined, pendingAttachments: files.map(forMessage) };
+    await this.chats.preSendMessage(waiting, chat);
+    void this.keep(sentLocal, files);
+    await this.upload(waiting, chat);
+  }
+
+  /** The device has dropped them. The message doesn't leave without them unless the person says so. */
+  private async askForFiles(message: ConversationMessage, chat: Conversation): Promise<void> {
+    const alert = await this.alerts.create({
+      header: 'chat.cantSendTitle',
+      message: 'chat.filesLost',
+      buttons: [
+        { text: 'chat.chooseFiles', role: 'choose' },
+        ...(message.message ? [{ text: 'chat.withoutFiles', role: 'without' }] : []),
+        { text: 'Cancel', role: 'cancel' },
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    if (role === 'without') await this.chats.resendMessage({ ...message, pendingAttachments: [] });
+    if (role !== 'choose') return;
+    const files = await this.camera.chooseFiles({
+      accept: 'image/*,video/*,application/pdf',
+      multiple: true,
+    });
+    if (files.length) await this.uploadAgain(message, chat, files);
+  }
+
+  /** Until they have arrived, the device keeps the files: the app may be closed meanwhile. */
+  private async keep(sentLocal: number, files: readonly PendingFile[]): Promise<void> {
+    try {
+      for (const { brivelAttachment, data } of files) {
+        await this.files.write('data', `${UNSENT}/${sentLocal}/${brivelAttachment.attachmentLocalId}`, data);
+      }
+      // They may have arrived sooner.
+      if (!this.picker.taken(sentLocal).length) await this.forget(sentLocal);
+    } catch (error) {
+      console.warn('The files of a message are not kept', error);
+    }
+  }
+
+  private async kept({ sentLocal, pendingAttachments = [] }: ConversationMessage): Promise<File[]> {
+    const found = await Promise.all(
+      pendingAttachments.map(async ({ attachmentLocalId, name, type }) => {
+        const path = `${UNSENT}/${sentLocal}/${attachmentLocalId}`;
+        const content = await this.files.read('data', path).catch(() => undefined);
+        return content && new File([content], name, { type });
+      }),
+    );
+    // Some of them would be another message.
+    return found.every((file) => file !== undefined) ? found : [];
+  }
+
+  private async forget(sentLocal: number): Promise<void> {
+    await this.files.remove('data', `${UNSENT}/${sentLocal}`).catch(() => undefined);
   }
 
   private async upload(message: ConversationMessage, chat: Conversation, bot?: BotOptions): Promise<void> {
@@ -83,9 +174,11 @@ export class ChatAttachmentsService {
     const attachments = [...message.attachments, ...uploaded.map(shownFromStorage)];
     // The person has taken all of it out again.
     const isEmpty = !message.message && !attachments.length && !message.preUploadedAttachments?.length;
-    if (isEmpty) return this.chats.removeUnsent(message);
+    if (isEmpty) return this.removeUnsent(message);
     const ready = { ...message, attachments, pendingAttachments: [] };
-    await this.chats.sendMessageMkII(ready, chat, false, false, undefined, bot);
+    const sending = this.chats.sendMessageMkII(ready, chat, false, false, undefined, bot);
+    await this.forget(message.sentLocal);
+    await sending;
   }
 }
 

@@ -1,9 +1,21 @@
 import { foldText } from '@app/shared/data/words';
 import { isArchived } from '@common/conversations';
 import { ChatType, type Conversation, POLL_TIME_MESSAGE } from '@common/wire/chats';
+import { isSent } from './message-merge';
 
-const lastWord = ({ latestMessage, startDateTimestamp }: Conversation) =>
-  latestMessage?.sentTimestamp ?? startDateTimestamp;
+/** When somebody last wrote, or the person did and it still waits to be sent. */
+export function lastWord({ latestMessage, messages, startDateTimestamp }: Conversation): number {
+  const sent = latestMessage?.sentTimestamp ?? startDateTimestamp;
+  const last = messages.at(-1);
+  return last && !isSent(last) ? Math.max(sent, last.sentTimestamp) : sent;
+}
+
+/** Whether something that the person wrote there failed, or is still on its way. */
+export function unsent({ messages }: Conversation): 'failed' | 'waiting' | undefined {
+  const waiting = messages.filter((message) => !isSent(message));
+  if (waiting.some(({ sendFailed }) => sendFailed)) return 'failed';
+  return waiting.length ? 'waiting' : undefined;
+}
 
 /** Those that the person put away, or the others: who was written to last comes first. */
 export function listed(conversations: readonly Conversation[], archived = false): Conversation[] {

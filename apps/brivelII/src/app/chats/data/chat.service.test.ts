@@ -2,6 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubService } from '@app/session/data/club.service';
 import { StoreCollection } from '@app/session/data/store/schema';
+import { UserAccountService } from '@app/session/data/user-account.service';
 import { isDeletedMessage, isInConversation } from '@common/conversations';
 import type { Conversation, ConversationMessage, ConversationUser, PollQuestion } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
@@ -371,3 +372,14 @@ async function known(chats: ChatService, conversationId: number): Promise<Conver
 async function settle(): Promise<undefined> {
   await vi.advanceTimersByTimeAsync(1000);
 }
+
+it('asks for no chats while somebody looks at the app as another member', async () => {
+  const device = await signIn('Noor Haddad');
+  Object.assign(TestBed.inject(UserAccountService), { isAssumed: true });
+  const chats = TestBed.inject(ChatService);
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(10_000);
+  await chats.wsSyncConversations();
+  expect(device.asked('syncConversations')).toEqual([]);
+  expect(chats.known).toEqual([]);
+});

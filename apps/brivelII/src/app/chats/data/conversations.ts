@@ -132,7 +132,12 @@ export abstract class Conversations {
 
   /** An administrator looks at the app as a member does: the member's chats stay private. */
   get adminLogin(): boolean {
-    return this.user.adminLogin;
+    return this.user.isAssumed;
+  }
+
+  /** All that the device knows now. */
+  get known(): Conversation[] {
+    return this.stored.list;
   }
 
   /** Those of the current club and with the support, the latest first; undefined until they are known. */

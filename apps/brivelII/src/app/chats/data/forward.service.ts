@@ -53,6 +53,8 @@ export class ForwardService {
   /** To people one to one, and into each of the chats. False when nobody got it, which the person was told. */
   async forwardIt(recipients: readonly Recipient[], message: ConversationMessage): Promise<boolean> {
     const { userAccounts, userAccountsFromPeople } = await this.calcUserAccounts(recipients);
+    // Else only those would get it who were chosen by name. Why the members didn't come, the person was told.
+    if (recipients.some(isLabel) && !this.allClubsMembers.value) return false;
     const everybody = [...userAccounts, ...userAccountsFromPeople].map(({ userAccountId }) => userAccountId);
     const people = [...new Set(everybody)].filter((id) => id !== message.userAccountId);
     const chats = recipients.filter(isChat).filter(({ conversationId }) => conversationId > -1);

@@ -8,6 +8,7 @@ import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { isInConversation } from '@common/conversations';
+import { firstKnown } from '@common/first-known';
 import { isCurrent, isLive, relativeIds } from '@common/members';
 import type { Conversation, ConversationMessage } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -29,7 +30,8 @@ export class JoinTeamService {
     conversation: Conversation | undefined,
   ): Promise<void> {
     const contactLabelId = Number(/^join:team.(\d+)$/.exec(link)?.[1]);
-    const label = this.labels.list?.find(
+    const labels = await firstKnown(this.labels.labels);
+    const label = labels.find(
       (known) => known.contactLabelId === contactLabelId && isLive(known) && isCurrent(known),
     );
     const people = this.people(conversation);

@@ -1,10 +1,11 @@
-import { inject } from '@angular/core';
+import { inject, Injector } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
+import { SUPPORT_CLUB } from '@app/session/data/club.service';
 import { type RequestOptions, RequestError } from '@app/session/data/websocket.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
-import { isDeletedMessage, isInConversation } from '@common/conversations';
+import { isDeletedMessage, isInConversation, isMuted } from '@common/conversations';
 import {
   type Attachment,
   type BotOptions,
@@ -38,6 +39,7 @@ const wait = (milliseconds: number) => new Promise((later) => setTimeout(later, 
 export abstract class Sending extends Messages {
   protected readonly actions = inject(UserActionService);
   private readonly dates = inject(DateTimeService);
+  private readonly injector = inject(Injector);
   private readonly loader = inject(LoaderService);
 
   /** True each time a message to many people has gone out, once that was shown. */
@@ -309,18 +311,24 @@ export abstract class Sending extends Messages {
     this.wss.push('typingMessage', keyOf(conversation), this.clubOf(conversation));
   }
 
-  /** What was written before the app was closed goes out, in its order. A file that was still going up is lost. */
+  /** What was written before the app was closed goes out, in its order. */
   protected sendWaiting(): void {
     for (const { conversationId, messages } of this.stored.list) {
       for (const message of messages) {
         if (isSent(message) || message.sendFailed) continue;
-        if (message.pendingAttachments?.length) this.quietly(this.messageFailed(message));
+        if (message.pendingAttachments?.length) this.quietly(this.sendFiles(message));
         else
           this.quietly(
             this.leave(conversationId, { ...message, attachments: message.attachments.map(toSend) }),
           );
       }
     }
+  }
+
+  /** The device has kept them. */
+  private async sendFiles(message: ConversationMessage): Promise<void> {
+    const { ChatAttachmentsService } = await import('./chat-attachments.service');
+    await this.injector.get(ChatAttachmentsService).goOn(message);
   }
 
   /** A conversation that support staff work through keeps its count when they only look at it. */
@@ -489,10 +497,14 @@ export abstract class Sending extends Messages {
     // Who has sent it types no more.
     this.stored.show(conversationId, ({ info, ...held }) => (info ? held : undefined));
     if (message.statusMessage) return this.processStatusMessage(chat);
-    if (isOpen) return;
+    if (isOpen || isMuted(chat)) return;
     const text = `${sender.firstName}: ${this.preview(message, sender) || '✨'}`;
     const go = () => this.openConversation(conversationId);
-    void this.toasts.presentToast(text, undefined, { text: 'chatView.openRename', go });
+    // "Open" leads into another club then.
+    const { club } = this.clubOf(chat);
+    const isElsewhere = club !== this.clubs.getCurrentClub().club && club !== SUPPORT_CLUB;
+    const title = isElsewhere ? this.clubs.getClubs().find((other) => other.club === club)?.title : undefined;
+    void this.toasts.presentToast(text, title, { text: 'chatView.openRename', go });
   }
 
   /** What was deleted before the person saw it needs no looking at. */

@@ -264,7 +264,12 @@ export class ChatsListPage implements ViewDidEnter {
       this.doRefreshOnce = false;
       return target.complete();
     }
-    const news = (conversations: Conversation[]) => void this.refresherCallback(conversations);
+    const before = new Map(this.chats.known.map((chat) => [chat.conversationId, chat.latestMessageId]));
+    const news = (conversations: Conversation[]) =>
+      void this.refresherCallback(
+        // After a long pull everything comes, also what was there before.
+        conversations.filter((chat) => before.get(chat.conversationId) !== chat.latestMessageId),
+      );
     if (isBig) void this.reload(news);
     else await this.chats.wsSyncConversations(false, false, news, false);
     setTimeout(() => {

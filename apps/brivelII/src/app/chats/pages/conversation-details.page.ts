@@ -248,11 +248,14 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     if (isFixed || this.users().length < 3 || about === 1) return this.openContactInfoInModal(user);
     const options: [string, 'view' | 'remove' | 'guardian'][] = [
       ...(isMe ? [] : [['viewContact', 'view'] as [string, 'view']]),
-      this.mayBeRemoved(user) ? ['removeUser', 'remove'] : ['guardian', 'guardian'],
+      this.mayBeRemoved(user) ? [isMe ? 'leave' : 'removeUser', 'remove'] : ['guardian', 'guardian'],
     ];
     const chosen = await this.choose('participantOptions', options, undefined, { name: user.firstName });
     if (chosen === 'view') await this.openContactInfoInModal(user);
-    if (chosen === 'remove') await this.removeUserFromChat(user);
+    if (chosen !== 'remove') return;
+    const isSure =
+      !isMe || (await this.alerts.confirm('chatInfo.leave', 'chatInfo.leaveExplained', 'chatInfo.leaveNow'));
+    if (isSure) await this.removeUserFromChat(user);
   }
 
   protected async addParticipant(): Promise<void> {

@@ -1,13 +1,15 @@
-import { Component, computed, inject, input, linkedSignal } from '@angular/core';
+import { Component, computed, inject, input, linkedSignal, signal, viewChild } from '@angular/core';
 import type { PickerHandBack } from '@app/contacts/contacts.screens';
 import { VimblyHeaderComponent } from '@app/shared/components/vimbly-header.component';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { InvalidDirective } from '@app/shared/directives/invalid.directive';
 import { CropperService } from '@app/shared/data/images/cropper.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { IonInput } from '@ionic/angular/ion-input';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { ConversationInput } from '../data/chat.service';
@@ -15,7 +17,7 @@ import type { ConversationInput } from '../data/chat.service';
 /** The last step to a new group's or a team's chat: its name, its picture, and who is in it. */
 @Component({
   selector: 'app-new-group-chat',
-  imports: [ionic, ContactLabelIconComponent, TranslatePipe, UserImageComponent, VimblyHeaderComponent],
+  imports: [ionic, ContactLabelIconComponent, InvalidDirective, TranslatePipe, UserImageComponent, VimblyHeaderComponent],
   templateUrl: './new-group-chat.page.html',
   styleUrl: './new-group-chat.page.css',
 })
@@ -36,9 +38,9 @@ export class NewGroupChatPage extends ModalScreen<ConversationInput> {
   );
   protected readonly imageData = linkedSignal(() => this.newConversation()?.imageData);
   protected readonly canEdit = computed(() => !!this.stack && !!this.callBack());
-  protected readonly isReady = computed(
-    () => !!this.title().trim() && (!!this.contactLabel() || this.users().length > 0),
-  );
+  protected readonly hasPeople = computed(() => !!this.contactLabel() || this.users().length > 0);
+  protected readonly isTried = signal(false);
+  private readonly titleInput = viewChild.required<IonInput>('titleInput');
 
   constructor() {
     super();
@@ -63,7 +65,9 @@ export class NewGroupChatPage extends ModalScreen<ConversationInput> {
   }
 
   protected async create(): Promise<void> {
-    if (!this.isReady()) return;
+    this.isTried.set(true);
+    if (!this.title().trim()) return this.titleInput().setFocus();
+    if (!this.hasPeople()) return;
     const subject = this.title().trim();
     const contactLabel = this.contactLabel();
     const userIdArray = this.users().map(({ userAccountId }) => userAccountId);

@@ -9,13 +9,13 @@ export class DocumentsSwitchService {
   private readonly account = inject(UserAccountService);
   private readonly loader = inject(LoaderService);
 
-  /** False when they are still off, which the person was told. */
+  /** False when they are still off, which the person was told. Fails with a `TimeOutError` when nobody knows. */
   async switchOn({ club, clientSettings }: ClubRecord): Promise<boolean> {
     const customise = { ...clientSettings?.customise, clubDocuments: true };
     const saved = await this.loader.withLoader(
       () => this.account.updateClubWS({ clientSettings: { ...clientSettings, customise } }, club),
-      undefined,
-      { spinner: 'bubbles', duration: 5000 },
+      5000,
+      { spinner: 'bubbles' },
     );
     return typeof saved === 'object';
   }

@@ -14,6 +14,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ClubFixturesService } from '../data/club-fixtures.service';
 import { publishedNews } from '../data/news';
 import { RewardsPromptService } from '../data/rewards-prompt.service';
+import type { ClubOption } from './club-options-menu.component';
 import { ResultsFixturesComponent } from './results-fixtures.component';
 
 /** The club's news with its results and fixtures among them. The page around it makes a new one to load it again. */
@@ -31,6 +32,9 @@ export class NewClubHomeComponent {
 
   readonly currentClub = input.required<ClubRecord>();
   readonly currentUser = input.required<CurrentUser>();
+  /** With what an administrator can begin to fill the page. */
+  readonly firstSteps = input<ClubOption[]>([]);
+  readonly chosen = output<ClubOption>();
   /** The news are there, or nobody could tell them. */
   readonly ready = output<'GO'>();
   /** Asks for the calendar of these teams. */

@@ -18,8 +18,6 @@ export class TeamPagesService {
   private readonly resolution = inject(ResolutionService);
   private readonly toast = inject(ToastService);
 
-  readonly canOpenAll = !!allTeams;
-
   async open(contactLabel: ContactLabel): Promise<void> {
     const address = `club/team/${contactLabel.contactLabelId}`;
     await this.show(address, teamPage, { contactLabel, currentClub: this.clubs.getCurrentClub() });

@@ -118,6 +118,15 @@ export class HomeClubComponent {
     setTimeout(() => void target.complete(), 1000);
   }
 
+  /** What a club without news and documents can begin with. */
+  protected readonly firstSteps = computed<ClubOption[]>(() => {
+    const { customise } = this.currentClub().clientSettings ?? {};
+    return [
+      ...(this.articles.canWrite ? (['newArticle'] as const) : []),
+      ...(!customise?.clubDocuments ? (['explainClubDocs'] as const) : []),
+    ];
+  });
+
   protected async options(event: Event): Promise<void> {
     const { customise } = this.currentClub().clientSettings ?? {};
     const popover = await this.popovers.create({
@@ -125,7 +134,7 @@ export class HomeClubComponent {
       componentProps: {
         showAdmin: this.isAdmin(),
         currentClub: this.currentClub(),
-        showExplainClubDocs: !customise?.clubDocuments && this.isAdmin() && !!explainClubDocuments,
+        showExplainClubDocs: this.isAdmin() && this.firstSteps().includes('explainClubDocs'),
         showClubDocs: !!customise?.clubDocuments && hasPage('club/documents', this.routes),
         adminOptions: this.adminOptions(),
       },
@@ -137,7 +146,7 @@ export class HomeClubComponent {
     if (data) await this.choose(data);
   }
 
-  private async choose(option: ClubOption): Promise<void> {
+  protected async choose(option: ClubOption): Promise<void> {
     const manage = this.isMobile ? '/app/manage' : '/app/manage/md';
     const user = this.currentUser();
     const actions: Record<ClubOption, () => Promise<unknown>> = {

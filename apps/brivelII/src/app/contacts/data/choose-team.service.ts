@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { Router } from '@angular/router';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service';
@@ -33,6 +34,7 @@ export class ChooseTeamService {
   private readonly labels = inject(ContactLabelService);
   private readonly modals = inject(ModalService);
   private readonly resolution = inject(ResolutionService);
+  private readonly router = inject(Router);
   private readonly toasts = inject(ToastService);
 
   /** Nothing when the person turned back. */
@@ -45,7 +47,10 @@ export class ChooseTeamService {
     const offered = await this.offered(user, purpose, options);
     if (purpose === 'broadcast' || purpose === 'forwardMessage') return offered;
     if (!offered.length) {
-      void this.toasts.presentToast('chooseTeam.none');
+      const makesTeams = this.administrators.isVoucherAdmin(user);
+      const way = { text: 'chooseTeam.add', go: () => this.router.navigateByUrl('/app/club/allTeams') };
+      if (makesTeams) void this.toasts.presentToast('chooseTeam.noneInClub', undefined, way);
+      else void this.toasts.presentToast('chooseTeam.none');
       return undefined;
     }
     const inputs = {

@@ -62,7 +62,6 @@ export class ContactLabelService extends ContactLabels {
     const given: Observable<ContactLabel[] | undefined> = labels ? of(labels) : this.currentContactLabels;
     return given.pipe(
       filter((known) => known !== undefined),
-      filter((known) => known.length > 0),
       map((known) => {
         const tree = this.flattenLabelTree(false, false, known);
         if (wholeTree) return tree;

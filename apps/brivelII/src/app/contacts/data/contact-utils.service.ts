@@ -136,7 +136,8 @@ function shownLabels(labels: ContactLabel[], addressBookId: number): Map<number,
 function teamsText({ addressLabels }: Contact, shown: ReadonlyMap<number, Shown>): string {
   // Who plays and manages has two roles on the team.
   const roles = new Map<number, Set<string>>();
-  for (const place of addressLabels) {
+  // The person's own record has none before the address book is there.
+  for (const place of (addressLabels as AddressLabel[] | undefined) ?? []) {
     if (!isLive(place) || !shown.has(place.contactLabelId)) continue;
     const known = roles.get(place.contactLabelId) ?? new Set();
     roles.set(place.contactLabelId, known);

@@ -83,6 +83,8 @@ export function sanitiseIcon(text: string): string {
 const message: Config = {
   ALLOWED_TAGS: ['br', 'p', 'b', 'strong', 'i', 'em', 'ul', 'ol', 'li', 'span', 'a', 'img'],
   ALLOWED_ATTR: ['href', 'target', 'class', 'data-link', 'data-href', 'src', 'alt'],
+  // What they name is no address: "join:team:5" has no protocol.
+  ADD_URI_SAFE_ATTR: ['data-link', 'data-href'],
   ALLOW_DATA_ATTR: false,
   ALLOW_ARIA_ATTR: false,
 };

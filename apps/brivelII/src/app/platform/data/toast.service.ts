@@ -34,6 +34,7 @@ export class ToastService {
       message: escapeMarkup(this.language.text(message)),
       duration: way ? 5000 : 2000,
       position,
+      positionAnchor: barAbove(position),
       ...(way && { buttons: [{ text: this.language.text(way.text), handler: () => void way.go() }] }),
     });
     await toast.present();
@@ -53,6 +54,7 @@ export class ToastService {
       header: this.language.text(header),
       message: escapeMarkup(this.language.text(message)),
       position,
+      positionAnchor: barAbove(position),
       duration: duration || (keepOpen ? undefined : 2000),
       color,
       translucent: !color,
@@ -74,4 +76,11 @@ export class ToastService {
   protected position(): Position {
     return this.resolution.isMobileResolution ? 'top' : 'bottom';
   }
+}
+
+/** The ways out of a page stay free. */
+function barAbove(position: Position): HTMLElement | undefined {
+  if (position !== 'top') return undefined;
+  const above = document.elementFromPoint?.(innerWidth / 2, 24);
+  return above?.closest<HTMLElement>('ion-header') ?? undefined;
 }

@@ -19,3 +19,9 @@ it('tries an address that led nowhere once more, and not for ever', () => {
   expect(pendingPath('/')).toEqual({ logMeIn: false });
   expect(localStorage.length).toBe(0);
 });
+
+it('lets who comes by another link stay there', () => {
+  rememberAttempt('/app/nowhere');
+  expect(pendingPath('https://brivel.example/mkII/app/events/open/7?day=1')).toEqual({ logMeIn: false });
+  expect(pendingPath('https://brivel.example/mkII/app/dashboard')).toEqual({ logMeIn: false });
+});

@@ -1,5 +1,8 @@
 import { inAppPath } from '@app/platform/data/addresses';
 
+/** One deployment serves the app below "mkII". */
+const pathOf = (address: string) => new URL(address, location.origin).pathname.split('mkII').pop() as string;
+
 /** Keeps an address that led nowhere for the next start, unless that has just tried it in vain. */
 export function rememberAttempt(address: string): void {
   try {
@@ -29,6 +32,8 @@ export function pendingPath(address: string): { path?: string; logMeIn: boolean 
     const attempted = localStorage.getItem('attemptedUrl');
     if (!attempted) return { logMeIn: false };
     localStorage.removeItem('attemptedUrl');
+    // Who comes by another link wants that page.
+    if (!/^\/?(app(\/dashboard)?\/?)?$/.test(pathOf(address))) return { logMeIn: false };
     localStorage.setItem('lastAttemptedUrl', attempted);
     return { path: inAppPath(attempted), logMeIn: false };
   } catch {

@@ -135,6 +135,10 @@ export class UserAccountService {
   osVersionMajor = 0;
   /** Set before an administrator signs in as somebody else; the sign-in takes it over. */
   adminLogin = false;
+  /** Somebody looks at the app as another member does, whose chats are none of their business. */
+  get isAssumed(): boolean {
+    return this.adminLogin || this.adminQr;
+  }
   /** An administrator opened this window as another member. */
   loggedInUsingAssume = false;
   /** An automated browser is signed in to take a picture of a page. */
@@ -476,7 +480,8 @@ export class UserAccountService {
     await wait(5000);
     if (turn !== this.turn || this.socket.connected === 'isOpenWs') return;
     if (location.pathname.includes('app/join') || (await this.alerts.getTop())) return;
-    if (!(await this.offlineCheck.checkNow()).offline) return;
+    // The alert says it all.
+    if (await firstValueFrom(this.socket.superConnectCheck('', '', 'BRIVEL'))) return;
     const text = (key: string) => this.language.text(`session.networkProtocolError.${key}`);
     const alert = await this.alerts.create({
       header: text('header'),

@@ -35,19 +35,11 @@ export class TeamNotificationsComponent {
   readonly teamsYouManage = input.required<ManagedTeam[]>();
 
   protected readonly switches = switches;
-  /** Descriptions that are shown in full, by team and switch. */
-  protected readonly shown = signal<ReadonlySet<string>>(new Set());
   /** What the person has just chosen, until the server has answered. */
   private readonly chosen = signal<Record<string, boolean | undefined>>({});
 
   protected isOn(place: AddressLabel, { type, field }: (typeof switches)[number]): boolean {
     return this.chosen()[`${place.addressLabelId} ${type}`] ?? place[field] === -1;
-  }
-
-  protected toggleExtendP(name: string): void {
-    const shown = new Set(this.shown());
-    if (!shown.delete(name)) shown.add(name);
-    this.shown.set(shown);
   }
 
   protected async changedNotSetting(

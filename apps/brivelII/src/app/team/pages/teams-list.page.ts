@@ -58,7 +58,7 @@ import { sectionsOf } from '../data/team-sections';
           </ion-list>
         }
       }
-      @if (isAdmin() && pages.canOpenAll) {
+      @if (isAdmin()) {
         <section>
           <h2 class="head">{{ 'teamsPage.clubAdminsOnly' | translate }}</h2>
           <ion-list>

@@ -142,7 +142,7 @@ export class CropDeliveryService {
           }),
         ]),
       20_000,
-      { spinner: 'bubbles' },
+      { offline: true, spinner: 'bubbles' },
     );
     if (!main || !thumb) {
       console.error('cover Optimization failed');

@@ -23,7 +23,7 @@ function setUp(list: ClubMedia[], { isSafari = false, voucherAdministrator = tru
     if (method === 'uploadSuccess') return { clubMedia: item(fields.clubMediaId) };
     return { clubMedia: list, userClubMedia: list, removedAssets: true };
   };
-  const user = { userAccountId: 7, voucherAdministrator };
+  const user = { userAccountId: 7, voucherAdministrator, addressBookId: 0 };
   const uploads = { getBackgroundUploadsPending: () => of([]), restart: NEVER };
   TestBed.configureTestingModule({
     providers: [

@@ -6,6 +6,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { AREA_SLOTS } from '@app/area-slots';
 import { Environment } from '@common/environment';
 import type { ClubMedia, ResourceTag } from '@common/wire/media';
+import type { CurrentUser } from '@common/wire/session';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import { BehaviorSubject, filter, firstValueFrom, merge, type Observable } from 'rxjs';
 import { isStored, MediaUploads } from './media-uploads';
@@ -43,8 +44,13 @@ export class ClubMediaService extends MediaUploads {
 
   /** Whether the person sees more than their own: administrators, and who looks after the club's social media. */
   get hasClubMediaOption(): boolean {
-    const { voucherAdministrator, address } = this.user();
-    return !!voucherAdministrator || !!address?.clubAccesses?.access?.socialMedia;
+    const user = this.user();
+    if (!this.isHere(user)) return false;
+    return !!user.voucherAdministrator || !!user.address?.clubAccesses?.access?.socialMedia;
+  }
+
+  private isHere({ addressBookId }: CurrentUser): boolean {
+    return addressBookId === this.clubs.getCurrentClub().addressBookId;
   }
 
   /** Without pictures of products; undefined while it loads. */
@@ -59,6 +65,8 @@ export class ClubMediaService extends MediaUploads {
 
   async refreshMedia(): Promise<{ clubMedia: ClubMedia[] }> {
     this.media.next(undefined);
+    // What the person is in this club comes a moment after a change of clubs.
+    await firstValueFrom(this.account.currentUser.pipe(filter((user) => this.isHere(user))));
     if (!this.hasClubMediaOption) return this.getUserClubMedia(this.user().userAccountId);
     if (this.mediaSearch === 'club') return this.getClubMedia();
     if (this.mediaSearch !== 'vimbly') return this.getUserClubMedia(this.user().userAccountId);

@@ -1,0 +1,34 @@
+import { chatsOf } from '../../apps/server/src/chats/state';
+import { expect, test } from '../journey';
+
+test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
+
+test('links of the app in messages lead where they say, and onto a team', async ({ page, server }) => {
+  const { world } = server;
+  const [noor, administrator] = ['Noor Haddad', 'Gwenllian Prys-Abercrombie'].map(
+    (name) => world.personNamed(name).userAccountId,
+  ) as [number, number];
+  const place = new Set(world.membership('saltmarsh', noor)?.roles.map(({ teamId }) => teamId));
+  const team = world.teamsOf('saltmarsh').find(({ teamId, parentId }) => parentId && !place.has(teamId));
+  const chats = chatsOf(world);
+  const chat = chats.start('saltmarsh', [noor, administrator], { title: 'Links' });
+  const link = (target: string, text: string) =>
+    chats.add(chat, {
+      userAccountId: administrator,
+      message: `<a class="internalLink" data-link="${target}">${text}</a>`,
+    });
+  link(`join:team:${team?.teamId}`, 'Join the team');
+  link('settings:paymentsDue', 'See your payments');
+
+  await page.goto(`/app/chats/open/${chat.record.conversationId}`);
+  await page.getByRole('link', { name: 'Join the team' }).click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Yes' }).click();
+  await expect.poll(() => server.received('labelUser').length).toBe(1);
+  await expect
+    .poll(() => world.membership('saltmarsh', noor)?.roles.some(({ teamId }) => teamId === team?.teamId))
+    .toBe(true);
+
+  await page.goto(`/app/chats/open/${chat.record.conversationId}`);
+  await page.getByRole('link', { name: 'See your payments' }).click();
+  await expect(page).toHaveURL(/payments/);
+});
