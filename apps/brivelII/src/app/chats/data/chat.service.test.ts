@@ -379,7 +379,8 @@ it('asks for no chats while somebody looks at the app as another member', async 
   const chats = TestBed.inject(ChatService);
   device.enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(10_000);
-  await chats.wsSyncConversations();
+  void chats.wsSyncConversations();
+  await vi.advanceTimersByTimeAsync(10_000);
   expect(device.asked('syncConversations')).toEqual([]);
   expect(chats.known).toEqual([]);
 });

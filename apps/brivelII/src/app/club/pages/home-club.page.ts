@@ -14,7 +14,6 @@ import { IsVoucherAdminService } from '@app/shared/data/is-voucher-admin.service
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, sheet } from '@app/shared/modal.service';
-import { explainClubDocuments } from '@app/shared/shared.screens';
 import { firstKnown } from '@common/first-known';
 import type { RefresherCustomEvent } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
