@@ -17,7 +17,14 @@ import type { ConversationInput } from '../data/chat.service';
 /** The last step to a new group's or a team's chat: its name, its picture, and who is in it. */
 @Component({
   selector: 'app-new-group-chat',
-  imports: [ionic, ContactLabelIconComponent, InvalidDirective, TranslatePipe, UserImageComponent, VimblyHeaderComponent],
+  imports: [
+    ionic,
+    ContactLabelIconComponent,
+    InvalidDirective,
+    TranslatePipe,
+    UserImageComponent,
+    VimblyHeaderComponent,
+  ],
   templateUrl: './new-group-chat.page.html',
   styleUrl: './new-group-chat.page.css',
 })

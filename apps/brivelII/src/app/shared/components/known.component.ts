@@ -1,10 +1,6 @@
 import { Component, computed, input, output, type Resource } from '@angular/core';
+import { ionic } from '@app/shared/ionic';
 import type { Known } from '@common/first-known';
-import { IonButton } from '@ionic/angular/ion-button';
-import { IonIcon } from '@ionic/angular/ion-icon';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSkeletonText } from '@ionic/angular/ion-skeleton-text';
 import { TranslatePipe } from '@ngx-translate/core';
 import { NotLoadedComponent } from './not-loaded.component';
 
@@ -15,7 +11,7 @@ import { NotLoadedComponent } from './not-loaded.component';
  */
 @Component({
   selector: 'app-known',
-  imports: [IonButton, IonIcon, IonItem, IonList, IonSkeletonText, NotLoadedComponent, TranslatePipe],
+  imports: [ionic, NotLoadedComponent, TranslatePipe],
   template: `
     @switch (state()) {
       @case ('unknown') {
