@@ -5,7 +5,7 @@ import type { Contact, ContactLabel, ContactsFilter } from '@common/wire/contact
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { MemberSelections } from '@app/payments/invoices/data/payment-center.service';
 import type { PickerAction } from './data/member-picker';
-import type { AdminSource } from './data/member-view.service';
+import type { AdminSource } from '@app/member/data/member-view.service';
 
 // What other areas may open here.
 
@@ -60,7 +60,7 @@ export const memberPicker: Modal<PickerInputs, Picked> = () =>
 export const allocateUser: Modal<
   { userAccountId?: number; users?: Contact[]; adminView?: boolean },
   void
-> = () => import('./pages/allocate-user.page').then((m) => m.AllocateUserComponent);
+> = () => import('@app/member/pages/allocate-user.page').then((m) => m.AllocateUserComponent);
 
 /** A member: who they are, and what the reader may do about them. Beside a table of members it stands on a stack. */
 export const contactDetail: Modal<
@@ -74,17 +74,17 @@ export const contactDetail: Modal<
     selection?: MemberSelections;
   },
   void
-> = () => import('./pages/contact-detail.page').then((m) => m.ContactDetailPage);
+> = () => import('@app/member/pages/contact-detail.page').then((m) => m.ContactDetailPage);
 
 /** Somebody who asked to join the club, with all that an administrator needs to decide. Closes with the member. */
 export const memberProfile: Modal<
   { contact: Contact; inModal?: boolean; isMC?: boolean; updateContact?: (contact: Contact) => unknown },
   Contact
-> = () => import('./pages/member-profile.page').then((m) => m.MemberProfileComponent);
+> = () => import('@app/member/pages/member-profile.page').then((m) => m.MemberProfileComponent);
 
 /** The profile of a member, to be changed. */
 export const editContact: Modal<{ contactId: number }, void> = () =>
-  import('./pages/edit-contact.page').then((m) => m.EditContactComponent);
+  import('@app/member/pages/edit-contact.page').then((m) => m.EditContactComponent);
 
 /** How the person likes lists of people. Closes with the changed wishes. */
 export const contactsFilter: Modal<{ filter: ContactsFilter }, ContactsFilter> = () =>

@@ -5,7 +5,7 @@ import { memberPicker } from '@app/contacts/contacts.screens';
 import { AddContactService } from '@app/contacts/data/add-contact.service';
 import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { told } from '@app/contacts/data/told';
+import { told } from '@app/session/data/told';
 import { StoredEventsService } from '@app/events/data/stored-events.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';

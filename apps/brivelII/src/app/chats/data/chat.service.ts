@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { told } from '@app/contacts/data/told';
+import { told } from '@app/session/data/told';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { HttpService } from '@app/platform/data/http.service';

@@ -1,7 +1,7 @@
 import { inject, Injectable, signal } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { told } from '@app/contacts/data/told';
+import { told } from '@app/session/data/told';
 import { ToastService } from '@app/platform/data/toast.service';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';

@@ -17,7 +17,7 @@ import type { FolderFile } from '@app/club-folders/data/folder.service';
 import { memberPicker } from '@app/contacts/contacts.screens';
 import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { MassDeleteService } from '@app/contacts/data/mass-delete.service';
+import { MassDeleteService } from '@app/member/data/mass-delete.service';
 import { ConnectionBannerService } from '@app/home/data/connection-banner.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';

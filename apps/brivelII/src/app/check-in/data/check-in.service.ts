@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { told } from '@app/contacts/data/told';
+import { told } from '@app/session/data/told';
 import { BrandingService } from '@app/platform/data/branding.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { ToastService } from '@app/platform/data/toast.service';

@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { told } from '@app/contacts/data/told';
+import { told } from '@app/session/data/told';
 import { ToastService } from '@app/platform/data/toast.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';

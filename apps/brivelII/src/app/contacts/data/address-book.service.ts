@@ -5,7 +5,7 @@ import { LogOutService } from '@app/session/data/log-out.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { FeedbackService } from '@app/shared/data/feedback.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
-import { EmailService } from '@app/website/data/email.service';
+import { EmailService } from '@app/shared/data/email.service';
 import type {
   BrivelSettings,
   Contact,
@@ -20,7 +20,7 @@ import type { EventFixture } from '@common/wire/events';
 import { AddressBook } from './address-book';
 import { defaultContactsFilter } from './contacts-filter';
 import { type Addressee, linkEmails } from './email-links';
-import { told } from './told';
+import { told } from '@app/session/data/told';
 
 /** The activity of a single member is asked for again after this time. */
 const ACTIVITY_HOLDS = 60_000;

@@ -21,7 +21,7 @@ import type { Request } from '@common/wire/wire';
 import { filter, type Observable } from 'rxjs';
 import { AddressBookService } from './address-book.service';
 import { ContactLabelService } from './contact-label.service';
-import { told } from './told';
+import { told } from '@app/session/data/told';
 
 const DAY = 86_400_000;
 const FETCH_PAUSE = 3000;

@@ -24,7 +24,7 @@ import {
   switchMap,
 } from 'rxjs';
 import { ContactLabels } from './contact-labels';
-import { told } from './told';
+import { told } from '@app/session/data/told';
 
 /** No club has labels so deep; who climbs further goes round in a ring. */
 const DEEPEST = 10;

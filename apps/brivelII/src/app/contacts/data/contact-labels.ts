@@ -15,7 +15,7 @@ import { debounceTime, distinctUntilChanged, filter, map, type Observable, Subje
 import { AddressBookService } from './address-book.service';
 import { buildLabelTree, flatten, idsAcrossSeasons } from './label-tree';
 import { StoredLabelsService } from './stored-labels.service';
-import { told } from './told';
+import { told } from '@app/session/data/told';
 
 /** The club's teams, groups and sections: their sync, their tree and their edits. */
 export abstract class ContactLabels {

@@ -9,7 +9,7 @@ import { isCurrent, isLive, labelsById } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Request } from '@common/wire/wire';
 import { firstValueFrom } from 'rxjs';
-import { told } from './told';
+import { told } from '@app/session/data/told';
 
 /** Nobody waits longer; and what was given up must not go out later, beside the second try. */
 const PATIENCE = 15_000;

@@ -1,5 +1,5 @@
 import { inject } from '@angular/core';
-import { told } from '@app/contacts/data/told';
+import { told } from '@app/session/data/told';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';

@@ -2,7 +2,7 @@ import { inject } from '@angular/core';
 import { contactDetail, memberPicker, type PickerInputs } from '@app/contacts/contacts.screens';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import type { AdminSource } from '@app/contacts/data/member-view.service';
+import type { AdminSource } from '@app/member/data/member-view.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';

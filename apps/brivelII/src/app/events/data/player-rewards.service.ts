@@ -1,6 +1,6 @@
 import { computed, inject, Injectable, signal } from '@angular/core';
 import { hasBegun, rewardsOf, RewardsService } from '@app/fundraising/data/rewards.service';
-import { told } from '@app/contacts/data/told';
+import { told } from '@app/session/data/told';
 import { ToastService } from '@app/platform/data/toast.service';
 import { Task } from '@app/shared/task';
 import type { RewardConversion } from '@common/wire/fundraising';

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { MembersService } from '@app/contacts/data/members.service';
-import { told } from '@app/contacts/data/told';
+import { told } from '@app/session/data/told';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';

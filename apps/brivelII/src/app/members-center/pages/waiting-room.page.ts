@@ -3,7 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { composeEmail } from '@app/chats/chats.screens';
 import { memberProfile } from '@app/contacts/contacts.screens';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { MemberProfileService } from '@app/contacts/data/member-profile.service';
+import { MemberProfileService } from '@app/member/data/member-profile.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { NotificationService } from '@app/newsfeed/data/notification.service';
 import { AlertsService } from '@app/platform/data/alerts.service';

@@ -5,7 +5,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { ProductType } from '@common/product-type';
 import type { ClubSeason, Product, ProductGroup } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import type { PaymentReviewRow } from './data/event-review';
+import type { PaymentReviewRow } from '@app/events/data/event-review';
 import type { TakenAs } from './data/invoice-options.service';
 import type { MembershipOption } from './data/membership-options';
 import type { EventPurpose } from './data/quick-entries';
@@ -36,7 +36,7 @@ export const teamChooser: StackPage<{
 
 /** The events of one of them. */
 export const eventSelector: StackPage<{ myTeam: ContactLabel; purpose: EventPurpose }> = () =>
-  import('./pages/event-selector.page').then((m) => m.EventSelectorComponent);
+  import('@app/events/pages/event-selector.page').then((m) => m.EventSelectorComponent);
 
 export const allocateFine: StackPage<object> = () =>
   import('./pages/allocate-fine.page').then((m) => m.AllocateFineComponent);
@@ -96,13 +96,13 @@ export const eventPaymentsReview: Modal<
     inPaymentsCenter?: boolean;
   },
   void
-> = () => import('./pages/event-payments-review.page').then((m) => m.EventPaymentsReviewPage);
+> = () => import('@app/events/pages/event-payments-review.page').then((m) => m.EventPaymentsReviewPage);
 
 /** Who of each of an event's teams has a ticket. */
 export const ticketsByTeamScreen: Modal<
   { event: EventFixture; invited: EventUser[]; rows: PaymentReviewRow[] },
   void
-> = () => import('./pages/tickets-by-team.page').then((m) => m.TicketsByTeamPage);
+> = () => import('@app/events/pages/tickets-by-team.page').then((m) => m.TicketsByTeamPage);
 
 /** An invoice to read and print. Open it with the class "invoice-modal". */
 export const invoiceDetail: Modal<{ invoice: Invoice; currentClub: ClubRecord }, void> = () =>

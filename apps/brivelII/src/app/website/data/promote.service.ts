@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { told } from '@app/contacts/data/told';
+import { told } from '@app/session/data/told';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { ToastService } from '@app/platform/data/toast.service';

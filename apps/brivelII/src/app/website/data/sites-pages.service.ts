@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { told } from '@app/contacts/data/told';
+import { told } from '@app/session/data/told';
 import { ToastService } from '@app/platform/data/toast.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import type { ClubRecord } from '@common/wire/session';

@@ -11,7 +11,7 @@ import { isDeletedMember, isWaiting } from '@common/members';
 import type { BlockContact } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EntryToolsComponent, movedUp } from '../components/entry-tools.component';
-import { EmailService } from '../data/email.service';
+import { EmailService } from '@app/shared/data/email.service';
 
 /** Members whom visitors of the site shall know, with what they do for the club. */
 @Component({

@@ -1,5 +1,5 @@
 import { inject } from '@angular/core';
-import { told } from '@app/contacts/data/told';
+import { told } from '@app/session/data/told';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';

@@ -10,7 +10,7 @@ import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import type { Contact } from '@common/wire/contacts';
 import type { MailState, SentMail } from '@common/wire/manage-club';
 import { TranslatePipe } from '@ngx-translate/core';
-import { AddressBookService } from '../data/address-book.service';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { timelineFilter, type TimelineKind } from '../data/timeline-filter';
 
 /** With more than so many items the reader may leave some out. */

@@ -15,9 +15,9 @@ import { ChatService } from '@app/chats/data/chat.service';
 import { broadcastComposer } from '@app/chats/chats.screens';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { EventFixtureService } from '@app/events/data/event-fixture.service';
-import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
-import { EventUserMapService } from '@app/events/data/event-user-map.service';
+import { EventFixtureService } from '../data/event-fixture.service';
+import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { EventUserMapService } from '../data/event-user-map.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
@@ -42,8 +42,8 @@ import type { InfiniteScrollCustomEvent } from '@ionic/angular';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { AutoPayService } from '../../accounts/data/auto-pay.service';
-import { ClubProductsService } from '../../products/data/club-products.service';
+import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
+import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import {
   missingPeople,
   type PaymentReviewRow,
@@ -53,11 +53,11 @@ import {
   spacesSold,
   treasurerSummary,
 } from '../data/event-review';
-import { statusKey } from '../data/invoice-state';
-import { InvoiceMenuService } from '../data/invoice-menu.service';
-import { InvoiceOptionsService } from '../data/invoice-options.service';
-import { MembershipStatusService } from '../data/membership-status.service';
-import { ticketsByTeamScreen } from '../invoices.screens';
+import { statusKey } from '@app/payments/invoices/data/invoice-state';
+import { InvoiceMenuService } from '@app/payments/invoices/data/invoice-menu.service';
+import { InvoiceOptionsService } from '@app/payments/invoices/data/invoice-options.service';
+import { MembershipStatusService } from '@app/payments/invoices/data/membership-status.service';
+import { ticketsByTeamScreen } from '@app/payments/invoices/invoices.screens';
 
 const BLOCK = 60;
 const MINUTE = 60_000;

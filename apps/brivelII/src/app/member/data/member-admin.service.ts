@@ -11,7 +11,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { assumeLink } from '@app/session/data/assumed-login';
 import { Environment } from '@common/environment';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
-import { AddressBookService } from './address-book.service';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { leftAlone, leftWithoutChildren } from './member-page';
 
 /** What administrators do about a member. */

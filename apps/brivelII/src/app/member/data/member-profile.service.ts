@@ -3,7 +3,7 @@ import { PaymentCenterService } from '@app/payments/invoices/data/payment-center
 import { LoaderService } from '@app/platform/data/loader.service';
 import { BrivelSettingsService } from '@app/settings/data/brivel-settings.service';
 import type { BrivelSettings, Contact, ContactAddress, ProfileFields } from '@common/wire/contacts';
-import { AddressBookService } from './address-book.service';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { type OptInStatus, seasonFields, seasonOptInStatus } from './member-page';
 
 /** Saves single facts about a member. Each answers false when it could not, which the person was told. */

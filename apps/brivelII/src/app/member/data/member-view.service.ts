@@ -10,9 +10,9 @@ import { MEDICAL } from '@common/registration-options';
 import type { AddressLabel, Contact } from '@common/wire/contacts';
 import type { RegistrationAgeGroup } from '@common/wire/registration';
 import { combineLatest, map, of, switchMap } from 'rxjs';
-import { AddressBookService } from './address-book.service';
-import { ContactLabelService } from './contact-label.service';
-import { ContactUtilsService } from './contact-utils.service';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { isMinor, seasonOptInStatus } from './member-page';
 
 /** From where a member's page was opened, as far as it changes what the page offers. */

@@ -23,8 +23,8 @@ import type { Contact, ContactAddress, ProfileUpdate } from '@common/wire/contac
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 import { map } from 'rxjs';
-import { AddressBookService, type ProfileResult } from '../data/address-book.service';
-import { PortraitService } from '../data/portrait.service';
+import { AddressBookService, type ProfileResult } from '@app/contacts/data/address-book.service';
+import { PortraitService } from '@app/contacts/data/portrait.service';
 
 const required = [Validators.required, Validators.pattern(/\S/)];
 

@@ -7,7 +7,7 @@ import { isDeletedMember, isLive, isWaiting, lacksGuardian, relativeIds } from '
 import type { Contact } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
-import { AddressBookService } from '../data/address-book.service';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 
 /** A member's guardians or dependants. */
 @Component({

@@ -7,7 +7,7 @@ import { isSelected } from '@common/events';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
-import { AddressBookService } from '../data/address-book.service';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { availabilityByTeam, availabilityWindow } from '../data/member-page';
 
 /** How a member answered to the events of these weeks, and for which they were picked. */

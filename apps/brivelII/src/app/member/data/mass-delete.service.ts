@@ -9,7 +9,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { isDeletedMember, relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
-import { AddressBookService } from './address-book.service';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 
 /** Why somebody stayed in the club; "unknown" when the server didn't tell what has to be known first. */
 export type KeptFor = 'oneself' | 'onlyGuardian' | 'unpaid' | 'unknown' | 'refused';

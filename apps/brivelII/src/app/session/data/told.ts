@@ -1,5 +1,5 @@
 import type { ToastService } from '@app/platform/data/toast.service';
-import { RequestError } from '@app/session/data/websocket.service';
+import { RequestError } from './websocket.service';
 
 /** The answer, or false after a failure, which the person is told of. What the server refused can be reported, too. */
 export async function told<T>(

@@ -13,10 +13,10 @@ import type { ClubRole, Contact, ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
-import { AddressBookService } from '../data/address-book.service';
-import { ClubRolesService } from '../data/club-roles.service';
-import { ContactLabelService } from '../data/contact-label.service';
-import { ContactUtilsService } from '../data/contact-utils.service';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ClubRolesService } from '@app/contacts/data/club-roles.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { TeamRoleItemComponent } from './team-role-item.component';
 
 /** So long the screen waits for an answer. A later one still counts. */

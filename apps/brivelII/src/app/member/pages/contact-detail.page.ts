@@ -48,15 +48,15 @@ import { MemberSelectionComponent } from '../components/member-selection.compone
 import { MemberSupportComponent } from '../components/member-support.component';
 import { RelativesListComponent } from '../components/relatives-list.component';
 import { UserTimelineComponent } from '../components/user-timeline.component';
-import { allocateUser, contactDetail, editContact } from '../contacts.screens';
-import { AddressBookService } from '../data/address-book.service';
-import { ClubRolesService } from '../data/club-roles.service';
-import { ContactLabelService } from '../data/contact-label.service';
+import { allocateUser, contactDetail, editContact } from '@app/contacts/contacts.screens';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ClubRolesService } from '@app/contacts/data/club-roles.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { MemberAdminService } from '../data/member-admin.service';
 import { MemberContactService } from '../data/member-contact.service';
 import { MemberProfileService } from '../data/member-profile.service';
 import { type AdminSource, MemberViewService } from '../data/member-view.service';
-import { PortraitService } from '../data/portrait.service';
+import { PortraitService } from '@app/contacts/data/portrait.service';
 
 type Section = 'profile' | 'payments' | 'stats' | 'isMedical' | 'memberInfo' | 'selection';
 type PageSegment = 'profile' | 'allocate' | 'timeline';

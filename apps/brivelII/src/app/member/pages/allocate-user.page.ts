@@ -19,10 +19,10 @@ import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 import { map, of, switchMap } from 'rxjs';
 import { MemberCardComponent } from '../components/member-card.component';
-import { contactDetail } from '../contacts.screens';
-import { AddressBookService } from '../data/address-book.service';
-import { ClubRolesService } from '../data/club-roles.service';
-import { ContactLabelService } from '../data/contact-label.service';
+import { contactDetail } from '@app/contacts/contacts.screens';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ClubRolesService } from '@app/contacts/data/club-roles.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { MemberContactService } from '../data/member-contact.service';
 
 /** Puts members on teams: one with their children, those who were given, or all who joined and are on none yet. */

@@ -7,7 +7,7 @@ import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
-import { AddressBookService } from './address-book.service';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { MassDeleteService } from './mass-delete.service';
 
 beforeEach(() => vi.useFakeTimers());

@@ -12,7 +12,7 @@ import { EmailComposerService } from '@app/shared/data/email-composer.service';
 import { ModalService } from '@app/shared/modal.service';
 import { ageOf } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
-import { AddressBookService } from './address-book.service';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { isMinor, mailRecipients } from './member-page';
 
 const HOUR = 3_600_000;
