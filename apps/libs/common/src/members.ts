@@ -117,6 +117,10 @@ export function isSectionTreasurer(
   });
 }
 
+/** What people type to join a team or group: its id in base 29. */
+export const joinCode = ({ contactLabelId }: Pick<ContactLabel, 'contactLabelId'>) =>
+  contactLabelId.toString(29);
+
 /** In whole years, today or on the club's day that decides who is a junior. */
 export function ageOf(dob: string | null | undefined, cutOffDate = 0): Age {
   const [, day, month, year] = dob?.match(/^(\d{1,2})\/(\d{1,2})\/(\d{4})$/)?.map(Number) ?? [];

@@ -2,10 +2,7 @@ import type { Type } from '@angular/core';
 import type { Modal } from '@app/shared/modal.service';
 import type { DeviceContact } from '@app/platform/data/device-contacts.service';
 import type { Contact, ContactLabel, ContactsFilter } from '@common/wire/contacts';
-import type { Invoice } from '@common/wire/payments/invoices';
-import type { MemberSelections } from '@app/payments/invoices/data/payment-center.service';
 import type { PickerAction } from './data/member-picker';
-import type { AdminSource } from '@app/member/data/member-view.service';
 
 // What other areas may open here.
 
@@ -55,36 +52,6 @@ export const chooseTeams: Modal<
 /** Picks members, for a chat, a group, an event or a team. */
 export const memberPicker: Modal<PickerInputs, Picked> = () =>
   import('./pages/select-from-address-book.page').then((m) => m.SelectFromAddressBookPage);
-
-/** The teams of one member and their children, of the given members, or of all who are on none yet. */
-export const allocateUser: Modal<
-  { userAccountId?: number; users?: Contact[]; adminView?: boolean },
-  void
-> = () => import('@app/member/pages/allocate-user.page').then((m) => m.AllocateUserComponent);
-
-/** A member: who they are, and what the reader may do about them. Beside a table of members it stands on a stack. */
-export const contactDetail: Modal<
-  {
-    contactId?: number;
-    contact?: Contact;
-    adminView?: boolean;
-    adminSource?: AdminSource;
-    showRegForm?: boolean;
-    invoices?: Invoice[];
-    selection?: MemberSelections;
-  },
-  void
-> = () => import('@app/member/pages/contact-detail.page').then((m) => m.ContactDetailPage);
-
-/** Somebody who asked to join the club, with all that an administrator needs to decide. Closes with the member. */
-export const memberProfile: Modal<
-  { contact: Contact; inModal?: boolean; isMC?: boolean; updateContact?: (contact: Contact) => unknown },
-  Contact
-> = () => import('@app/member/pages/member-profile.page').then((m) => m.MemberProfileComponent);
-
-/** The profile of a member, to be changed. */
-export const editContact: Modal<{ contactId: number }, void> = () =>
-  import('@app/member/pages/edit-contact.page').then((m) => m.EditContactComponent);
 
 /** How the person likes lists of people. Closes with the changed wishes. */
 export const contactsFilter: Modal<{ filter: ContactsFilter }, ContactsFilter> = () =>

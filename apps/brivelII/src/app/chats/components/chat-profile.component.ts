@@ -1,5 +1,5 @@
 import { Component, inject, input, output, signal, type Type } from '@angular/core';
-import { contactDetail } from '@app/contacts/contacts.screens';
+import { contactDetail } from '@app/member/member.screens';
 import { ionic } from '@app/shared/ionic';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
 

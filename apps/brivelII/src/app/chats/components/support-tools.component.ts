@@ -1,5 +1,5 @@
 import { Component, computed, inject, input, model, resource, signal } from '@angular/core';
-import { contactDetail } from '@app/contacts/contacts.screens';
+import { contactDetail } from '@app/member/member.screens';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { MemberAdminService } from '@app/member/data/member-admin.service';
 import { CardRegistersService } from '@app/payments/checkout/data/card-registers.service';

@@ -11,7 +11,8 @@ import {
   viewChild,
 } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
-import { contactDetail, memberPicker } from '@app/contacts/contacts.screens';
+import { memberPicker } from '@app/contacts/contacts.screens';
+import { contactDetail } from '@app/member/member.screens';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { StoredLabelsService } from '@app/contacts/data/stored-labels.service';

@@ -3,7 +3,7 @@ import { Component, computed, effect, inject, input, linkedSignal, resource, sig
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { broadcastComposer } from '@app/chats/chats.screens';
-import { contactDetail } from '@app/contacts/contacts.screens';
+import { contactDetail } from '@app/member/member.screens';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { asksHockeyConsent } from '@app/contacts/data/governing-bodies';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';

@@ -3,9 +3,8 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ShareService } from '@app/platform/data/share.service';
-import { ClubRegisterService } from '@app/registration/data/club-register.service';
 import { Environment } from '@common/environment';
-import { isLive } from '@common/members';
+import { isLive, joinCode } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import { filter, firstValueFrom, map, race, timer } from 'rxjs';
 import { AddressBookService } from './address-book.service';
@@ -21,13 +20,12 @@ export class JoinLinkService {
   private readonly clipboard = inject(ClipboardService);
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
-  private readonly registration = inject(ClubRegisterService);
   private readonly sharing = inject(ShareService);
 
   /** What people type instead of the link; nothing while no group is open for registration. */
   async code(contactLabel?: ContactLabel): Promise<string> {
     const label = contactLabel ?? (await this.known()).find(({ displayRegistration }) => displayRegistration);
-    return label ? this.codeOf(label) : '';
+    return label ? joinCode(label) : '';
   }
 
   /** Where people go who join without being asked to a team: the only group that is open, or the first at the top. */
@@ -55,14 +53,10 @@ export class JoinLinkService {
 
   private async link(contactLabel?: ContactLabel): Promise<string | undefined> {
     const label = await this.entrance(contactLabel);
-    if (label) return `${Environment.webHost}/club/team/${this.codeOf(label)}`;
+    if (label) return `${Environment.webHost}/club/team/${joinCode(label)}`;
     const alert = await this.alerts.create({ message: 'more reg groups', buttons: ['Ok'] });
     await alert.present();
     return undefined;
-  }
-
-  private codeOf({ contactLabelId }: ContactLabel): string {
-    return this.registration.convertBase(String(contactLabelId), 10, 29);
   }
 
   /** A new club has none, which is sure only after a while. */

@@ -33,7 +33,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, map, startWith } from 'rxjs';
 import { ShirtNumberComponent } from '../components/shirt-number.component';
-import { allocateUser, contactDetail, contactsFilter, memberPicker } from '../contacts.screens';
+import { contactsFilter, memberPicker } from '../contacts.screens';
 import { AddContactService } from '../data/add-contact.service';
 import { AddressBookService } from '../data/address-book.service';
 import { ContactLabelService } from '../data/contact-label.service';
@@ -199,6 +199,8 @@ export class ContactsPage {
 
   protected async openContact({ userAccountId }: Contact): Promise<void> {
     if (this.inline()) {
+      // A member's page is built on this area, which knows it only by name.
+      const { contactDetail } = await import('@app/member/member.screens');
       await this.modals.open(contactDetail, { contactId: userAccountId });
       return;
     }
@@ -245,6 +247,11 @@ export class ContactsPage {
     if (filter) await this.book.saveContactsFilter(filter);
   }
 
+  private async allocate({ userAccountId }: Contact): Promise<void> {
+    const { allocateUser } = await import('@app/member/member.screens');
+    await this.modals.open(allocateUser, { userAccountId });
+  }
+
   protected async moreOptions(contact: Contact): Promise<void> {
     const user = `${contact.firstName} ${contact.lastName}`;
     const options = await this.sheets.create({
@@ -256,7 +263,7 @@ export class ContactsPage {
         },
         {
           text: this.language.text('contacts.editRoles'),
-          handler: () => void this.modals.open(allocateUser, { userAccountId: contact.userAccountId }),
+          handler: () => void this.allocate(contact),
         },
         {
           text: this.language.text('contacts.remove'),

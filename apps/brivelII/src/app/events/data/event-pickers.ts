@@ -1,5 +1,6 @@
 import { inject } from '@angular/core';
-import { contactDetail, memberPicker, type PickerInputs } from '@app/contacts/contacts.screens';
+import { memberPicker, type PickerInputs } from '@app/contacts/contacts.screens';
+import { contactDetail } from '@app/member/member.screens';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import type { AdminSource } from '@app/member/data/member-view.service';

@@ -13,7 +13,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
-import { contactDetail } from '@app/contacts/contacts.screens';
+import { contactDetail } from '@app/member/member.screens';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import {

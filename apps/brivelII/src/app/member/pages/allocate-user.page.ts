@@ -19,7 +19,7 @@ import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 import { map, of, switchMap } from 'rxjs';
 import { MemberCardComponent } from '../components/member-card.component';
-import { contactDetail } from '@app/contacts/contacts.screens';
+import { contactDetail } from '../member.screens';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubRolesService } from '@app/contacts/data/club-roles.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';

@@ -48,7 +48,7 @@ import { MemberSelectionComponent } from '../components/member-selection.compone
 import { MemberSupportComponent } from '../components/member-support.component';
 import { RelativesListComponent } from '../components/relatives-list.component';
 import { UserTimelineComponent } from '../components/user-timeline.component';
-import { allocateUser, contactDetail, editContact } from '@app/contacts/contacts.screens';
+import { allocateUser, contactDetail, editContact } from '../member.screens';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubRolesService } from '@app/contacts/data/club-roles.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';

@@ -18,7 +18,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { MemberDataComponent } from '../components/member-data.component';
 import { MemberDetailsComponent } from '../components/member-details.component';
 import { UserTimelineComponent } from '../components/user-timeline.component';
-import { allocateUser } from '@app/contacts/contacts.screens';
+import { allocateUser } from '../member.screens';
 import { MemberContactService } from '../data/member-contact.service';
 import { MemberViewService } from '../data/member-view.service';
 

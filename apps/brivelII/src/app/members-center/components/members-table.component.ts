@@ -13,7 +13,7 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { broadcastPane } from '@app/chats/chats.screens';
-import { contactDetail, memberProfile } from '@app/contacts/contacts.screens';
+import { contactDetail, memberProfile } from '@app/member/member.screens';
 import type { RightBarMessage } from '@app/payments/invoices/data/centre-messages';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { AlertsService } from '@app/platform/data/alerts.service';

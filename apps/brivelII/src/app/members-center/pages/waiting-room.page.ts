@@ -1,7 +1,7 @@
 import { Component, computed, inject, input, type OnDestroy, type OnInit, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { composeEmail } from '@app/chats/chats.screens';
-import { memberProfile } from '@app/contacts/contacts.screens';
+import { memberProfile } from '@app/member/member.screens';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { MemberProfileService } from '@app/member/data/member-profile.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';

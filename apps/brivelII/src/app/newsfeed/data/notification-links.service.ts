@@ -1,7 +1,7 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { Router } from '@angular/router';
 import { AREA_SLOTS } from '@app/area-slots';
-import { allocateUser } from '@app/contacts/contacts.screens';
+import { allocateUser } from '@app/member/member.screens';
 import { ClubRolesService } from '@app/contacts/data/club-roles.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { openEvent } from '@app/events/events.screens';

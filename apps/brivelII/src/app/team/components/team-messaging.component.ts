@@ -1,6 +1,6 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { ChatService } from '@app/chats/data/chat.service';
-import { contactDetail } from '@app/contacts/contacts.screens';
+import { contactDetail } from '@app/member/member.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { ToastService } from '@app/platform/data/toast.service';

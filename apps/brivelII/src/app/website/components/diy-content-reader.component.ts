@@ -2,7 +2,7 @@ import { Component, computed, inject, input, resource } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { contactDetail } from '@app/contacts/contacts.screens';
+import { contactDetail } from '@app/member/member.screens';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { eventOver } from '@app/events/events.screens';
 import { mediaAddress, outsideAddress } from '@app/platform/data/addresses';

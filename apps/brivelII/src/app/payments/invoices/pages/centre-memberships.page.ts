@@ -12,7 +12,7 @@ import {
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { broadcastPane } from '@app/chats/chats.screens';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { contactDetail } from '@app/contacts/contacts.screens';
+import { contactDetail } from '@app/member/member.screens';
 import { downloadWizard } from '@app/members-center/members-center.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
